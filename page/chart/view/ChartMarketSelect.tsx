@@ -24,7 +24,7 @@ export function ChartMarketSelect({ override, resolution, onChange }: Props) {
     resolution.status === "ready"
       ? `${MARKET_NAMES[resolution.marketType]} · LAST` +
         (resolution.origin === "default" ? ` · ${t("chartMarket.default", "Standard")}` : "")
-      : t(`chartMarket.${resolution.status}`);
+      : t("chartMarket.unavailable");
   return (
     <div className={styles.controls}>
       <Select

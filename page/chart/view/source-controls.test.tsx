@@ -1,13 +1,14 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
-import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-markets";
 import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
 import { useChartSource } from "../../feeds/chart-data/use-chart-source";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { AuthStore } from "../../state/server/auth-store";
+import { useOpenTicket } from "../../state/trade-route/open-tickets";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { Connection } from "../../state/types";
+import { notePanelUsed } from "../../state/workspace/used-panels";
 import { ChartMarketSelect } from "./ChartMarketSelect";
 import { ChartViewSourceSelect } from "./ChartViewSourceSelect";
 
@@ -67,26 +68,30 @@ function MarketHeader({ connectionId }: { connectionId: string }) {
   return <ChartMarketSelect override={override} resolution={resolution} onChange={setOverride} />;
 }
 
+function Ticket({ panelId, market }: { panelId: string; market: "spot" | "futures" }) {
+  useOpenTicket({ panelId, symbol: "BTCUSD", account: "crypto-bitget", market });
+  return null;
+}
+
 test("a Bitget chart follows the trade panels until the user chooses, for this connection only", () => {
   AuthStore.setState({ authenticated: true, userId: "u" });
   const { rerender } = render(<MarketHeader connectionId="crypto-bitget" />);
   const status = () => screen.getByRole("status").textContent;
   expect(status()).toBe("USDT Futures · LAST · Standard");
-  const entry = {
-    panelId: "trade",
-    userId: "u",
-    connectionId: "crypto-bitget",
-    group: "none",
-    market: "spot",
-  } as const;
-  let leave = () => {};
-  act(() => {
-    leave = useTradePanelMarketRegistry.getState().register(entry);
-  });
+  const first = render(<Ticket panelId="trade" market="spot" />);
   expect(status()).toBe("Spot · LAST");
-  fireEvent.change(screen.getByRole("combobox"), { target: { value: "2" } });
+  // Another ticket, and turning from one to the other, leave the chart alone.
+  render(<Ticket panelId="trade-2" market="futures" />);
+  for (const panelId of ["trade", "trade-2"]) {
+    act(() => notePanelUsed(panelId));
+    expect(status()).toBe("Spot · LAST");
+  }
+  first.rerender(<Ticket panelId="trade" market="futures" />);
   expect(status()).toBe("USDT Futures · LAST");
+  first.rerender(<Ticket panelId="trade" market="spot" />);
+  expect(status()).toBe("USDT Futures · LAST");
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "1" } });
+  expect(status()).toBe("Spot · LAST");
   rerender(<MarketHeader connectionId="crypto-bitget-demo" />);
   expect(status()).toBe("USDT Futures · LAST · Standard");
-  act(leave);
 });

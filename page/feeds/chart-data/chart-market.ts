@@ -1,41 +1,40 @@
+import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import type { LinkGroup } from "../../state/types";
-import { isBitgetMarket } from "../rest/bitget-rest";
-import type { TradePanelMarket } from "./trade-panel-markets";
+import type { BitgetMarket } from "../market-types";
 import type { ChartMarketResolution } from "./types";
 
 export interface ChartMarketRequest {
-  userId: string | null;
-  connectionId: string | null;
   connected: boolean;
   group: LinkGroup;
-  override: string | null;
+  override: BitgetMarket | null;
+  /** What the chart shows already. */
+  shown: BitgetMarket | null;
 }
 
-type RegisteredMarket = Pick<TradePanelMarket, "userId" | "connectionId" | "group"> & { market: string };
+export interface TicketMarket {
+  group: LinkGroup;
+  market: CryptoMarket;
+}
 
-/** The market whose candles a Bitget chart shows: the user's choice, else the one that his trade panels trade on. */
+/**
+ * The market whose candles a Bitget chart shows: the user's choice, else the one that his tickets there trade on. Where they
+ * differ it keeps the one that it shows, and begins with that of the first one: the ticket that was used last.
+ */
 export function resolveChartMarket(
-  { userId, connectionId, connected, group, override }: ChartMarketRequest,
-  registeredTradePanels: readonly RegisteredMarket[],
+  { connected, group, override, shown }: ChartMarketRequest,
+  tickets: readonly TicketMarket[],
 ): ChartMarketResolution {
-  if (!userId || !connectionId || !connected) return { status: "unavailable" };
-  if (override !== null)
-    return isBitgetMarket(override)
-      ? { status: "ready", marketType: override, origin: "override" }
-      : { status: "invalid" };
+  if (!connected) return { status: "unavailable" };
+  if (override !== null) return { status: "ready", marketType: override, origin: "override" };
 
-  const ofConnection = registeredTradePanels.filter(
-    (panel) => panel.userId === userId && panel.connectionId === connectionId,
-  );
-  const ofGroup = group === "none" ? [] : ofConnection.filter((panel) => panel.group === group);
-  const markets = new Set((ofGroup.length > 0 ? ofGroup : ofConnection).map((panel) => panel.market));
-  const [market] = markets;
-  if (market === undefined) return { status: "ready", marketType: "usdt-futures", origin: "default" };
-  if ([...markets].some((name) => name !== "spot" && name !== "futures")) return { status: "invalid" };
-  if (markets.size > 1) return { status: "ambiguous" };
+  const ofGroup = group === "none" ? [] : tickets.filter((ticket) => ticket.group === group);
+  const followed = ofGroup.length > 0 ? ofGroup : tickets;
+  const markets = followed.map(({ market }) => (market === "spot" ? "spot" : "usdt-futures"));
+  const [first] = markets;
+  if (first === undefined) return { status: "ready", marketType: "usdt-futures", origin: "default" };
   return {
     status: "ready",
-    marketType: market === "spot" ? "spot" : "usdt-futures",
+    marketType: shown !== null && markets.includes(shown) ? shown : first,
     origin: ofGroup.length > 0 ? "group" : "connection",
   };
 }

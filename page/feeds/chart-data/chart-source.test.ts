@@ -4,7 +4,7 @@ import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/s
 import type { Connection } from "../../state/types";
 import { BrokerSymbolListsStore } from "./broker-symbol-lists-store";
 import type { BrokerSymbolList } from "./broker-symbols";
-import { type ChartMarketRequest, resolveChartMarket } from "./chart-market";
+import { type ChartMarketRequest, resolveChartMarket, type TicketMarket } from "./chart-market";
 import { type ChartSourceInputs, resolveChartSource } from "./chart-source";
 
 const mt = (id: string, change: Partial<Connection> = {}): Connection => ({
@@ -93,20 +93,22 @@ describe("where a chart's prices come from", () => {
 });
 
 test("a Bitget chart shows the market that is traded beside it", () => {
-  const panel = (market: string, group: "blue" | "red" = "blue") => ({ userId: "u", connectionId: "c", group, market });
-  const resolve = (panels: ReturnType<typeof panel>[], change: Partial<ChartMarketRequest> = {}) => {
-    const request = { userId: "u", connectionId: "c", connected: true, group: "blue" as const, override: null };
-    const answer = resolveChartMarket({ ...request, ...change }, panels);
+  const ticket = (market: "spot" | "futures", group: "blue" | "red" = "blue") => ({ group, market });
+  const resolve = (tickets: readonly TicketMarket[], change: Partial<ChartMarketRequest> = {}) => {
+    const request = { connected: true, group: "blue", override: null, shown: null } as const;
+    const answer = resolveChartMarket({ ...request, ...change }, tickets);
     return answer.status === "ready" ? `${answer.marketType} by ${answer.origin}` : answer.status;
   };
   expect(resolve([])).toBe("usdt-futures by default");
-  expect(resolve([panel("spot")])).toBe("spot by group");
-  expect(resolve([panel("spot", "red")])).toBe("spot by connection");
-  expect(resolve([panel("spot"), panel("futures", "red")])).toBe("spot by group");
-  expect(resolve([panel("spot"), panel("futures", "red")], { group: "none" })).toBe("ambiguous");
-  expect(resolve([panel("margin")])).toBe("invalid");
-  expect(resolve([panel("spot")], { override: "usdt-futures" })).toBe("usdt-futures by override");
-  expect(resolve([panel("spot")], { connected: false })).toBe("unavailable");
+  expect(resolve([ticket("spot")])).toBe("spot by group");
+  expect(resolve([ticket("spot", "red")])).toBe("spot by connection");
+  expect(resolve([ticket("futures", "red"), ticket("spot")])).toBe("spot by group");
+  const both = [ticket("spot"), ticket("futures", "red")];
+  expect(resolve(both, { group: "none" })).toBe("spot by connection");
+  expect(resolve(both, { group: "none", shown: "usdt-futures" })).toBe("usdt-futures by connection");
+  expect(resolve([ticket("spot")], { shown: "usdt-futures" })).toBe("spot by group");
+  expect(resolve([ticket("spot")], { override: "usdt-futures" })).toBe("usdt-futures by override");
+  expect(resolve([ticket("spot")], { connected: false })).toBe("unavailable");
 });
 
 describe("the accounts' symbol lists", () => {

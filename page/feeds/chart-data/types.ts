@@ -25,7 +25,7 @@ export interface ChartSourceState {
 
 export type ChartMarketResolution =
   | { status: "ready"; marketType: BitgetMarket; origin: "override" | "group" | "connection" | "default" }
-  | { status: "unavailable" | "invalid" | "ambiguous" };
+  | { status: "unavailable" };
 
 export interface ChartMarketState {
   resolution: ChartMarketResolution;

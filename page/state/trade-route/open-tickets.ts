@@ -1,4 +1,5 @@
-import { useEffect } from "react";
+import { useEffect, useMemo } from "react";
+import type { CryptoMarket } from "../accounts/symbols/crypto-catalogue";
 import { createStore } from "../storage/create-store";
 import { useLastUsed } from "../workspace/used-panels";
 import { forgetWithPanel } from "./forget-panel";
@@ -8,39 +9,48 @@ export interface OpenTicket {
   symbol: string;
   /** The connection that it trades on; null without any. */
   account: string | null;
+  /** Of an exchange. */
+  market?: CryptoMarket;
 }
 
-interface Tickets {
-  /** One for each panel, until that is closed: what a minimised one would order stays on the charts. */
-  tickets: readonly (OpenTicket & { isShown: boolean })[];
-}
+type KnownTicket = OpenTicket & { isShown: boolean };
 
-const TicketsStore = createStore<Tickets>(() => ({ tickets: [] }));
+/** One for each panel, until that is closed: what a minimised one would order stays on the charts. */
+const TicketsStore = createStore<{ tickets: readonly KnownTicket[] }>(() => ({ tickets: [] }));
 forgetWithPanel((panelId) =>
   TicketsStore.setState(({ tickets }) => ({ tickets: tickets.filter((one) => one.panelId !== panelId) })),
 );
 
-export function useOpenTicket({ panelId, symbol, account }: OpenTicket): void {
+export function useOpenTicket({ panelId, symbol, account, market }: OpenTicket): void {
   useEffect(() => {
-    const ticket = { panelId, symbol, account, isShown: true };
-    TicketsStore.setState(({ tickets }) => ({
-      tickets: [...tickets.filter((one) => one.panelId !== panelId), ticket],
-    }));
-    return () =>
-      TicketsStore.setState(({ tickets }) => ({
-        tickets: tickets.map((one) => (one === ticket ? { ...ticket, isShown: false } : one)),
-      }));
-  }, [panelId, symbol, account]);
+    const ticket = { panelId, symbol, account, isShown: true, ...(market && { market }) };
+    const replace = (former: KnownTicket, next: KnownTicket) =>
+      TicketsStore.setState(({ tickets }) => ({ tickets: tickets.map((one) => (one === former ? next : one)) }));
+    const former = TicketsStore.getState().tickets.find((one) => one.panelId === panelId);
+    if (former) replace(former, ticket);
+    else TicketsStore.setState(({ tickets }) => ({ tickets: [...tickets, ticket] }));
+    return () => replace(ticket, { ...ticket, isShown: false });
+  }, [panelId, symbol, account, market]);
 }
 
 /** Whose ticket a panel showed last; undefined while it has shown none. */
 export const accountInTicket = (panelId: string): string | null | undefined =>
   TicketsStore.getState().tickets.find((one) => one.panelId === panelId)?.account;
 
-/** The panel whose ticket a chart of the symbol shows and drags: of several, the one that was used last. */
-export function useTicketInUse(symbol: string, isMeant: (account: string | null) => boolean): string | null {
-  const tickets = TicketsStore((state) => state.tickets);
-  const meant = tickets.filter((one) => one.symbol === symbol && isMeant(one.account));
+/** Of all tickets that a chart could show and drag, the panel of the one that was used last. */
+export function useTicketInUse(isMeant: (ticket: OpenTicket) => boolean): string | null {
+  const meant = TicketsStore((state) => state.tickets).filter(isMeant);
   const shown = meant.filter(({ isShown }) => isShown);
   return useLastUsed((shown.length > 0 ? shown : meant).map(({ panelId }) => panelId));
+}
+
+/** The one that was used last stands first. */
+export function useTicketsAt(account: string | null): readonly OpenTicket[] {
+  const tickets = TicketsStore((state) => state.tickets);
+  const there = useMemo(() => tickets.filter((one) => one.account === account), [tickets, account]);
+  const last = useLastUsed(there.map(({ panelId }) => panelId));
+  return useMemo(
+    () => there.toSorted((a, b) => Number(b.panelId === last) - Number(a.panelId === last)),
+    [there, last],
+  );
 }

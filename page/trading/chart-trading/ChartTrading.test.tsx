@@ -1,16 +1,17 @@
-import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
 import type { ChartCrypto, ChartOverlayProps } from "../../chart/contract";
 import { createExchangeRecord } from "../../chart/exchange-record";
 import type { PriceLine } from "../../chart/price-line";
-import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-markets";
 import { FakeSocket } from "../../feeds/lines/fake-socket";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../state/server/auth-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { reloadPersistedStores } from "../../state/storage/create-store";
 import { installHost, serverOf } from "../../state/test-host";
+import { forgetPanel } from "../../state/trade-route/forget-panel";
+import { useOpenTicket } from "../../state/trade-route/open-tickets";
 import { sendEvent } from "../../state/window-events";
 import { t } from "../../texts";
 import { toast, watchPlace } from "../../ui";
@@ -202,8 +203,8 @@ test("one press sends one order of the size that was shown, and a large one asks
 });
 
 test("while the order panel trades spot, the first press asks and names futures and leverage", async () => {
-  const entry = { panelId: "t", userId: "u1", connectionId: "crypto-bitget", group: "blue", market: "spot" } as const;
-  const leave = useTradePanelMarketRegistry.getState().register(entry);
+  const ticket = { panelId: "t", symbol: "BTCUSD", account: "crypto-bitget", market: "spot" } as const;
+  renderHook(() => useOpenTicket(ticket));
   await show();
   screen.getByText("Bitget · Futures 10×");
   type("50");
@@ -213,7 +214,7 @@ test("while the order panel trades spot, the first press asks and names futures 
   await press(t("chartOrder.bestaetigen"));
   await press("Kaufen");
   expect(orders()).toHaveLength(2);
-  leave();
+  forgetPanel("t");
 });
 
 test("a stop never jumps over the price, and without candles it is moved and deleted in a list", async () => {

@@ -1,4 +1,4 @@
-import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-markets";
+import { useTicketsAt } from "../../state/trade-route/open-tickets";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { accountOf } from "../crypto/sending/exchange-commands";
@@ -13,6 +13,4 @@ export function tradedAccount(exchangeName: string, account: ChartTradeAccount |
 
 /** Whoever has the order panel on the spot market may take the chart's buttons for the same. */
 export const useTicketOnSpot = (exchange: string): boolean =>
-  useTradePanelMarketRegistry(({ entries }) =>
-    entries.some(({ connectionId, market }) => connectionId === accountOf(exchange) && market === "spot"),
-  );
+  useTicketsAt(accountOf(exchange)).some(({ market }) => market === "spot");

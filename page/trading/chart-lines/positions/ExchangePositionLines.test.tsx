@@ -1,11 +1,15 @@
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { createExchangeRecord } from "../../../chart/exchange-record";
 import { ChartPositionsFilterStore } from "../../../chart/positions-filter-store";
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../../state/server/auth-store";
 import { installHost, serverOf } from "../../../state/test-host";
+import { forgetPanel } from "../../../state/trade-route/forget-panel";
+import { useOpenTicket } from "../../../state/trade-route/open-tickets";
+import { previewLines } from "../../crypto/liquidation/preview-line";
 import { keepRule } from "../../crypto/pair/kept-rules";
 import { ExchangePositionLines } from "./ExchangePositionLines";
 
@@ -81,4 +85,24 @@ test.each([
   render(<ExchangePositionLines {...chartOf(true)} />);
   await act(() => vi.advanceTimersByTimeAsync(1000));
   expect(screen.queryAllByRole("button", { name: "+ SL" })).toHaveLength(buttons);
+});
+
+test("where a planned position would be liquidated stands on the charts of its own exchange alone", () => {
+  const exchanges = { okx: 100_914, bitget: 95_620 };
+  const chart = chartOf(true);
+  const leave = Object.entries(exchanges).map(([exchange, price]) => {
+    setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], exchange);
+    const ticket = { panelId: exchange, symbol: "BTCUSD", account: `crypto-${exchange}`, market: "futures" } as const;
+    previewLines.change(exchange, { line: { price, label: "~LIQ", title: "", confidence: "good" } });
+    return renderHook(() => useOpenTicket(ticket)).unmount;
+  });
+  render(<ExchangePositionLines {...chart} />);
+  const shown = () => chart.exchangeRecord.getState().lines.positions?.lines.liqPreview?.map(({ price }) => price);
+  expect(shown()).toEqual([95_620]);
+  act(() => previewLines.change("okx", { line: null }));
+  expect(shown()).toEqual([95_620]);
+  for (const each of leave) act(each);
+  act(() => forgetPanel("bitget"));
+  expect(shown()).toEqual([]);
+  clearCryptoCatalogue();
 });

@@ -11,13 +11,15 @@ import type { PriceLine } from "../../../chart/price-line";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
+import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalogue";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { SettingsStore } from "../../../state/settings-store";
+import { useTicketInUse } from "../../../state/trade-route/open-tickets";
 import { useT } from "../../../texts";
 import { plainNumber } from "../../../ui";
 import { tellFault } from "../../commands/tell-outcome";
 import { TranchenList } from "../../crypto/entries/TranchenList";
-import { ChartPreviewLineStore } from "../../crypto/liquidation/preview-line-store";
+import { previewLines } from "../../crypto/liquidation/preview-line";
 import { dispatchCloseRequest } from "../../crypto/maker/close-requests";
 import { hurryClose, isClosingAt, makerRunKey } from "../../crypto/maker/maker-runs";
 import { PositionsStatusHint } from "../../crypto/positions/PositionsStatusHint";
@@ -51,7 +53,11 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const isOld = useIsOld(followed);
   const lastClose = barsRef.current.at(-1)?.close ?? 0;
   const { view, tranches, gaps, isMissing } = useTranches(chart, mark ?? lastClose, isVisible);
-  const preview = ChartPreviewLineStore((state) => (pair && state.lines[pair]) || null);
+  const ticket = useTicketInUse(
+    ({ symbol, account }) =>
+      account === accountOf(exchangeId ?? "") && toExchangeSymbol(symbol, exchangeId ?? "") === pair,
+  );
+  const { line: preview } = previewLines.useForm(ticket ?? "");
   const place = SettingsStore((state) => state.positionsSchildOrt);
   const fields = SettingsStore((state) => state.positionsSchildFelder);
 

@@ -7,7 +7,7 @@ import { formatProfit } from "../../../ui";
 import { formatQuantity } from "../../crypto/entries/tranche-figures";
 import { formatCryptoPrice } from "../../crypto/figures";
 import { buildLiquidationLines, mergeBreakEvenIntoEntries } from "../../crypto/liquidation/chart-level-labels";
-import type { ChartPreviewLine } from "../../crypto/liquidation/preview-line-store";
+import type { ChartPreviewLine } from "../../crypto/liquidation/preview-line";
 import { distancePercent } from "../../crypto/order-rules";
 import { livePositionPnl } from "../../crypto/positions/position-figures";
 

@@ -1,17 +1,12 @@
 import { useEffect, useRef } from "react";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
-import { useTradePanelMarketRegistry } from "../../../feeds/chart-data/trade-panel-markets";
 import { useAccountName } from "../../../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../../../state/accounts/broker-store";
 import { bindingForConnection } from "../../../state/accounts/connection-rules";
-import {
-  type CryptoMarket,
-  exchangeOfConnection,
-  toExchangeSymbol,
-} from "../../../state/accounts/symbols/crypto-catalogue";
-import { AuthStore } from "../../../state/server/auth-store";
+import { exchangeOfConnection, toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalogue";
+import { useOpenTicket } from "../../../state/trade-route/open-tickets";
 import { isTradeableOn } from "../../../state/trade-route/tradability";
-import type { Connection, LinkGroup } from "../../../state/types";
+import type { Connection } from "../../../state/types";
 import type { LinkedSymbol } from "../../../state/workspace/panel-links";
 import { useT } from "../../../texts";
 import { classes, LoadingState, Notice, Panel, Segmented, Select, ToastsOf } from "../../../ui";
@@ -50,7 +45,7 @@ export interface CryptoTradePanelProps {
 /** Spot orders and futures on an exchange, which the maker's server alone trades with. Only small parts render for a tick. */
 export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain }: CryptoTradePanelProps) {
   const t = useT();
-  const { symbol, setSymbol, group } = link;
+  const { symbol, setSymbol } = link;
   const nameOf = useAccountName();
   const exchange = exchangeOfConnection(connection.id) ?? "";
   const exchangeName = nameOf(connection) || t("connectDialog.providerKindCrypto");
@@ -101,7 +96,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   useEffect(() => registerCloseRequestHandler((request) => closeInTicket(desk, request)), [desk]);
   useEffect(() => () => dropQuestion(panelId), [panelId]);
   useEffect(() => () => dropFault(panelId), [panelId, exchange, symbol, market]);
-  useMarketOfPanel(panelId, connection.id, group, market);
+  useOpenTicket({ panelId, symbol, account: connection.id, market });
 
   const content = () => {
     if (!pair) return <Notice tone="warning">{t("cryptoTrade.notTradeable")}</Notice>;
@@ -157,19 +152,6 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
 function useUnit(connectionId: string): "usd" | "coin" {
   const unit = orderSizeUnitFor(useOrderSizeUnits(), connectionId, "crypto");
   return allowedSizeUnits("crypto").includes(unit) ? (unit as "usd" | "coin") : "usd";
-}
-
-/** Charts of the same connection show the market that is traded here. */
-function useMarketOfPanel(panelId: string, connectionId: string, group: LinkGroup, market: CryptoMarket): void {
-  const userId = AuthStore((state) => (state.authenticated ? state.userId : null));
-  const isConnected = BrokerStore(({ connections }) =>
-    connections.some(({ id, state }) => id === connectionId && state === "connected"),
-  );
-  const { register } = useTradePanelMarketRegistry.getState();
-  useEffect(
-    () => (userId && isConnected ? register({ userId, connectionId, panelId, group, market }) : undefined),
-    [register, userId, isConnected, connectionId, panelId, group, market],
-  );
 }
 
 /** Only exchanges that list the pair and can be reached: another one would leave the panel without an account. */

@@ -7,7 +7,7 @@ import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import { signedDistancePercent } from "../liquidation/liquidation";
 import { marginModeOf, plannedLiquidation } from "../liquidation/planned-liquidation";
-import { ChartPreviewLineStore } from "../liquidation/preview-line-store";
+import { previewLines } from "../liquidation/preview-line";
 import { MakerEntryStore } from "../maker-store";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./CryptoPanel.module.css";
@@ -97,7 +97,7 @@ function AccountLeverage({ account }: Pick<CryptoSource, "account">) {
 function Liquidation({ source, leverage }: { source: CryptoSource; leverage: number }) {
   const t = useT();
   const now = useTicket(source);
-  const { pair, market, form, mid, account, positions, rule } = now;
+  const { panelId, pair, market, form, mid, account, positions, rule } = now;
   const { price, isRough, preview } = plannedLiquidation({
     pair,
     market,
@@ -115,9 +115,9 @@ function Liquidation({ source, leverage }: { source: CryptoSource; leverage: num
   useEffect(() => {
     const confidence = isRough ? "rough" : "good";
     const label = `~LIQ ${shown} · ${leverage}×`;
-    ChartPreviewLineStore.getState().set(pair, price === null ? null : { price, label, title, confidence });
-  }, [pair, price, shown, leverage, title, isRough]);
-  useEffect(() => () => ChartPreviewLineStore.getState().set(pair, null), [pair]);
+    previewLines.change(panelId, { line: price === null ? null : { price, label, title, confidence } });
+  }, [panelId, price, shown, leverage, title, isRough]);
+  useEffect(() => () => previewLines.change(panelId, { line: null }), [panelId]);
 
   const away = price === null || mid === null ? null : signedDistancePercent(price, mid);
   return (

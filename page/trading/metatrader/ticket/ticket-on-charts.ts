@@ -1,5 +1,4 @@
 import { useEffect } from "react";
-import { isCryptoConnectionId } from "../../../state/accounts/symbols/crypto-catalogue";
 import { useTicketInUse } from "../../../state/trade-route/open-tickets";
 import { createPanelForms } from "../../panel-forms";
 import type { TicketSource } from "./use-ticket";
@@ -12,7 +11,7 @@ export function useForCharts(source: TicketSource): void {
 }
 
 export const usePanelOnCharts = (symbol: string): string | null =>
-  useTicketInUse(symbol, (account) => account === null || !isCryptoConnectionId(account));
+  useTicketInUse((ticket) => ticket.symbol === symbol && !ticket.market);
 
 /** The MetaTrader ticket whose levels the charts of a symbol show. */
 export function useTicketOnCharts(symbol: string): TicketSource | null {
