@@ -100,6 +100,24 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
   });
 });
 
+test.each([0.31, 0.2])(
+  "a close of all in the order panel closes %s when that is open by then, and stops the purchase",
+  async (size) => {
+    render(<TradePanel panelId="trade" />);
+    account.start("open");
+    await settle(200);
+    fireEvent.click(screen.getByRole("radio", { name: "Schliessen" }));
+    await settle();
+    press(t("cryptoTrade.closeBtn"));
+    // While the question is read the market takes a part of the run's order, or of a target.
+    account.size = size;
+    await settle(11_000);
+    press(t("cryptoTrade.closeConfirm"));
+    await settle(3000);
+    expect([account.closed, account.run().laeuft]).toEqual([[`${size}`], false]);
+  },
+);
+
 test("what a purchase still gets until it has stopped is told, and closed with one press", async () => {
   render(<MakerToastStack />);
   account.start("open");

@@ -96,7 +96,7 @@ export function CloseControls(props: CloseControlsProps) {
         busy={isSending}
         {...(all === null && available > 0 && { title: whyNone })}
         {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}
-        onClick={() => ask(typed ?? all)}
+        onClick={() => (typed ? ask(typed) : onAsk({ position: asksAbout }))}
       >
         {typed ? t("cryptoTrade.closeFeldBtn", { menge: typed, coin }) : t("cryptoTrade.closeBtn")}
       </Button>
@@ -105,22 +105,23 @@ export function CloseControls(props: CloseControlsProps) {
 }
 
 interface CloseQuestionProps extends Omit<CloseControlsProps, "asked" | "onChange"> {
-  quantity: string;
+  quantity: string | undefined;
   isSending: boolean;
 }
 
 function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: CloseQuestionProps) {
   const t = useT();
-  const { exchange, pair: symbol, ...prices } = useTicket(source);
+  const { exchange, pair: symbol, rule, ...prices } = useTicket(source);
   const { holdSide, size, unrealizedPL } = position;
   const price = priceOf(prices);
-  const menge = `${quantity} ${baseCoinOf(source)}`.trim();
+  const shown = quantity ?? shareOf(position, 100, rule) ?? "0";
+  const menge = `${shown} ${baseCoinOf(source)}`.trim();
   const about = price && [
-    t("cryptoTrade.closeApprox", { usd: formatPositionNumber(Number(quantity) * price, 0) }),
+    t("cryptoTrade.closeApprox", { usd: formatPositionNumber(Number(shown) * price, 0) }),
     // Of the whole position, also while a part of it is held by other orders.
     typeof unrealizedPL === "number" &&
       size > 0 &&
-      t("cryptoTrade.closeRealisiert", { gv: formatProfit((unrealizedPL * Number(quantity)) / size) }),
+      t("cryptoTrade.closeRealisiert", { gv: formatProfit((unrealizedPL * Number(shown)) / size) }),
   ];
   return (
     <>

@@ -2,10 +2,11 @@ import type { CryptoPosition, CryptoSymbolRule } from "../../../state/server/cry
 import { withoutDust } from "../decimal-text";
 import { closingOrder } from "../sending/close-order";
 
-/** What a confirmation asks about; the quantity is the text that is sent. */
+/** What a confirmation asks about. */
 export interface AskedClose {
   position: string;
-  quantity: string;
+  /** The text that is sent. Without it all that can be closed when the answer is pressed. */
+  quantity?: string | undefined;
 }
 
 /** Null when the exchange would take nothing of it. */
