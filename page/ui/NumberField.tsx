@@ -70,7 +70,7 @@ export function NumberField(props: NumberFieldProps) {
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {
               // Shows what is kept, and how "1,5" was understood; a text that nothing was kept of stays for mending.
-              if (given !== "" || plainDecimal(shown) !== null) setTyped(null);
+              if (given !== "" || meaning.is !== "fault") setTyped(null);
               input.onBlur?.(event);
             }}
             onKeyDown={(event) => {

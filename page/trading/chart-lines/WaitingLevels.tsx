@@ -1,9 +1,9 @@
 import { Check, X } from "lucide-react";
 import { useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
+import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
-import { IconButton, NumberField, numberText } from "../../ui";
-import { markSlip } from "../../ui/decimal";
+import { IconButton, NumberField, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
 /** Levels in words, for where there are no prices to draw them at: they are moved by a typed price, and taken away. */
@@ -21,12 +21,12 @@ export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
 function Level({ level }: { level: PriceLine }) {
   const t = useT();
   const { label, price, draggable, onDrag, onDragEnd = onDrag, onRemove, removeTitle } = level;
-  const [typed, setTyped] = useState<string | null>(null);
-  const slip = typed && markSlip(typed, price);
-  const isOther = Number(typed) > 0 && Number(typed) !== price && !slip;
+  const [typed, setTyped] = useState<Typed | null>(null);
+  const wanted = typed?.is === "number" ? typed.value : 0;
+  const isOther = wanted > 0 && wanted !== price;
   const move = () => {
     if (!isOther) return;
-    onDragEnd?.(Number(typed));
+    onDragEnd?.(wanted);
     setTyped(null);
   };
   return (
@@ -37,9 +37,11 @@ function Level({ level }: { level: PriceLine }) {
           <NumberField
             label={t("chartOrder.neuerPreis")}
             hideLabel
+            min={0}
+            near={price}
             className={styles.price}
-            value={typed ?? price}
-            onChange={(next) => setTyped(numberText(next))}
+            value={typed === null ? price : typedText(typed)}
+            onChange={setTyped}
             onKeyDown={({ key }) => key === "Enter" && move()}
           />
           <IconButton
@@ -54,9 +56,9 @@ function Level({ level }: { level: PriceLine }) {
       {onRemove && (
         <IconButton size="small" icon={<X />} label={removeTitle ?? t("common.delete")} onClick={onRemove} />
       )}
-      {slip && (
+      {typed?.is === "fault" && (
         <span className={styles.fault} role="alert">
-          {t(`trade.sltp.${slip}`, { value: typed })}
+          {faultText(typed.why)}
         </span>
       )}
     </li>

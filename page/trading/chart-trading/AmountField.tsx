@@ -1,5 +1,6 @@
 import { useT } from "../../texts";
-import { NumberField, numberText, Select } from "../../ui";
+import { NumberField, Select, typedText } from "../../ui";
+import { amountRules } from "../crypto/typed-amount";
 import styles from "./AmountField.module.css";
 import type { TypedAmount } from "./use-amount";
 
@@ -14,9 +15,9 @@ export function AmountField({ amount: { unit, setUnit, text, setText } }: { amou
         hideLabel
         className={styles.number}
         placeholder={name}
-        min={0}
+        {...amountRules(unit)}
         value={text}
-        onChange={(typed) => setText(numberText(typed))}
+        onChange={(typed) => setText(typedText(typed))}
       />
       <Select
         label={t("chartOrder.einheitTitel")}

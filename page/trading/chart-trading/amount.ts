@@ -1,8 +1,9 @@
 import { t } from "../../texts";
-import { formatMoney, plainNumber } from "../../ui";
+import { formatMoney, plainNumber, readTyped } from "../../ui";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { convertOrderSize } from "../crypto/size-conversion";
+import { amountRules } from "../crypto/typed-amount";
 import type { ChartTradeAccount } from "./margin";
 
 /** "usd" is the margin, which the account's leverage turns into a position. */
@@ -20,9 +21,11 @@ export interface AmountTerms {
 /** The coins that the typed amount stands for at a price. */
 export function parseChartAmount(text: string, seite: HoldSide, price: number, terms: AmountTerms): ChartAmount {
   const { unit, account, quantityPrecision: precision = 8 } = terms;
-  const typed = Number(text);
+  const read = readTyped(text, amountRules(unit));
   const refused = (key: string) => ({ ok: false, grund: t(key) }) as const;
-  if (!Number.isFinite(typed) || typed <= 0) return refused("chartOrder.mengeUngueltig");
+  if (read.is === "fault") return { ok: false, grund: t(`typed.${read.why.art}`, { ...read.why }) };
+  const typed = read.is === "number" ? read.value : 0;
+  if (typed <= 0) return refused("chartOrder.mengeUngueltig");
   if (unit === "coin") return { ok: true, menge: plainNumber(typed), hinweis: "" };
   const hebel = accountLeverage(account, seite);
   if (hebel === null) return refused("chartOrder.hebelUnbekannt");

@@ -64,8 +64,11 @@ test.each([
   ["50", "usd", ACCOUNT, "0.02"],
   ["50", "usd", null, undefined],
   ["0.015", "coin", null, "0.015"],
-  ["1e-7", "coin", null, "0.0000001"],
-  ["1,5", "coin", null, undefined],
+  ["0.0000001", "coin", null, "0.0000001"],
+  ["1,5", "coin", null, "1.5"],
+  ["0.015 BTC", "coin", null, undefined],
+  // One dollar, or a thousand.
+  ["1.000", "usd", ACCOUNT, undefined],
   ["", "coin", null, undefined],
   ["-1", "coin", null, undefined],
 ] as const)("the amount %s in %s with the account %o comes to %s coins", (text, unit, account, coins) => {

@@ -1,15 +1,17 @@
+import { faultText } from "../../../state/number-fault";
 import { powerOfTenth } from "../../../state/numbers";
 import { useT } from "../../../texts";
-import { Button, formatMoney, formatPrice, NumberField, numberText, Segmented } from "../../../ui";
+import { Button, formatMoney, formatPrice, NumberField, Segmented, typedText } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import { formatDecimal } from "../decimal-text";
 import { accountOf } from "../sending/exchange-commands";
 import { OrderSizeUnitStore } from "../size-units";
+import { amountRules } from "../typed-amount";
 import { AmountMeaning } from "./AmountMeaning";
 import styles from "./CryptoPanel.module.css";
-import { baseCoinOf, isSpotMarketBuy, limitPriceSlip } from "./crypto-ticket";
+import { baseCoinOf, isSpotMarketBuy, limitRules, typedLimit } from "./crypto-ticket";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, useTicket } from "./order-desk";
 
@@ -41,9 +43,10 @@ export function AmountFields({ source, onChange }: FormProps) {
           />
           <NumberField
             hideLabel
+            {...amountRules(unit)}
             label={label}
             value={form.amount}
-            onChange={(typed) => onChange({ amount: numberText(typed) })}
+            onChange={(typed) => onChange({ amount: typedText(typed) })}
             min={0}
             step={unit === "usd" ? 10 : powerOfTenth(Math.min(rule?.quantityPrecision ?? 3, 3))}
           />
@@ -66,7 +69,7 @@ function LimitPrice({ source, onChange }: FormProps) {
   const t = useT();
   const now = useTicket(source);
   const { form, mid, rule } = now;
-  const slip = limitPriceSlip(now);
+  const typed = typedLimit(now);
   return (
     <>
       <div className={ticket.row}>
@@ -75,15 +78,16 @@ function LimitPrice({ source, onChange }: FormProps) {
         </span>
         <NumberField
           hideLabel
+          {...limitRules(mid)}
           label={t("cryptoTrade.limitPrice")}
           placeholder={mid === null ? "" : formatPrice(mid, rule?.pricePrecision)}
           value={form.limitPrice}
-          onChange={(typed) => onChange({ limitPrice: numberText(typed) })}
+          onChange={(next) => onChange({ limitPrice: typedText(next) })}
           min={0}
           step={powerOfTenth(rule?.pricePrecision ?? 2)}
         />
       </div>
-      {slip && <Warning text={t(`trade.sltp.${slip}`, { value: form.limitPrice })} />}
+      {typed.is === "fault" && <Warning text={faultText(typed.why)} />}
     </>
   );
 }

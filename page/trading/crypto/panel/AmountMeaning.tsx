@@ -1,8 +1,9 @@
+import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
 import { formatMoney } from "../../../ui";
 import { Warning } from "../../Warning";
 import styles from "./CryptoPanel.module.css";
-import { accountLeverage, baseCoinOf, entryPrice, significant } from "./crypto-ticket";
+import { accountLeverage, baseCoinOf, entryPrice, significant, typedAmount } from "./crypto-ticket";
 import { type CryptoSource, useTicket } from "./order-desk";
 
 /** What the typed amount comes to at the price of now. */
@@ -10,8 +11,10 @@ export function AmountMeaning({ source }: { source: CryptoSource }) {
   const t = useT();
   const ticket = useTicket(source);
   const { market, unit, account, form } = ticket;
-  const amount = Number(form.amount);
+  const typed = typedAmount(ticket);
+  const amount = typed.is === "number" ? typed.value : 0;
   const price = entryPrice(ticket);
+  if (typed.is === "fault") return <Warning text={faultText(typed.why)} />;
   if (!(amount > 0) || price === null) return null;
 
   const coin = baseCoinOf(ticket);

@@ -1,10 +1,12 @@
+import { faultText } from "../../../state/number-fault";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import { Button, formatProfit, NumberField, numberText, Segmented } from "../../../ui";
+import { Button, formatProfit, Notice, NumberField, readTyped, Segmented, typedText } from "../../../ui";
 import { formatPositionNumber } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { priceOf } from "../positions/pair-prices";
 import { accountOf } from "../sending/exchange-commands";
+import { partRules } from "../typed-amount";
 import styles from "./CryptoPanel.module.css";
 import { closeExchangePosition } from "./close-position";
 import { type AskedClose, shareOf, typedQuantity } from "./close-quantity";
@@ -39,7 +41,11 @@ export function CloseControls(props: CloseControlsProps) {
   const price = priceOf(prices);
   const { [key]: text = "" } = form.closeAmounts;
   const { [key]: unit = "coin" } = form.closeUnits;
-  const typed = typedQuantity({ text, unit, price }, position, rule);
+  const rules = partRules(unit, available, price);
+  const read = readTyped(text, rules);
+  const typed = read.is === "number" ? typedQuantity({ text: read.text, unit, price }, position, rule) : null;
+  // What was meant to be a part must not close everything.
+  const isNoPart = read.is !== "empty" && typed === null;
   const all = shareOf(position, 100, rule);
   const isOff = isSending || !(available > 0);
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
@@ -66,12 +72,13 @@ export function CloseControls(props: CloseControlsProps) {
       <div className={styles.own}>
         <NumberField
           hideLabel
+          {...rules}
           label={fieldTitle}
           data-tooltip={fieldTitle}
           placeholder={unit === "usd" ? "USD" : coin}
           min={0}
           value={text}
-          onChange={(next) => onChange({ closeAmounts: { ...form.closeAmounts, [key]: numberText(next) } })}
+          onChange={(next) => onChange({ closeAmounts: { ...form.closeAmounts, [key]: typedText(next) } })}
         />
         <Segmented
           label={t("cryptoTrade.closeUnitTitle", { coin })}
@@ -90,9 +97,12 @@ export function CloseControls(props: CloseControlsProps) {
           {t("cryptoTrade.closePart")}
         </Button>
       </div>
+      {isNoPart && (
+        <Notice tone="warning">{read.is === "fault" ? faultText(read.why) : t("cryptoTrade.err.tooSmall")}</Notice>
+      )}
       <Button
         variant="danger"
-        disabled={isOff || all === null}
+        disabled={isOff || all === null || isNoPart}
         busy={isSending}
         {...(all === null && available > 0 && { title: whyNone })}
         {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}

@@ -310,6 +310,25 @@ test("half a position is asked about and closed at the futures' precision, with 
   expect(told()).toEqual(["BTCUSDT Long: 0.0062 geschlossen"]);
 });
 
+test.each([
+  ["0,005 BTC", "ist keine Zahl"],
+  ["50%", "ist keine Zahl"],
+  ["1", "Höchstens 0.0125."],
+  ["0.00001", "unter dem Minimum"],
+])("%j typed as a part closes nothing, and above all not everything", async (text, why) => {
+  positions = [LONG];
+  await open("futures");
+  await press("radio", "Schliessen");
+  type(t("cryptoTrade.closeAmountTitle", { coin: "BTC", offen: 0.0125 }), text);
+  await press("button", t("cryptoTrade.closeBtn"));
+  screen.getByText(new RegExp(why));
+  expect(screen.queryByRole("button", { name: t("cryptoTrade.closeConfirm") })).toBeNull();
+  type(t("cryptoTrade.closeAmountTitle", { coin: "BTC", offen: 0.0125 }), "");
+  await press("button", t("cryptoTrade.closeBtn"));
+  await press("button", t("cryptoTrade.closeConfirm"));
+  expect(sent).toMatchObject([{ body: { size: "0.0125" } }]);
+});
+
 test("all of a position is closed, also when the exchange's figure for it is a hair below its steps", async () => {
   positions = [{ ...LONG, size: 0.0119, available: 0.011899999999999999 }];
   await open("futures");

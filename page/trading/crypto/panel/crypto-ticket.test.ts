@@ -32,7 +32,7 @@ const inCoins = { unit: "coin" } as const;
 const selling = { spotSide: "sell", orderType: "limit" } as const;
 
 test.each<[string, CryptoTicket, object]>([
-  ["a spot purchase spends USDT, cut to cents", ticket({ amount: "10.999" }), { quoteSize: "10.99" }],
+  ["a spot purchase spends USDT", ticket({ amount: "10.99" }), { quoteSize: "10.99" }],
   ["the same typed in coins", ticket({ amount: "0.001" }, inCoins), { quoteSize: "50" }],
   [
     "a spot limit order cuts its size and rounds its price",
@@ -62,6 +62,7 @@ test.each<[string, CryptoTicket, object]>([
 
 test.each<[string, CryptoTicket, string]>([
   ["nothing typed", futures({ amount: "" }), "amountInvalid"],
+  ["one dollar, or a thousand", ticket({ amount: "1.000" }), "amountInvalid"],
   ["no price to count USD with", futures({ amount: "100" }, { mid: null }), "amountInvalid"],
   ["a leverage that isn't known", futures({ amount: "100" }, { account: null }), "leverageUnknown"],
   ["less than the exchange takes", ticket({ amount: "4.99" }), "tooSmall"],
@@ -74,7 +75,7 @@ test.each<[string, CryptoTicket, string]>([
   ],
   ["a pair that rests", futures({ amount: "100" }, { rule: { ...RULE, online: false } }), "symbolNotTradeable"],
 ])("refuses %s", (_, asked, errorKey) => {
-  expect(orderOf(asked)).toEqual({ ok: false, errorKey });
+  expect(orderOf(asked)).toMatchObject({ ok: false, errorKey });
 });
 
 test.each([

@@ -6,10 +6,12 @@ import type {
   CryptoSymbolRule,
   FuturesAccountMeta,
 } from "../../../state/server/crypto-types";
-import { markSlip, plainNumber } from "../../../ui/decimal";
+import { type NumberFault, type NumberRules, readTyped, type Typed } from "../../../ui";
+import { plainNumber } from "../../../ui/decimal";
 import { marginModeOf } from "../liquidation/planned-liquidation";
 import { type OrderErrorKey, restFault, validateFuturesOrder, validateSpotOrder } from "../order-rules";
 import { convertOrderSize } from "../size-conversion";
+import { amountRules } from "../typed-amount";
 import type { CryptoForm } from "./crypto-form";
 
 /** Everything that an order of the panel is made of. What the panel shows is reckoned from the same record. */
@@ -27,14 +29,19 @@ export interface CryptoTicket {
 }
 
 type CryptoBody = CryptoSpotOrderRequest | CryptoFuturesOrderRequest;
-export type TicketOrder = { ok: true; body: CryptoBody } | { ok: false; errorKey: OrderErrorKey | "leverageUnknown" };
+export type TicketOrder =
+  | { ok: true; body: CryptoBody }
+  /** `why`: of a field that holds no number. */
+  | { ok: false; errorKey: OrderErrorKey | "leverageUnknown"; why?: NumberFault };
 
 /** The order as it would leave now. */
 export function orderOf(ticket: CryptoTicket): TicketOrder {
   const { pair: symbol, market, form, rule } = ticket;
   const { orderType, side, spotSide } = form;
   if (market === "futures" && sizeFactor(ticket) === null) return { ok: false, errorKey: "leverageUnknown" };
-  if (limitPriceSlip(ticket)) return { ok: false, errorKey: "priceInvalid" };
+  const [limit, amount] = [typedLimit(ticket), typedAmount(ticket)];
+  if (limit.is === "fault") return { ok: false, errorKey: "priceInvalid", why: limit.why };
+  if (amount.is === "fault") return { ok: false, errorKey: "amountInvalid", why: amount.why };
   const isSpending = isSpotMarketBuy(ticket);
   const size = orderSize(ticket, isSpending ? "quote" : "coin");
   if (size === null) return { ok: false, errorKey: "amountInvalid" };
@@ -74,16 +81,23 @@ export function entryPrice({
   form,
   mid,
 }: Pick<CryptoTicket, "market" | "unit" | "form" | "mid">): number | null {
-  const limit = form.orderType === "limit" ? positiveOrNull(Number(form.limitPrice)) : null;
+  const typed = typedLimit({ form, mid });
+  const limit = typed.is === "number" ? positiveOrNull(typed.value) : null;
   const isSale = market === "spot" ? form.spotSide === "sell" : form.side === "short";
   if (limit === null || (mid === null && isSale && unit === "usd")) return mid;
   // Beyond the market it is filled at the market: a sale reckoned at "5000" for 50,000 would be ten times as large.
   return isSale ? Math.max(limit, mid ?? 0) : limit;
 }
 
+export const typedAmount = ({ form, unit }: Pick<CryptoTicket, "form" | "unit">): Typed =>
+  readTyped(form.amount, amountRules(unit));
+
 /** A price typed as "112.208" for 112,208 would sell a thousand times as many coins. */
-export const limitPriceSlip = ({ form, mid }: Pick<CryptoTicket, "form" | "mid">): ReturnType<typeof markSlip> =>
-  form.orderType === "limit" && mid !== null ? markSlip(form.limitPrice, mid) : null;
+export const limitRules = (mid: number | null): NumberRules => ({ min: 0, near: mid });
+
+/** Empty for an order at the market price. */
+export const typedLimit = ({ form, mid }: Pick<CryptoTicket, "form" | "mid">): Typed =>
+  readTyped(form.orderType === "limit" ? form.limitPrice : "", limitRules(mid));
 
 /** Null while the account's leverage isn't known. */
 export function accountLeverage(
@@ -101,7 +115,7 @@ function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" |
 
 /** The size that the typed amount comes to, as a text; null when it comes to nothing. */
 export function orderSize(ticket: CryptoTicket, to: "coin" | "quote"): string | null {
-  const factor = sizeFactor(ticket);
+  const factor = typedAmount(ticket).is === "number" ? sizeFactor(ticket) : null;
   if (factor === null) return null;
   const precision = to === "quote" ? 2 : (ticket.rule?.quantityPrecision ?? 8);
   const amount = Number(ticket.form.amount) * factor;

@@ -1,3 +1,4 @@
+import { faultText } from "../../../state/number-fault";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { makerMode, makerRunKey, runsAt, textOfHeld } from "../maker/maker-runs";
@@ -29,6 +30,7 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const fault = !now || !isStill(asked, now) ? "trade.ticketChanged" : priceFault(asked, now);
   if (fault) return void tellFault(panelId, t(fault));
   const order = orderOf(asked);
+  if (!order.ok && order.why) return void tellFault(panelId, faultText(order.why));
   if (!order.ok) return void tellError(panelId, order.errorKey);
   const request = { ...order.body, exchange, ...gates.communityFlag() };
   const command: ExchangeCommand = { kind: "order", request };
