@@ -17,17 +17,6 @@ export function plainDecimal(text: string): string | null {
   return `${sign === "-" ? "-" : ""}${whole.replace(/\D/g, "") || "0"}${fraction && `.${fraction}`}`;
 }
 
-/**
- * What went wrong with the mark of a typed price, far away from the market as it then lies: "112.208" with one for the
- * thousands while the market stands at 113,341, or "115340" without the decimal one while it stands at 1.15.
- */
-export function markSlip(text: string, market: number): "thousands" | "markMissing" | null {
-  const plain = plainDecimal(text) ?? "";
-  if (!(market > 0)) return null;
-  if (/^\d{1,3}\.\d{3}$/.test(plain)) return Number(plain) * 100 < market ? "thousands" : null;
-  return /^\d{3,}$/.test(plain) && Number(plain) > market * 9 ? "markMissing" : null;
-}
-
 const decimals = (value: string) => value.split(".")[1]?.length ?? 0;
 
 /** As many as a price needs to be written in full; the dust of binary fractions (1.1300000000000001) is none of it. */

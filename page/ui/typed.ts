@@ -1,4 +1,4 @@
-import { markSlip, plainDecimal, plainNumber } from "./decimal";
+import { plainDecimal, plainNumber } from "./decimal";
 
 /** What a typed text means. No owner of a field may turn one into another: a fault is neither empty nor an old value. */
 export type Typed =
@@ -47,4 +47,13 @@ export function readTyped(typed: string, { min, max, decimals, near }: NumberRul
   if (min !== undefined && value < min) return fault("tooSmall", min);
   if (max !== undefined && value > max) return fault("tooLarge", max);
   return { is: "number", value, text };
+}
+
+/**
+ * What went wrong with the mark of a typed price, far away from the market as it then lies: "112.208" with one for the
+ * thousands while the market stands at 113,341, or "115340" without the decimal one while it stands at 1.15.
+ */
+function markSlip(plain: string, market: number): "thousands" | "markMissing" | null {
+  if (/^\d{1,3}\.\d{3}$/.test(plain)) return Number(plain) * 100 < market ? "thousands" : null;
+  return /^\d{3,}$/.test(plain) && Number(plain) > market * 9 ? "markMissing" : null;
 }

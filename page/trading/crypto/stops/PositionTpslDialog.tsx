@@ -35,19 +35,8 @@ const KINDS = ["sl", "tp"] as const;
 export function PositionTpslDialog({ onClose, onKind, children, ...order }: PositionTpslDialogProps) {
   const t = useT();
   const { kind, rule, symbol, position, exchange } = order;
-  const {
-    draft,
-    priceText,
-    setPriceText,
-    slip,
-    percentText,
-    setPercentText,
-    isSaving,
-    isLocked,
-    fault,
-    canSend,
-    send,
-  } = useTpslOrder(order);
+  const { draft, priceText, setPriceText, percentText, setPercentText, isSaving, isLocked, fault, canSend, send } =
+    useTpslOrder(order);
   const { percent, sizeText, triggerText, share, result, rest } = draft;
   const close = () => !isSaving && onClose();
   return (
@@ -92,7 +81,8 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           step={rule ? powerOfTenth(rule.pricePrecision) : 1}
           disabled={isLocked || isSaving}
           hint={Number(priceText) !== Number(triggerText) && t("chart.tpsl.atPrice", { price: triggerText ?? "—" })}
-          error={slip && t(`trade.sltp.${slip}`, { value: priceText })}
+          min={0}
+          near={isLocked ? null : position.markPrice || position.openPriceAvg}
           onChange={(typed) => setPriceText(numberText(typed))}
         />
         <NumberField

@@ -5,7 +5,6 @@ import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
-import { markSlip } from "../../../ui/decimal";
 import { isTooLate } from "../../commands/press";
 import { logProtokoll } from "../../commands/protocol-store";
 import { makerRunKey, protocolPlaceOf } from "../maker/maker-runs";
@@ -39,8 +38,6 @@ export interface TpslOrder {
   /** As it stands in its field. */
   priceText: string | null;
   setPriceText: (text: string) => void;
-  /** Its decimal mark was mistaken: the text is "trade.sltp.<slip>". */
-  slip: ReturnType<typeof markSlip>;
   percentText: string;
   setPercentText: (text: string) => void;
   isSaving: boolean;
@@ -58,7 +55,6 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const [form, setForm] = useState(() => formOf(input));
   if (form.kind !== kind) setForm(formOf(input));
   const { unclear, typedPrice, percentText, fault } = form;
-  const slip = unclear ? null : markSlip(typedPrice ?? "", position.markPrice || position.openPriceAvg);
   const change = (patch: Partial<TpslForm>) => setForm((last) => ({ ...last, ...patch }));
   const [isSaving, setSaving] = useState(false);
   const isSending = useRef(false);
@@ -73,7 +69,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const draft = tpslDraft(percentText, wanted, position, rule, unclear);
   const { percent, sizeText, triggerText, isOverbooked } = draft;
   const isComplete = percent !== null && sizeText !== null && triggerText !== null;
-  const canSend = !isSaving && isComplete && !isOverbooked && !slip;
+  const canSend = !isSaving && isComplete && !isOverbooked;
 
   const fail = ({ triggerPriceStr }: TpslUnclearRecord, why: string) => {
     change({ fault: why });
@@ -133,7 +129,6 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
     priceText: unclear || typedPrice === undefined ? triggerText : typedPrice,
     // What was refused was another order.
     setPriceText: (next) => change({ typedPrice: next, fault: null }),
-    slip,
     percentText,
     setPercentText: (next) => change({ percentText: next, fault: null }),
     isSaving,
