@@ -5,15 +5,7 @@ import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { askOrder } from "../orders/ask-order";
 import { nameOfCommand, placesInTheWay } from "../sending/exchange-commands";
 import { endReport } from "./end-report";
-import {
-  changeRun,
-  forgetRun,
-  makerRunStoppers,
-  needsOrderCheck,
-  noteRun,
-  parseMakerRunKey,
-  runOf,
-} from "./maker-runs";
+import { forgetRun, makerRunStoppers, needsOrderCheck, noteRun, parseMakerRunKey, runOf } from "./maker-runs";
 import { changeOpenRun, forgetOpenRun, type OpenRun, OpenRunsStore, openRun } from "./open-runs";
 import { stateOf } from "./order-state";
 import { tellEnd, tellProgress } from "./run-news";
@@ -44,13 +36,6 @@ export function pursueRun(id: string, outcome: MakerRunOutcome): void {
     changeOpenRun(id, { grund });
     pursue(id, { ...run, grund });
   } else forgetOpenRun(id);
-}
-
-/** The user has read how the run has ended. */
-export function dismissEnd(id: string): void {
-  changeOpenRun(id, { isDismissed: true, read: runOf(id)?.outcome });
-  if (openRun(id)) changeRun(id, { isRead: true });
-  else forgetRun(id);
 }
 
 function pursue(id: string, run: OpenRun): void {

@@ -4,6 +4,7 @@ import { createStore } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { logProtokoll } from "../../commands/protocol-store";
 import { makerOrderSide } from "./maker-step";
+import { changeOpenRun, openRun } from "./open-runs";
 import {
   type MakerAction,
   type MakerFinalReport,
@@ -88,15 +89,18 @@ export function hurryClose(key: string): boolean {
 export const textOfHeld = (key: string): string =>
   t(runsAt(key).some(({ progress }) => progress.aktion === "open") ? "maker.laeuftSchon" : "maker.schliesstSchon");
 
+/** The user has read how the run has ended. */
+export function dismissEnd(id: string): void {
+  changeOpenRun(id, { isDismissed: true, read: runOf(id)?.outcome });
+  if (openRun(id)) changeRun(id, { isRead: true });
+  else forgetRun(id);
+}
+
 /** What was said there of earlier ends is over, unless something of them may still be in the market. */
-export const forgetEnds = (key: string): void =>
-  RunsStore.setState(({ runs }) => ({
-    runs: Object.fromEntries(
-      Object.entries(runs).filter(
-        ([, { key: of, progress, outcome }]) => of !== key || progress || !outcome || needsOrderCheck(outcome),
-      ),
-    ),
-  }));
+export function forgetEnds(key: string): void {
+  for (const [id, { key: of, progress, outcome }] of Object.entries(RunsStore.getState().runs))
+    if (of === key && !progress && outcome && !needsOrderCheck(outcome)) dismissEnd(id);
+}
 
 /** The same by run key. */
 export const MakerRunStore = createStore(() => byKey({}));

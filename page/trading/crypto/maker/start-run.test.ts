@@ -23,6 +23,7 @@ let server: {
   stop: number;
   list: number;
   stops: number;
+  order: number;
   orders: number;
   lateMs: number;
 };
@@ -37,8 +38,8 @@ async function loadPage() {
   vi.resetModules();
   const { ProtokollStore } = await import("../../commands/protocol-store");
   const { startOrderRun } = await import("../sending/start-order-run");
-  const { dismissEnd, resumeMakerRuns } = await import("./left-runs");
-  const { RunsStore, runsAt, stopRun } = await import("./maker-runs");
+  const { resumeMakerRuns } = await import("./left-runs");
+  const { dismissEnd, RunsStore, runsAt, stopRun } = await import("./maker-runs");
   const { OpenRunsStore } = await import("./open-runs");
   const { startMakerRun } = await import("./start-run");
   resumeMakerRuns();
@@ -62,7 +63,7 @@ beforeEach(async () => {
   localStorage.clear();
   keys = 0;
   market = testExchange();
-  server = { runs: [], start: 200, stop: 200, list: 200, stops: 0, orders: 0, lateMs: 0 };
+  server = { runs: [], start: 200, stop: 200, list: 200, stops: 0, order: 200, orders: 0, lateMs: 0 };
   installHost({ api: { fetch: async (request) => answerOf(request) } });
   page = await loadPage();
 });
@@ -93,6 +94,7 @@ async function answerOf({ url, method, body }: ApiFetchRequest) {
   }
   if (route === "orders") return respond(200, { ok: true, orders: await market.boerse.offeneOrders() });
   if (method === "DELETE") return respond(200, await market.boerse.storniere(searchParams.get("orderId") ?? ""));
+  if (server.order !== 200) return respond(server.order, { error: "insufficient_balance" });
   server.orders += 1;
   const clientOid = `trade-futures-key-${keys}`;
   return respond(200, {
@@ -332,6 +334,17 @@ test.each([
   await pass(6000);
   expect(outcome()).toMatchObject({ art: "gefuellt" });
   expect(page.ProtokollStore.getState().eintraege[0]?.text).toBe("vollstaendig ausgefuehrt");
+});
+
+test("of a run whose order was refused no more is said once another has begun there", async () => {
+  server.order = 400;
+  start({ aktion: "open", ueberServer: false });
+  await pass(3000);
+  expect(outcome()).toMatchObject({ art: "fehler" });
+  server.order = 200;
+  start({ aktion: "open", ueberServer: false });
+  await pass(70_000);
+  expect([progress()?.orderPreis, outcome()]).toEqual([99.9, undefined]);
 });
 
 test("a stop that the exchange couldn't hear is carried out when it answers again", async () => {
