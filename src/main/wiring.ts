@@ -40,7 +40,6 @@ const keys = createBridgeKeys({ getManager: () => bridge, internalApiFetch, stat
 const lifecycle = createBridgeLifecycle({
   getManager: () => bridge,
   keys,
-  keyStatus,
   checkAuthStatus: checkAuth,
   refreshAdminRole: adminRole.refresh,
   triggerAfterLogin: () => bridgeUpdater.triggerAfterLogin(),

@@ -26,8 +26,6 @@ export interface KeyPushOptions {
 }
 
 export interface PushOptions {
-  /** Never asks the server for a key. */
-  reuseOnly?: boolean;
   /** Asks the server even though a key is known. */
   forceFresh?: boolean;
   /** Also when the bridge has this key: it is to take another server. */
@@ -55,8 +53,8 @@ export interface KeyPush {
 /** Finds the key (in memory, in the file, at last at the server) and hands it to the bridge. */
 export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGone, log }: KeyPushOptions): KeyPush {
   let cached: BridgeKey | null = null;
-  /** What the bridge that runs now works with. */
-  let handedKey: string | null = null;
+  /** What the bridge that runs now was given last. Until it has answered, nobody knows which key it has. */
+  let handed: { key: string; isTaken: boolean } | null = null;
   let lastKeyFetch = Number.NEGATIVE_INFINITY;
   let lostKeys = 0;
   let giveUp = () => {};
@@ -86,24 +84,22 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     return push;
   }
 
-  async function pushBridgeKeyOnce({ reuseOnly, forceFresh, again }: PushOptions): Promise<LifecycleResult> {
+  async function pushBridgeKeyOnce({ forceFresh, again }: PushOptions): Promise<LifecycleResult> {
     const source = cached ? "cache" : "userData";
     const known = forceFresh ? null : ownKey();
     if (known) {
       // Every load of the page asks for a start; its accounts must not be reloaded in the middle of a trade.
-      if (known.key === handedKey && !again) return { ok: true, reused: true };
+      if (known.key === handed?.key && handed.isTaken && !again) return { ok: true, reused: true };
+      cached = known;
       const pushed = await pushKeyToBridge(known);
       if (!pushed.ok) {
         // It says nothing about the key: the next attempt pushes the same one.
         warn(`pushBridgeKey: Wiederverwendung fehlgeschlagen (${pushed.reason})`);
         return pushed;
       }
-      cached = known;
       info(`pushBridgeKey: bestehenden Key wiederverwendet (${source})`);
       return { ok: true, reused: true };
     }
-    if (reuseOnly) return { ok: false, reason: "no_reusable_key" };
-
     const since = steadyNow();
     if (since - lastKeyFetch < ISSUE_THROTTLE_MS) {
       if (!cached) return { ok: false, reason: "throttled", throttled: true };
@@ -154,11 +150,10 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     if (!manager.isRunning()) return { ok: false, reason: "bridge_not_running" };
     if (!isValidBridgeKey(key)) return { ok: false, reason: "invalid_key_format" };
     const server = await chooseServer(serverUrl);
-    // A push that fails leaves open which key the bridge has.
-    handedKey = null;
+    handed = { key, isTaken: false };
     try {
       await manager.call("set_bridge_key", { bridge_key: key, server_url: server });
-      handedKey = key;
+      handed = { key, isTaken: true };
       return { ok: true };
     } catch (error) {
       return { ok: false, reason: "rpc_failed", error: messageOf(error) };
@@ -195,7 +190,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     hasKey: () => cached !== null && !isForeign(cached.userId),
     standing: () => cached?.standing,
     noteAccepted() {
-      if (!cached || cached.key !== handedKey || cached.standing === "accepted") return;
+      if (!cached || cached.key !== handed?.key || cached.standing === "accepted") return;
       cached = { ...cached, standing: "accepted" };
       void file.save(cached);
     },
@@ -203,7 +198,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
       userId = id;
     },
     noteEnd() {
-      handedKey = null;
+      handed = null;
     },
     giveUp: () => giveUp(),
     async settled() {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { baueKeyStatus, begleiteKeyPush } from "./bridge-key-status";
+import { baueKeyStatus } from "./bridge-key-status";
 
 test.each([
   [{ ok: false, reason: "server_error", status: 503, error: "secret" }, "server_error", 503, false],
@@ -29,19 +29,4 @@ test("a success carries no trace of how it came about", () => {
     handlungNoetig: false,
     wiederholung: false,
   });
-});
-
-test("reporting a push changes nothing for its caller", async () => {
-  const reports: unknown[] = [];
-  const melde = (...report: unknown[]) => {
-    reports.push(report);
-    throw new Error("no window");
-  };
-  expect(await begleiteKeyPush(Promise.resolve({ ok: true }), melde, "repush")).toEqual({ ok: true });
-  const failed = begleiteKeyPush(Promise.reject(new Error("key abc")), melde, "repush");
-  await expect(failed).rejects.toThrow("key abc");
-  expect(reports).toEqual([
-    [{ ok: true }, "repush"],
-    [{ ok: false, reason: "threw" }, "repush"],
-  ]);
 });

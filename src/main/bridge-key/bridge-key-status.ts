@@ -51,29 +51,6 @@ export function baueKeyStatus(
 
 export type MeldeKeyStatus = (result: LifecycleResult | null | undefined, quelle: KeyQuelle) => void;
 
-/** Reports a push; its caller sees exactly what it would have seen without the report. */
-export async function begleiteKeyPush(
-  push: Promise<LifecycleResult>,
-  melde: MeldeKeyStatus,
-  quelle: KeyQuelle,
-): Promise<LifecycleResult> {
-  const report = (result: LifecycleResult) => {
-    try {
-      melde(result, quelle);
-    } catch {
-      // The push counts, not its report.
-    }
-  };
-  try {
-    const result = await push;
-    report(result);
-    return result;
-  } catch (error) {
-    report({ ok: false, reason: "threw" });
-    throw error;
-  }
-}
-
 export interface KeyStatusReporter {
   meldeKeyStatus: MeldeKeyStatus;
   /** While something keeps the bridge out of the server, no push of its key counts as a success. Null ends it. */

@@ -10,10 +10,7 @@ let keys: BridgeKeys;
 /** As the host wires the manager's states. */
 function wire(): void {
   keys = fixture.createKeys();
-  fixture.manager.onState = (state) => {
-    keys.noteState(state);
-    if (state === "running") keys.repushAfterStart();
-  };
+  fixture.manager.onState = keys.noteState;
 }
 const signIn = (userId: string | null) => keys.noteAuthStatus({ authenticated: true, userId });
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -33,49 +30,49 @@ afterEach(() => {
 
 test("a key is issued once and then reused, also by the next run; a bridge that has it is left alone", async () => {
   signIn("anna");
-  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
-  expect(await keys.pushBridgeKey()).toEqual({ ok: true, reused: true });
+  expect(await keys.handOver()).toEqual({ ok: true });
+  expect(await keys.handOver()).toEqual({ ok: true, reused: true });
   wire();
   signIn("anna");
-  expect(await keys.pushBridgeKey()).toEqual({ ok: true, reused: true });
+  expect(await keys.handOver()).toEqual({ ok: true, reused: true });
   expect(fixture.manager.log).toEqual(["key key-1", "key key-1"]);
   expect(fixture.files()).toEqual(["bridge-key.enc"]);
 });
 
 test("another user never gets the former one's key, in this run or the next", async () => {
   signIn("anna");
-  await keys.pushBridgeKey();
+  await keys.handOver();
   // Anna's session ran out: nobody signed out.
   signIn("ben");
-  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+  expect(await keys.handOver()).toEqual({ ok: true });
   wire();
   signIn("anna");
-  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+  expect(await keys.handOver()).toEqual({ ok: true });
   expect(fixture.manager.log).toEqual(["key key-1", "key key-2", "key key-3"]);
 });
 
 test("a user who signs in during another's push gets a push of his own", async () => {
   signIn("anna");
-  await keys.pushBridgeKey();
-  const former = keys.pushBridgeKey();
+  await keys.handOver();
+  const former = keys.handOver();
   signIn("ben");
-  const own = keys.pushBridgeKey();
+  const own = keys.handOver();
   expect([await former, await own]).toEqual([{ ok: true, reused: true }, { ok: true }]);
   expect(fixture.manager.log.at(-1)).toBe("key key-2");
 });
 
 test("a key without a known user is reused, and from then on belongs to the user who is known", async () => {
   signIn(null);
-  await keys.pushBridgeKey();
+  await keys.handOver();
   signIn("anna");
-  expect(await keys.pushBridgeKey()).toMatchObject({ reused: true });
+  expect(await keys.handOver()).toMatchObject({ reused: true });
   wire();
   signIn("ben");
-  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+  expect(await keys.handOver()).toEqual({ ok: true });
 });
 
 test("pushes that meet share one request to the bridge", async () => {
-  const results = await Promise.all([keys.pushBridgeKey(), keys.pushBridgeKey({ reuseOnly: true })]);
+  const results = await Promise.all([keys.handOver(), keys.handOver()]);
   expect(results).toEqual([{ ok: true }, { ok: true }]);
   expect(fixture.manager.log).toEqual(["key key-1"]);
 });
@@ -84,27 +81,26 @@ test("a push that fails keeps the issued key, and the retry hands over the same 
   fixture.manager.calling = async () => {
     throw new Error("RPC timeout: method=set_bridge_key");
   };
-  expect(await keys.pushBridgeKey()).toMatchObject({ ok: false, reason: "rpc_failed" });
-  keys.scheduleKeyRetry("rpc_failed");
+  expect(await keys.handOver()).toMatchObject({ ok: false, reason: "rpc_failed" });
   fixture.manager.calling = async () => ({});
   await wait(44_999);
   expect(fixture.manager.log).toHaveLength(1);
   await wait(1);
   expect(fixture.manager.log).toEqual(["key key-1", "key key-1"]);
-  expect(fixture.reports).toEqual(["retry ok"]);
+  expect(fixture.reports).toEqual(["start key_push_failed", "retry ok"]);
   await wait(3_600_000);
   expect(fixture.server.issued).toBe(1);
 });
 
 test("the retry waits longer each time and ends when only a sign-in helps", async () => {
   fixture.server.answer = { status: 429, ok: false };
-  keys.scheduleKeyRetry("rate_limit");
+  await keys.handOver();
   for (const [delay, count] of [
-    [45_000, 1],
-    [90_000, 2],
-    [180_000, 3],
-    [300_000, 4],
+    [45_000, 2],
+    [90_000, 3],
+    [180_000, 4],
     [300_000, 5],
+    [300_000, 6],
   ] as const) {
     await wait(delay - 1);
     expect(fixture.server.issued).toBe(count - 1);
@@ -113,22 +109,22 @@ test("the retry waits longer each time and ends when only a sign-in helps", asyn
   }
   fixture.server.answer = { status: 401, ok: false };
   await wait(3_600_000);
-  expect(fixture.server.issued).toBe(6);
+  expect(fixture.server.issued).toBe(7);
 });
 
-test("a cancelled retry stays cancelled even while its push runs", async () => {
-  fixture.server.answer = { status: 500, ok: false };
+test("a retry whose bridge ends in the middle of it is the last one", async () => {
+  fixture.server.answer = { status: 429, ok: false };
+  await keys.handOver();
   let release = () => {};
   fixture.server.hold = () =>
     new Promise((resolve) => {
       release = resolve;
     });
-  keys.scheduleKeyRetry("server_error");
   await wait(45_000);
-  keys.cancelKeyRetry();
+  fixture.manager.enter("crashed");
   release();
   await wait(3_600_000);
-  expect(fixture.server.issued).toBe(1);
+  expect(fixture.server.issued).toBe(2);
 });
 
 test.each([
@@ -154,24 +150,23 @@ test.each([
   [{ status: 200, ok: true, data: { key: `ü${"x".repeat(20)}` } }, { reason: "no_key_from_server" }],
 ])("the server's answer %j", async (answer, expected) => {
   fixture.server.answer = answer;
-  expect(await keys.pushBridgeKey()).toEqual({ ok: false, ...expected });
+  expect(await keys.handOver()).toEqual({ ok: false, ...expected });
   expect(fixture.manager.log).toEqual([]);
 });
 
 test("a restarted bridge gets the key again without a question to the server", async () => {
-  await keys.pushBridgeKey();
+  await keys.handOver();
   fixture.manager.enter("crashed");
   fixture.manager.enter("running");
   await wait(0);
   expect(fixture.manager.log).toEqual(["key key-1", "key key-1"]);
-  expect(fixture.reports).toEqual(["repush ok"]);
+  expect(fixture.reports).toEqual(["start ok", "repush ok"]);
   expect(fixture.server.issued).toBe(1);
 });
 
 test("a bridge that crashed before it had a key gets one when it is up again", async () => {
   fixture.server.answer = { status: 500, ok: false };
-  await keys.pushBridgeKey();
-  keys.scheduleKeyRetry("server_error");
+  await keys.handOver();
   fixture.manager.enter("crashed");
   fixture.server.answer = null;
   fixture.manager.enter("running");
@@ -185,7 +180,7 @@ const MINUTE = 60_000;
 const pushes = () => fixture.manager.log.filter((entry) => entry.startsWith("key")).length - 1;
 
 test("a long loss of the bridge server leads to one push every five minutes, also when it is told only once", async () => {
-  await keys.pushBridgeKey();
+  await keys.handOver();
   report("disconnected");
   await wait(89_999);
   expect(pushes()).toBe(0);
@@ -209,7 +204,7 @@ test("a long loss of the bridge server leads to one push every five minutes, als
 
 test("while the bridge server itself is away, the accounts are left alone and the key isn't called refused", async () => {
   fixture.server.isUp = false;
-  await keys.pushBridgeKey();
+  await keys.handOver();
   report("disconnected");
   await wait(60 * MINUTE);
   expect(pushes()).toBe(0);
@@ -227,11 +222,11 @@ const startAnew = async () => {
   fixture.manager.enter("idle");
   wire();
   fixture.manager.enter("running");
-  await keys.pushBridgeKey();
+  await keys.handOver();
 };
 
 test("a key that the server lets in no more is told after ten minutes, and replaced only when the user says so", async () => {
-  await keys.pushBridgeKey();
+  await keys.handOver();
   report("connected");
   report("disconnected");
   await wait(11 * MINUTE);
@@ -261,7 +256,7 @@ test("a key that the server lets in no more is told after ten minutes, and repla
 });
 
 test("what a new key didn't mend costs no other computer its key, after a restart neither", async () => {
-  await keys.pushBridgeKey();
+  await keys.handOver();
   report("connected");
   await startAnew();
   report("disconnected");
@@ -283,8 +278,18 @@ test("what a new key didn't mend costs no other computer its key, after a restar
   expect(reason()).toBe("key_refused");
 });
 
+test("a bridge that is let in before it answers for its key counts as well, in each run", async () => {
+  const { manager } = fixture;
+  manager.calling = async () => report("connected");
+  await keys.handOver();
+  manager.calling = async () => {};
+  await startAnew();
+  await wait(DAY);
+  expect(reason()).toBe("key_refused");
+});
+
 test("for a key that was never let in none is offered", async () => {
-  await keys.pushBridgeKey();
+  await keys.handOver();
   await startAnew();
   await wait(DAY);
   expect(reason()).toBe("key_never_accepted");
@@ -301,11 +306,10 @@ test.each([
   [{ status: 429, ok: false }, Number.POSITIVE_INFINITY],
 ])("keys whose answers may be lost cost at most two computers theirs: %j", async (answer, most) => {
   fixture.server.answer = answer;
-  const first = await keys.pushBridgeKey();
-  keys.scheduleKeyRetry(first.reason ?? "");
+  await keys.handOver();
   await wait(DAY);
   // As each new page does, and each bridge that comes back.
-  await keys.pushBridgeKey();
+  await keys.handOver();
   fixture.manager.enter("crashed");
   fixture.manager.enter("running");
   await wait(DAY);
@@ -319,17 +323,16 @@ test.each([
 
 test("without the system's encryption the key never touches the disk", async () => {
   fixture.encryption.available = false;
-  await keys.pushBridgeKey();
+  await keys.handOver();
   expect(fixture.files()).toEqual([]);
-  expect(await keys.pushBridgeKey()).toMatchObject({ reused: true });
+  expect(await keys.handOver()).toMatchObject({ reused: true });
 });
 
 test("an unreadable key file counts as none, and a left-over temporary file goes", async () => {
   writeFileSync(join(fixture.folder, "bridge-key.enc"), "damaged");
   writeFileSync(join(fixture.folder, "bridge-key.enc.tmp"), "half");
-  expect(await keys.pushBridgeKey({ reuseOnly: true })).toEqual({ ok: false, reason: "no_reusable_key" });
+  expect(await keys.handOver()).toEqual({ ok: true });
   expect(fixture.files()).toEqual(["bridge-key.enc"]);
-  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
   keys.forgetKey();
   expect(fixture.files()).toEqual([]);
 });

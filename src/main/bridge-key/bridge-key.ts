@@ -11,13 +11,12 @@ import type {
 } from "../../page-api/types";
 import type { BridgeLog } from "../log/bridge-log";
 import * as logger from "../log/logger";
-import { messageOf } from "../log/message-of";
 import type { SecureStorage } from "../secure-storage";
 import { createBridgeKeyFile } from "./bridge-key-file";
 import { issueBridgeKey } from "./bridge-key-issue";
 import { createKeyPush, type PushOptions, type PushTarget } from "./bridge-key-push";
 import { createKeyRetry } from "./bridge-key-retry";
-import { begleiteKeyPush, type KeyStatusReporter } from "./bridge-key-status";
+import type { KeyQuelle, KeyStatusReporter } from "./bridge-key-status";
 import { createBridgeServerWahl, isBridgeServerUp } from "./bridge-server-wahl";
 import { createServerLoss } from "./server-loss";
 
@@ -39,10 +38,8 @@ export interface BridgeKeysOptions {
 export interface BridgeKeys {
   /** Give it every answer of `checkAuthStatus`: a key serves only the user it was issued to. */
   noteAuthStatus(status: AuthStatus): void;
-  /** For every lifecycle state of the manager, before the tray: all but `running` end the retry and the loss clock. */
+  /** For every lifecycle state of the manager. */
   noteState(state: BridgeLifecycleState): void;
-  /** For the state `running`, as the last step of its handler: a new child holds no key. */
-  repushAfterStart(): void;
   /** For every status snapshot, as the last step of its handler. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
   /**
@@ -53,10 +50,10 @@ export interface BridgeKeys {
 
   // The rest is for the lifecycle.
 
-  pushBridgeKey(options?: PushOptions): Promise<LifecycleResult>;
-  /** After a start that left the bridge without a key. Also kept in mind for a bridge that comes up only later. */
-  scheduleKeyRetry(reason: string): void;
-  cancelKeyRetry(): void;
+  /** Hands the bridge that runs a key, and from now on each one that takes its place. Completes with the first try. */
+  handOver(): Promise<LifecycleResult>;
+  /** The start failed: the bridge that comes up all the same is to have a key. */
+  handOverLater(): void;
   /** The bridge has ended: nobody waits any longer for the server to issue a key. */
   giveUp(): void;
   /** Completes when no push is in flight. */
@@ -94,22 +91,24 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   });
 
   let closed = false;
-  /** Why the last start left the bridge without a key; null when it has one. */
-  let owedSince: string | null = null;
+  /** From a start to the sign-out. */
+  let isWanted = false;
   let isRunning = false;
   let isServerConnected = false;
 
   const keyRetry = createKeyRetry({
-    isBridgeRunning: () => !closed && Boolean(getManager()?.isRunning()),
+    isBridgeRunning: () => !closed && isRunning,
     isServerConnected: () => isServerConnected,
-    pushBridgeKey: () => begleiteKeyPush(pushBridgeKey(), status.meldeKeyStatus, "retry"),
+    pushBridgeKey: () => reconcile("retry"),
     log: (text) => log.log("lifecycle", text),
   });
 
-  async function pushBridgeKey(options?: PushOptions): Promise<LifecycleResult> {
+  /** Sees to it that the bridge has the key that it should have, whoever found that it may not. */
+  async function reconcile(quelle: KeyQuelle, options?: PushOptions): Promise<LifecycleResult> {
     const result = await keys.pushBridgeKey(options);
-    if (result.ok) owedSince = null;
+    status.meldeKeyStatus(result, quelle);
     if (result.reason === "key_unanswered") status.setKeptOut(result.reason);
+    if (!result.ok && quelle !== "retry") keyRetry.schedule(result.reason ?? "key_push_failed");
     watchServer();
     return result;
   }
@@ -124,57 +123,32 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     status.setKeptOut(null);
   }
 
-  const mayRenew = () => mayRenewKey(status.getKeyStatus()?.reason);
-
-  const repush = (options: PushOptions) => begleiteKeyPush(pushBridgeKey(options), status.meldeKeyStatus, "repush");
-
-  async function repushAfterStart(): Promise<void> {
-    if (closed || !(keys.hasKey() || owedSince)) return;
-    try {
-      // A bridge that crashed before it got its key comes up again by itself, and nobody else would hand it one.
-      const result = await repush({ reuseOnly: !owedSince });
-      if (result.ok) {
-        console.log("[bridge] bridge-key re-pushed after restart (cached, no server-fetch)");
-        return;
-      }
-      console.warn("[bridge] auto re-push of bridge-key after state=running failed:", result.reason);
-      if (owedSince) keyRetry.schedule(result.reason ?? owedSince);
-    } catch (error) {
-      console.warn("[bridge] auto re-push threw:", messageOf(error));
-    }
-  }
-
   async function chooseServerAgain(lostSince: number): Promise<boolean> {
     const seconds = Math.round((steadyNow() - lostSince) / 1000);
-    const warn = (text: string) => log.warn("lifecycle", text);
     serverWahl.vergissBridgeServerWahl();
-    warn(`bridge-server seit ${seconds} s getrennt — Host-Wahl neu, Key erneut pushen`);
-    try {
-      const result = await repush({ reuseOnly: true, again: true });
-      if (!result.ok) warn(`bridge-server-neuwahl: Push fehlgeschlagen (${result.reason})`);
-      return result.ok;
-    } catch (error) {
-      warn(`bridge-server-neuwahl: Push warf ${messageOf(error)}`);
-      return false;
-    }
+    log.warn("lifecycle", `bridge-server seit ${seconds} s getrennt — Host-Wahl neu, Key erneut pushen`);
+    return (await reconcile("repush", { again: true })).ok;
   }
 
   return {
-    pushBridgeKey,
     settled: keys.settled,
-    cancelKeyRetry: keyRetry.cancel,
     giveUp: keys.giveUp,
-    repushAfterStart: () => void repushAfterStart(),
     noteAuthStatus({ authenticated, userId }) {
       if (authenticated) keys.noteUser(userId ?? null);
     },
-    scheduleKeyRetry(reason) {
-      owedSince = reason;
-      keyRetry.schedule(reason);
+    handOver() {
+      isWanted = true;
+      return reconcile("start");
+    },
+    handOverLater() {
+      isWanted = true;
     },
     noteState(state) {
       isRunning = state === "running";
-      if (isRunning) return;
+      if (isRunning) {
+        if (isWanted && !closed) void reconcile("repush");
+        return;
+      }
       keys.noteEnd();
       keyRetry.cancel();
       isServerConnected = false;
@@ -191,14 +165,13 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     async renewKey() {
       await keys.settled();
       // It may have been let in meanwhile, or a second press came after the first one's key.
-      if (!mayRenew()) return { ok: true };
+      if (!mayRenewKey(status.getKeyStatus()?.reason)) return { ok: true };
       // The refused key stays until there is another: without any, the bridge wouldn't trade here either.
-      const result = await repush({ forceFresh: true });
-      if (!result.ok && !mayRenew()) keyRetry.schedule(result.reason ?? "key_push_failed");
-      return result;
+      return reconcile("repush", { forceFresh: true });
     },
     forgetKey() {
-      owedSince = null;
+      isWanted = false;
+      keyRetry.cancel();
       return keys.forgetKey();
     },
     shutDown() {

@@ -12,7 +12,7 @@ function setUp() {
   const sinks = {
     broadcast: vi.fn(),
     updateTray: vi.fn(),
-    keys: { noteState: vi.fn(), noteStatus: vi.fn(), repushAfterStart: vi.fn() },
+    keys: { noteState: vi.fn(), noteStatus: vi.fn() },
     recordRunningVersion: vi.fn(() => {
       throw new Error("disk full");
     }),
@@ -32,16 +32,13 @@ test("the tray shows the lifecycle before there is a snapshot, and costs the bri
   });
   manager.emit("state", "running");
   manager.emit("status", {});
-  expect(sinks.keys.repushAfterStart).toHaveBeenCalledOnce();
   expect(sinks.keys.noteStatus).toHaveBeenCalledOnce();
 });
 
 test("a running child gets its key although its version could not be noted", () => {
   const { manager, sinks } = setUp();
-  manager.emit("state", "starting");
-  expect(sinks.keys.repushAfterStart).not.toHaveBeenCalled();
   manager.emit("state", "running");
   expect(sinks.recordRunningVersion).toHaveBeenCalledWith("1.2.3");
-  expect(sinks.keys.repushAfterStart).toHaveBeenCalledOnce();
+  expect(sinks.keys.noteState).toHaveBeenCalledExactlyOnceWith("running");
   expect(sinks.broadcast).toHaveBeenLastCalledWith("terminal:bridge:state", "running");
 });

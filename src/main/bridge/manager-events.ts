@@ -9,7 +9,7 @@ import type { BridgeEvents } from "./bridge-subprocess";
 export interface ManagerEventSinks {
   broadcast: Broadcast;
   updateTray: (snapshot: BridgeStatusSnapshot) => void;
-  keys: Pick<BridgeKeys, "noteState" | "noteStatus" | "repushAfterStart">;
+  keys: Pick<BridgeKeys, "noteState" | "noteStatus">;
   recordRunningVersion: (version: string) => void;
 }
 
@@ -41,7 +41,6 @@ export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
         // Only the next choice of a version builds on it.
       }
     }
-    if (state === "running") keys.repushAfterStart();
     updateTray(manager.getLastStatus() ?? withoutLife(null, state));
   });
   manager.on("status", (snapshot) => {

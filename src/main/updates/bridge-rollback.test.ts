@@ -39,7 +39,6 @@ test("an update that never gets ready gives way to the version before", async ()
   const { restartBridgeForUpdate } = createBridgeLifecycle({
     getManager: () => manager,
     keys: keys.createKeys(),
-    keyStatus: keys.status,
     checkAuthStatus: async () => ({ authenticated: true, userId: null }),
     refreshAdminRole: () => {},
     triggerAfterLogin: () => {},

@@ -30,14 +30,10 @@ beforeEach(() => {
   notes = [];
   const { manager } = fixture;
   const keys = fixture.createKeys();
-  manager.onState = (state) => {
-    keys.noteState(state);
-    if (state === "running") keys.repushAfterStart();
-  };
+  manager.onState = keys.noteState;
   lifecycle = createBridgeLifecycle({
     getManager: () => manager,
     keys,
-    keyStatus: fixture.status,
     checkAuthStatus: () => checkAuth(),
     refreshAdminRole: () => {},
     triggerAfterLogin: () => notes.push("update cycle"),

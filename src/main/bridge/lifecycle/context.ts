@@ -1,6 +1,5 @@
 import type { AuthStatus, BridgeLifecycleState, BridgeStatusSnapshot } from "../../../page-api/types";
 import type { BridgeKeys } from "../../bridge-key/bridge-key";
-import type { KeyStatusReporter } from "../../bridge-key/bridge-key-status";
 import type { BridgeLog } from "../../log/bridge-log";
 import type { BridgeOperations } from "./operations";
 
@@ -16,7 +15,6 @@ export interface BridgeLifecycleOptions {
   /** Null before the ready step. */
   getManager: () => LifecycleManager | null;
   keys: BridgeKeys;
-  keyStatus: KeyStatusReporter;
   checkAuthStatus: () => Promise<AuthStatus>;
   refreshAdminRole: () => void;
   /** `triggerAfterLogin` of the bridge updater. */

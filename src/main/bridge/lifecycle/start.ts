@@ -33,20 +33,15 @@ export async function startWithKey(context: LifecycleContext): Promise<Lifecycle
 async function startAndPushKey({
   getManager,
   keys,
-  keyStatus,
   triggerAfterLogin,
   log,
 }: LifecycleContext): Promise<LifecycleResult> {
   try {
     await getManager()?.start();
-    const pushed = await keys.pushBridgeKey();
+    const pushed = await keys.handOver();
     log.log("lifecycle", "startBridgeWithAuth: pushBridgeKey →", { ok: pushed.ok, reason: pushed.reason });
-    keyStatus.meldeKeyStatus(pushed, "start");
-    if (!pushed.ok) {
-      const reason = pushed.reason || "key_push_failed";
-      keys.scheduleKeyRetry(reason);
-      return { ok: false, reason, error: pushed.error, status: pushed.status };
-    }
+    const { ok, reason = "key_push_failed", error, status } = pushed;
+    if (!ok) return { ok, reason, error, status };
     attempt(triggerAfterLogin);
     return { ok: true };
   } catch (failure) {
@@ -54,7 +49,7 @@ async function startAndPushKey({
     log.error("lifecycle", "startBridgeWithAuth failed:", error);
     console.error("[bridge] start failed:", error);
     // The manager goes on trying. Whenever the bridge comes up, it needs a key.
-    keys.scheduleKeyRetry("start_failed");
+    keys.handOverLater();
     return { ok: false, reason: "start_failed", error };
   }
 }

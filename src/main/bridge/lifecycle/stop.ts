@@ -23,12 +23,10 @@ async function stopAndForgetKey(context: LifecycleContext, manager: LifecycleMan
   const { keys, operations } = context;
   operations.noteEnd();
   await startEnds(context);
-  keys.cancelKeyRetry();
   const failure = await manager.stop().then(() => null, messageOf);
   // A late push would store the key again.
   await keysEnd(context);
   keys.forgetKey();
-  keys.cancelKeyRetry();
   return failure === null ? { ok: true } : { ok: false, reason: "stop_failed", error: failure };
 }
 
