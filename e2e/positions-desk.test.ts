@@ -95,7 +95,7 @@ test("days of trading on two accounts and an exchange add up to the cent in ever
   await history.getByRole("row").nth(1).getByText(signed(net), { exact: true }).waitFor();
 });
 
-test("waiting orders come, change and go with their sources, and none is shown of a source that is silent", async () => {
+test("waiting orders come, change and go with their sources, and what an exchange told last stays with its X", async () => {
   const terminal = await launch({ exchanges: ["bitget"] });
   const { page, shell, world } = terminal;
   const { accounts, server } = world;
@@ -135,10 +135,11 @@ test("waiting orders come, change and go with their sources, and none is shown o
 
   server.fail("/api/crypto/trade/orders", { status: 503 });
   await futures.getByText(/Abruf fehlgeschlagen/).waitFor();
-  expect(await futures.getByRole("row").count()).toBe(0);
+  const waiting = futures.getByRole("row").filter({ hasText: "51000" });
+  expect(await waiting.getByRole("button", { name: "Order stornieren" }).isEnabled()).toBe(true);
   server.fail("/api/bridge/data", { status: 503 });
   await pending.getByText(/Bridge-Abruf fehlgeschlagen/).waitFor();
-  expect(await pending.getByRole("row").count()).toBe(0);
+  expect(await broker.getByRole("row").count()).toBe(0);
   server.mend();
   await broker.getByText("Buy Limit").waitFor();
   await futures.getByText("51000").waitFor();
