@@ -2,6 +2,7 @@ import { chartInUse, showInGroup } from "../chart/open-charts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
 import { bindingOf } from "../state/trade-route/symbol-route";
+import { readTradeChoices } from "../state/trade-route/trade-choices";
 import type { LinkGroup, SymbolBinding } from "../state/types";
 import { sendEvent } from "../state/window-events";
 import { chooseAccount, placeOf, showInLinkGroup } from "../state/workspace/panel-links";
@@ -30,8 +31,16 @@ function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, 
   const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
   const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);
   if (!account || !connection) return [symbol];
+  // The row has the account for its price; the user may have told a ticket there another one.
+  const answered = [symbol, account.name].find((name) => isAnsweredOtherwise(place, name, account.connectionId));
+  if (answered !== undefined) return [answered];
   const chosen = bindingForConnection(connection);
   // The panels look up the account's name, the list its own.
   if (account.name !== symbol) chooseAccount(place, symbol, chosen);
   return [account.name, chosen];
 }
+
+const isAnsweredOtherwise = (place: string, symbol: string, connectionId: string): boolean =>
+  Object.entries(readTradeChoices()).some(
+    ([panelId, { [symbol]: answer = connectionId }]) => placeOf(panelId) === place && answer !== connectionId,
+  );

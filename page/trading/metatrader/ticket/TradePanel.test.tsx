@@ -10,6 +10,9 @@ import type {
 import { priceCheck } from "../../../../standins/bridge/price-check";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { createExchangeRecord } from "../../../chart/exchange-record";
+import { BrokerSymbolListsStore } from "../../../feeds/chart-data/broker-symbol-lists-store";
+import { priceAccountOf } from "../../../feeds/price-account";
+import { knownAccounts } from "../../../feeds/use-known-accounts";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
@@ -28,6 +31,8 @@ import { sendEvent } from "../../../state/window-events";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { notePanelUsed } from "../../../state/workspace/used-panels";
 import { toast } from "../../../ui";
+import { openRow } from "../../../watchlist/open-row";
+import { watchRows } from "../../../watchlist/watch-rows";
 import { OrderLines } from "../../chart-lines/metatrader/OrderLines";
 import { CommandsStore } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
@@ -801,6 +806,24 @@ test("asks which of two accounts is meant, remembers it, and asks again on deman
   await open("classic");
   fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
   expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
+});
+
+test("opened from the watchlist, a symbol stays with the account that the ticket was told", async () => {
+  BrokerStore.getState().setConnections([account("A"), account("B")]);
+  saveTradeChoice("trade", "EURUSD", "B");
+  saveTradeChoice("trade", "GBPUSD", "A");
+  SymbolGroupStore.getState().setGroupSymbol("blue", "GBPUSD");
+  await BrokerSymbolListsStore.getState().load(BrokerStore.getState().connections);
+  await open("classic");
+  const [row] = watchRows(["EURUSD"], [], (symbol) => priceAccountOf(symbol, knownAccounts("blue")));
+  expect(row?.account?.connectionId).toBe("A");
+  act(() => row && openRow(row, "blue"));
+  await settle();
+  await price(1.1);
+  await price(1.1, { connection_id: "B" });
+  await settle();
+  fireEvent.click(buy());
+  expect(orders).toMatchObject([{ connection_id: "B", symbol: "EURUSD" }]);
 });
 
 test("an account is called silent while it is away, and not because the server names few of its symbols", async () => {
