@@ -59,6 +59,7 @@ test("a stop is drawn, moved and deleted on the chart, and the exchange has what
     .waitFor();
 
   await pill("crypto-sl-").getByRole("button").click();
+  await pill("crypto-sl-").getByRole("button", { name: "Löschen?" }).click();
   await expect.poll(stops).toEqual([]);
   await pill("crypto-sl-").waitFor({ state: "detached" });
 });

@@ -67,7 +67,8 @@ test.each([
     await level(kind).getByRole("textbox").press("Enter");
     await expect.poll(() => exits().map(([, price]) => price)).toContain(at(share));
   }
-  for (const kind of ["SL", "TP"]) await level(kind).getByRole("button", { name: "Löschen" }).click();
+  for (const kind of ["SL", "TP"])
+    for (const name of ["Löschen", "Löschen?"]) await level(kind).getByRole("button", { name, exact: true }).click();
   await expect.poll(exits).toEqual([]);
   await dialog.getByRole("button", { name: "Abbrechen" }).click();
 

@@ -86,10 +86,12 @@ function RemoveButton({
   onClick: (clicks: number) => void;
 }) {
   const t = useT();
-  const question = `${t("chart.posCloseConfirm")}${line.account ? ` ${line.account}` : ""}`;
+  const closes = line.confirmRemove && (line.kind === "entry" || line.kind === "tranche");
+  const question = [t(closes ? "chart.posCloseConfirm" : "chart.deleteConfirm"), line.account]
+    .filter(Boolean)
+    .join(" ");
   const title =
-    line.removeTitle ??
-    (line.kind === "alert" ? "Alert löschen" : line.confirmRemove ? t("chart.posCloseTitle") : "Löschen");
+    line.removeTitle ?? (line.kind === "alert" ? "Alert löschen" : closes ? t("chart.posCloseTitle") : "Löschen");
   return (
     <button
       type="button"

@@ -1,26 +1,35 @@
 import { Check, X } from "lucide-react";
 import { useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
+import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
 import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
-import { IconButton, NumberField, type Typed, typedText } from "../../ui";
+import { Button, IconButton, MONEY, NumberField, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
 /** Levels in words, for where there are no prices to draw them at: they are moved by a typed price, and taken away. */
 export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
+  const { armed, remove } = useArmedRemove((id) => levels.find((level) => level.id === id));
   if (levels.length === 0) return null;
   return (
     <ul className={styles.levels}>
       {levels.map((level) => (
-        <Level key={level.id} level={level} />
+        <Level key={level.id} level={level} isArmed={armed === level.id} onRemove={remove} />
       ))}
     </ul>
   );
 }
 
-function Level({ level }: { level: PriceLine }) {
+interface LevelProps {
+  level: PriceLine;
+  /** The next press on its cross removes it. */
+  isArmed: boolean;
+  onRemove(id: string, clicks: number): void;
+}
+
+function Level({ level, isArmed, onRemove }: LevelProps) {
   const t = useT();
-  const { label, price, draggable, onDrag, onDragEnd = onDrag, onRemove, removeTitle } = level;
+  const { id, label, price, draggable, onDrag, onDragEnd = onDrag, removeTitle } = level;
   const [typed, setTyped] = useState<Typed | null>(null);
   const wanted = typed?.is === "number" ? typed.value : 0;
   const isOther = wanted > 0 && wanted !== price;
@@ -30,7 +39,7 @@ function Level({ level }: { level: PriceLine }) {
     setTyped(null);
   };
   return (
-    <li className={styles.level} data-waiting-level={level.id}>
+    <li className={styles.level} data-waiting-level={id}>
       <span className={styles.label}>{label}</span>
       {draggable && onDragEnd && (
         <>
@@ -53,8 +62,21 @@ function Level({ level }: { level: PriceLine }) {
           />
         </>
       )}
-      {onRemove && (
-        <IconButton size="small" icon={<X />} label={removeTitle ?? t("common.delete")} onClick={onRemove} />
+      {level.onRemove && (
+        <span className={styles.remove}>
+          <Button
+            size="small"
+            variant={isArmed ? "danger" : "ghost"}
+            icon={<X />}
+            title={removeTitle ?? t("common.delete")}
+            aria-label={isArmed ? t("chart.deleteConfirm") : (removeTitle ?? t("common.delete"))}
+            onKeyDown={(event) => event.repeat && event.preventDefault()}
+            onClick={({ detail }) => onRemove(id, detail)}
+            {...MONEY}
+          >
+            {isArmed && t("chart.deleteConfirm")}
+          </Button>
+        </span>
       )}
       {typed?.is === "fault" && (
         <span className={styles.fault} role="alert">

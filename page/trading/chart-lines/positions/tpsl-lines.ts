@@ -69,7 +69,7 @@ function planLine(plan: PositionTpslPlan, input: TpslLinesInput): PriceLine[] {
   const line = level(id, kindOfPlan(plan), price, position, text.filter(Boolean).join(" · "), input);
   if (input.isBusy(id)) return [line];
   const { onRemove, ...drag } = hands(id, input);
-  return [{ ...line, onRemove, ...(input.hasRule && !followsIndex && drag) }];
+  return [{ ...line, onRemove, confirmRemove: true, ...(input.hasRule && !followsIndex && drag) }];
 }
 
 /** All that is known before the exchange has told its plans. */
