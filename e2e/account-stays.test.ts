@@ -176,3 +176,32 @@ test("an account that is chosen in one place moves no ticket elsewhere to it", a
     .click();
   await expect.poll(() => world.accounts.positions("mt5-2")).toMatchObject([{ symbol: "EURUSD" }]);
 }, 120_000);
+
+test("nothing that is done in one ticket changes what another one would order", async () => {
+  const answers = { trade: { EURUSD: "mt5-1" }, "trade-2": { EURUSD: "mt5-remote" } };
+  const { page } = await launch({ storage: { ...TWO_TICKETS, "brantel-trade-wahl-v1": answers } });
+  const controlsOf = (id: string) =>
+    page
+      .locator(`[data-tour="${id}"] section`)
+      .locator("input, select, button:not(header *, [data-money], [aria-haspopup], [aria-hidden])")
+      .filter({ hasNotText: /^(Risk-basiert|Klassisch)$/ });
+  const controls = controlsOf("trade");
+  const setInOther = () =>
+    controlsOf("trade-2").evaluateAll((all) =>
+      all.map((each) => [each.ariaLabel, each.textContent, each.ariaChecked, (each as HTMLInputElement).value]),
+    );
+  for (const mode of ["Klassisch", "Risk-basiert"]) {
+    await page.getByRole("radio", { name: mode }).first().click();
+    await controls.first().waitFor();
+    const before = await setInOther();
+    // What a press brings up is used, too.
+    for (let at = 0; at < (await controls.count()); at++) {
+      const control = controls.nth(at);
+      const [tag, name] = await control.evaluate((each) => [each.tagName, each.ariaLabel ?? each.textContent]);
+      if (tag === "SELECT") await control.selectOption({ index: 1 });
+      else if (tag === "INPUT") await control.fill("2");
+      else if (await control.isEnabled()) await control.click();
+      expect(await setInOther(), `after ${name}`).toEqual(before);
+    }
+  }
+}, 300_000);
