@@ -1,11 +1,12 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
+import { onWrite, readText } from "../state/storage/local-storage";
 import { bindingOf } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
-import { loadTradeChoices, saveTradeChoice } from "../state/trade-route/trade-choices";
+import { loadTradeChoices, saveTradeChoice, TRADE_WAHL_KEY } from "../state/trade-route/trade-choices";
 import { useAwayTradeTarget, useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
 import {
   accountOfPanel,
@@ -52,9 +53,11 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const groupTarget = useGroupTradeTarget(group);
   const targetId = (isMain ? pageTarget : groupTarget)?.connectionId;
   const awayId = useAwayTradeTarget(isMain ? null : group);
-  const [remembered, setRemembered] = useState(() => loadTradeChoices(panelId));
+  const answers = useSyncExternalStore(onWrite, () => readText(TRADE_WAHL_KEY));
+  const remembered = useMemo(() => loadTradeChoices(panelId), [panelId, answers]);
   const [lastPick, setLastPick] = useState<LastPick | null>(null);
-  if (lastPick && lastPick.symbol !== symbol) setLastPick(null);
+  const isPickThere = connections.some(({ id }) => id === lastPick?.connectionId);
+  if (lastPick && (lastPick.symbol !== symbol || !isPickThere)) setLastPick(null);
   const sole = soleAccounts.useForm(panelId);
   const heldId = BrokerStore((state) => state.heldBrokerId);
   const { choice, connectionId, isPicked, isHeld, candidates } = accountOfPanel({
@@ -85,7 +88,6 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     answer: (id) => {
       soleAccounts.change(panelId, { symbol: null, id: null });
       saveTradeChoice(panelId, symbol, id);
-      setRemembered(loadTradeChoices(panelId));
       setLastPick(id === null ? null : { symbol, connectionId: id, candidates });
     },
   };

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { isKeptOut } from "../../../src/page-api/kept-out";
 import type { BridgeConnection, BridgeKeyStatus, BridgeUpdateStatus } from "../../../src/page-api/types";
-import { forgetConnection } from "../../state/accounts/connections";
+import { forgetAccount } from "../../state/trade-route/forget-account";
 import { type Lookup, useT } from "../../texts";
 import { Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
 import { SignInComputer } from "../SignInComputer";
@@ -49,7 +49,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     run(`remove ${id}`, async () => {
       await resultOf(bridge?.remove({ connection_id: id }), "remove");
       dropConnection(id);
-      forgetConnection(id);
+      forgetAccount(id);
       forgetLinked();
     });
 

@@ -1,8 +1,8 @@
 import { refusalOf } from "../../../src/page-api/refusal";
-import { forgetConnection } from "../../state/accounts/connections";
 import { textOrNull } from "../../state/numbers";
 import type { ApiError } from "../../state/server/api-client";
 import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
+import { forgetAccount } from "../../state/trade-route/forget-account";
 import { t } from "../../texts";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 
@@ -113,7 +113,7 @@ function readable(connection: CryptoConnectionInfo): CryptoConnectionInfo {
 
 export async function unlinkExchange(exchange: string): Promise<void> {
   await cryptoConnectionsApi.disconnect(exchange);
-  forgetConnection(accountOf(exchange));
+  forgetAccount(accountOf(exchange));
 }
 
 const MAX_OTHERS = 40;

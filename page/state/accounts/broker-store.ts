@@ -30,7 +30,7 @@ interface BrokerState extends BrokerData {
   /** The user's choice, which is remembered. */
   setActiveBroker(connection: Connection | null): void;
   setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
-  /** The user has removed the account: his choice of it would keep all others from taking its place. */
+  /** The user has removed the account: what he chose it for would wait for it, or go to the next one that gets its id. */
   forgetChoice(connectionId: string): void;
   /** To be called for whatever the user does to trade: a symbol, a ticket, an order. */
   holdActiveBroker(): void;
@@ -73,11 +73,14 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
     }),
   setActiveBrokerAuto: (connection, grund = "notnagel") => set({ activeBroker: connection, activeBrokerGrund: grund }),
   forgetChoice: (connectionId) =>
-    set((state) => {
-      if (state.preferredBrokerId !== connectionId) return state;
-      const { activeBrokerGrund: grund } = state;
-      return { preferredBrokerId: null, activeBrokerGrund: grund === "wahl" ? "notnagel" : grund };
-    }),
+    set(({ preferredBrokerId, heldBrokerId, activeBrokerGrund: grund, bindings }) => ({
+      bindings: Object.fromEntries(Object.entries(bindings).filter(([, bound]) => bound.connectionId !== connectionId)),
+      ...(heldBrokerId === connectionId && { heldBrokerId: null }),
+      ...(preferredBrokerId === connectionId && {
+        preferredBrokerId: null,
+        activeBrokerGrund: grund === "wahl" ? "notnagel" : grund,
+      }),
+    })),
   holdActiveBroker: () =>
     set((state) => {
       // With a choice of the user's own there is nothing to hold.

@@ -40,6 +40,16 @@ export function forgetTradeChoices(panelId: string): void {
   if (former) writeText(TRADE_WAHL_KEY, JSON.stringify(others));
 }
 
+/** Of all panels, for an account that the user has removed. */
+export function forgetAnswers(connectionId: string): void {
+  const isKept = ([, id]: [string, string]) => id !== connectionId;
+  const kept = Object.entries(readTradeChoices()).map(([panelId, choices]) => [
+    panelId,
+    Object.fromEntries(Object.entries(choices).filter(isKept)),
+  ]);
+  writeText(TRADE_WAHL_KEY, JSON.stringify(Object.fromEntries(kept)));
+}
+
 /** Counts only while the account can still trade the symbol. */
 export function rememberedTradeChoice(
   choices: TradeChoices,

@@ -13,6 +13,8 @@ interface TradeSourceState {
   setTradeHere(panelId: string, here: boolean): void;
   markActiveTradePanel(panelId: string): void;
   clearPanel(panelId: string): void;
+  /** For all panels that it was chosen for. */
+  clearAccount(connectionId: string): void;
 }
 
 export const TradeSourceStore = createPersistedStore<TradeSourceState>(
@@ -29,7 +31,7 @@ export const TradeSourceStore = createPersistedStore<TradeSourceState>(
     },
     afterLoad: ({ activeTradePanelId }) => activeTradePanelId !== null && notePanelUsed(activeTradePanelId),
   },
-  (set) => ({
+  (set, get) => ({
     viewSourceOverride: {},
     tradeHere: {},
     activeTradePanelId: null,
@@ -47,6 +49,10 @@ export const TradeSourceStore = createPersistedStore<TradeSourceState>(
     markActiveTradePanel: (panelId) => {
       notePanelUsed(panelId);
       set((state) => (state.activeTradePanelId === panelId ? state : { activeTradePanelId: panelId }));
+    },
+    clearAccount: (connectionId) => {
+      const { viewSourceOverride, clearPanel } = get();
+      for (const [panelId, id] of Object.entries(viewSourceOverride)) if (id === connectionId) clearPanel(panelId);
     },
     clearPanel: (panelId) =>
       set((state) => {

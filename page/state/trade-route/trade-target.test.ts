@@ -9,8 +9,12 @@ import {
   subscribeSymbolLoads,
 } from "../accounts/symbols/symbol-list-status";
 import type { Connection } from "../types";
+import { placeOf, showInPanel } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
+import { forgetAccount } from "./forget-account";
+import { bindingOf } from "./symbol-route";
 import { isTradeableOn } from "./tradability";
+import { loadTradeChoices, saveTradeChoice } from "./trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
 import { resolvePanelTradeTarget, resolveTradeTarget, useGroupTradeTarget, useTradeTarget } from "./trade-target";
 import { chooseTradeConnection } from "./which-account";
@@ -124,6 +128,18 @@ describe("a panel marked 'trade here'", () => {
     setSymbolListComplete("b", true);
     choose("XAUUSD");
     expect(resolveTradeTarget().target?.connectionId).toBe("b");
+  });
+
+  test("blocks nothing once the user has removed its account, and the next one with that id isn't meant", () => {
+    open([mt("a"), mt("b")], { a: names("XAUUSD"), b: names("XAUUSD") });
+    TradeSourceStore.getState().setTradeHere("chart-main", true);
+    TradeSourceStore.getState().setViewSourceOverride("chart-main", "b");
+    showInPanel("trade", "XAUUSD", { connectionId: "b", broker: "b", platform: "mt5" });
+    saveTradeChoice("trade", "XAUUSD", "b");
+    forgetAccount("b");
+    expect(resolveTradeTarget()).toEqual({ target: null, blocked: false });
+    expect(bindingOf("XAUUSD", { ...BrokerStore.getState(), place: placeOf("trade") })).toBeUndefined();
+    expect(loadTradeChoices("trade")).toEqual({});
   });
 
   test("one blocked panel blocks all, unless the panel used last has a target", () => {

@@ -22,6 +22,7 @@ import { watchCurrencies } from "../../../state/accounts/watch-currencies";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
+import { forgetAccount } from "../../../state/trade-route/forget-account";
 import { forgetPanel } from "../../../state/trade-route/forget-panel";
 import { QuickOrderStore } from "../../../state/trade-route/quick-order";
 import { saveTradeChoice } from "../../../state/trade-route/trade-choices";
@@ -824,6 +825,21 @@ test("opened from the watchlist, a symbol stays with the account that the ticket
   await settle();
   fireEvent.click(buy());
   expect(orders).toMatchObject([{ connection_id: "B", symbol: "EURUSD" }]);
+});
+
+test("another account that gets the id of a removed one gets none of its orders", async () => {
+  const show = (...ids: string[]) => act(() => BrokerStore.getState().setConnections(ids.map(account)));
+  show("A", "B");
+  await open("classic");
+  await settle(400);
+  fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
+  expect(buy().textContent).toContain("Kaufen");
+  act(() => forgetAccount("B"));
+  show("A");
+  await settle();
+  show("A", "B");
+  await settle();
+  expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
 });
 
 test("an account is called silent while it is away, and not because the server names few of its symbols", async () => {
