@@ -23,11 +23,11 @@ import {
   removePanel,
   repairFloatModel,
 } from "./float-layout";
-import { joinLayout, joinMarketOnScreen } from "./join-market";
+import { joinLayout, joinMarketOnScreen, joinNewPanel } from "./join-market";
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
 import { textScale } from "./panel-needs";
-import { NEW_PANELS, type NewPanelKind, panelsFromDockModel } from "./panel-records";
+import { type NewPanelKind, panelsFromDockModel } from "./panel-records";
 import { useChosenPreset } from "./use-chosen-preset";
 import type { Area } from "./window-rect";
 
@@ -72,7 +72,7 @@ export function FloatWorkspace() {
 
   const addNew = (kind: NewPanelKind) => {
     const added = addNewPanel(latest.current, kind, latestArea.current);
-    joinMarketOnScreen(added.id, shownCharts(latest.current), NEW_PANELS[kind].group);
+    joinNewPanel(added.id, shownCharts(latest.current), kind);
     change(added.model);
   };
   useEvent("brantel:load-layout", ({ dockModel }) => {

@@ -1,6 +1,8 @@
 import { renderHook } from "@testing-library/react";
 import { createDockview, type DockviewApi, type IDockviewPanel } from "dockview-react";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { loadTradeChoices, saveTradeChoice } from "../../state/trade-route/trade-choices";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { LAYOUT_PRESETS } from "../../state/workspace/layout-presets";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
@@ -38,6 +40,17 @@ const placesOf = (api: DockviewApi) =>
   );
 /** The kit tells of changes a moment later. */
 const settle = () => new Promise((resolve) => setTimeout(resolve));
+
+test("a new ticket takes no account from one of another arrangement; a chart that is brought back keeps its own", () => {
+  const api = dockWith("analyse");
+  saveTradeChoice("trade-1", "EURUSD", "b");
+  TradeSourceStore.getState().setTradeHere("chart-main", true);
+  addNewDockPanel(api, "trade");
+  addNewDockPanel(api, "chart");
+  expect(api.panels.map(({ id }) => id)).toEqual(expect.arrayContaining(["trade-1", "chart-main"]));
+  expect([loadTradeChoices("trade-1"), TradeSourceStore.getState().tradeHere]).toEqual([{}, { "chart-main": true }]);
+  TradeSourceStore.getState().clearPanel("chart-main");
+});
 
 const WINDOWS: { size: [number, number]; text: number }[] = [
   { size: [1480, 840], text: 13 },

@@ -12,9 +12,9 @@ import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import type { Role } from "../panel-props";
 import { isPanelId, PANELS, type PanelId } from "../panels";
 import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
-import { joinLayout, joinMarketOnScreen } from "./join-market";
+import { joinLayout, joinMarketOnScreen, joinNewPanel } from "./join-market";
 import { panelNeeds, textScale } from "./panel-needs";
-import { NEW_PANELS, type NewPanelKind, newPanel } from "./panel-records";
+import { type NewPanelKind, newPanel } from "./panel-records";
 import { legacyTitleReplacement, panelTitle } from "./panel-titles";
 
 /** How many panels a layout would show, found out away from the screen; null for a damaged one. */
@@ -230,7 +230,7 @@ export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
     api.panels.map(({ id }) => id),
     kind,
   );
-  joinMarketOnScreen(panel.id, shownCharts(api), NEW_PANELS[kind].group);
+  joinNewPanel(panel.id, shownCharts(api), kind);
   try {
     if (last) api.addPanel({ ...panel, position: { referencePanel: last, direction: "within" } });
     else addInPlace(api, kind, panel);

@@ -1,7 +1,9 @@
+import { forgetPanel } from "../../state/trade-route/forget-panel";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { LinkGroup } from "../../state/types";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { NEW_PANELS, type NewPanelKind } from "./panel-records";
 
 /**
  * Gives a panel that is opened its link group. Where none of the charts on the screen is in it, the panel joins the one
@@ -15,6 +17,12 @@ export function joinMarketOnScreen(panelId: string, charts: readonly string[], g
   // This chart is opened for a symbol that its group has just been given.
   const keepsOwn = panelId === "chart" || own === "none" || shown.includes(own);
   setPanelGroup(panelId, keepsOwn ? own : (shown[0] ?? own));
+}
+
+/** The same for one more of a kind. In another arrangement its id may be that of a ticket with a size and an account. */
+export function joinNewPanel(panelId: string, charts: readonly string[], kind: NewPanelKind): void {
+  if (kind === "trade") forgetPanel(panelId);
+  joinMarketOnScreen(panelId, charts, NEW_PANELS[kind].group);
 }
 
 /** Gives the panels of a layout that is built anew their link groups, whichever way they are laid out. */
