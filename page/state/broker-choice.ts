@@ -1,9 +1,11 @@
 import { isRecord } from "../../src/page-api/is-record";
 import { isSameEverywhere } from "./account-ids";
+import { bindingKey } from "./accounts/connection-rules";
+import { LINK_GROUPS } from "./link-groups";
 import { parseJson, readJson, writeText } from "./storage/local-storage";
 import type { SymbolBinding } from "./types";
 
-/** By symbol. */
+/** By `bindingKey`. */
 type Bindings = Record<string, SymbolBinding>;
 
 /** What outlives a run of the broker store, per user. */
@@ -45,18 +47,23 @@ export function writeBrokerChoice(userId: string, { preferredBrokerId, bindings 
 /** What the user's other computers get to know. */
 export function choicesToShare(userId: string): string {
   const { bindings = {} } = readBrokerChoice(userId) ?? {};
-  return JSON.stringify({ [userId]: { bindings: those(bindings, isSameEverywhere) } });
+  return JSON.stringify({ [userId]: { bindings: those(bindings, isShared) } });
 }
 
-/** Joins what another computer shares. It never takes the place of a MetaTrader account that was chosen here. */
+/** Joins what another computer shares. It never takes the place of what was chosen for this one alone. */
 export function choicesWithCopyOf(userId: string, copy: string): string {
   const { preferredBrokerId = null, bindings: own = {} } = readBrokerChoice(userId) ?? {};
-  const shared = those(choiceOf(userId, parseJson(copy))?.bindings ?? {}, isSameEverywhere);
-  const bindings = { ...own, ...shared, ...those(own, (id) => !isSameEverywhere(id)) };
+  const shared = those(choiceOf(userId, parseJson(copy))?.bindings ?? {}, isShared);
+  const bindings = { ...own, ...shared, ...those(own, (binding, key) => !isShared(binding, key)) };
   return JSON.stringify({ ...readBrokerChoices(), [userId]: { preferredBrokerId, bindings } });
 }
 
-const those = (bindings: Bindings, isMeant: (accountId: string) => boolean): Bindings =>
-  Object.fromEntries(Object.entries(bindings).filter(([, { connectionId }]) => isMeant(connectionId)));
+const those = (bindings: Bindings, isMeant: (binding: SymbolBinding, key: string) => boolean): Bindings =>
+  Object.fromEntries(Object.entries(bindings).filter(([key, binding]) => isMeant(binding, key)));
+
+/** A group has its colour everywhere. A ticket of its own may be another one on the next computer. */
+const isShared = ({ connectionId }: SymbolBinding, key: string): boolean =>
+  isSameEverywhere(connectionId) &&
+  (!key.includes(bindingKey("", "")) || LINK_GROUPS.some((group) => key.startsWith(bindingKey(group, ""))));
 
 const text = (value: unknown): string => (value === null || value === undefined ? "" : String(value));

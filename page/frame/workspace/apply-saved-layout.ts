@@ -1,7 +1,8 @@
+import { LINK_GROUPS } from "../../state/link-groups";
 import { textOrNull } from "../../state/numbers";
 import type { ColourGroup } from "../../state/types";
 import { sendEvent } from "../../state/window-events";
-import { LINK_GROUP_ORDER, LINK_GROUPS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { LINK_GROUP_ORDER, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { keepFormerArrangement } from "./former-arrangement";
 import { replaceWorkspace, storeLiveLayout } from "./live-layout";
 import { panelsFromDockModel } from "./panel-records";

@@ -1,11 +1,12 @@
 import { BrokerStore } from "../accounts/broker-store";
 import { bindingForConnection } from "../accounts/connection-rules";
 import { symbolRoot } from "../accounts/symbols/symbol-root";
+import { LINK_GROUPS } from "../link-groups";
 import { readJson, writeText } from "../storage/local-storage";
 import { bindingOf } from "../trade-route/symbol-route";
 import type { Connection } from "../types";
 import { chooseAccount, showInLinkGroup } from "../workspace/panel-links";
-import { LINK_GROUPS, SymbolGroupStore } from "../workspace/symbol-groups-store";
+import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 
 /**
  * The first time the user chooses a broker, the link groups' symbols take the names under which he lists them.

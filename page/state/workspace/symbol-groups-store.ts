@@ -1,9 +1,7 @@
 import { BrokerStore } from "../accounts/broker-store";
+import { LINK_GROUPS } from "../link-groups";
 import { createPersistedStore, layOver, repairEntries } from "../storage/create-store";
 import type { ColourGroup, LinkGroup } from "../types";
-
-/** The groups that share a symbol. */
-export const LINK_GROUPS: readonly ColourGroup[] = ["blue", "green", "red", "yellow"];
 
 /** The order in which a panel's group is cycled. */
 export const LINK_GROUP_ORDER: readonly LinkGroup[] = [...LINK_GROUPS, "none"];

@@ -234,12 +234,15 @@ test("an upload that takes long does not replace the one after it", async () => 
   expect(server.of("anna").get("__favorites")).toContain("USDJPY");
 });
 
-test("a MetaTrader account that was chosen stays on its computer, an exchange goes along", async () => {
+test("a MetaTrader account that was chosen stays on its computer, an exchange goes along, but not that of one panel", async () => {
   const at = (connectionId: string) => ({ connectionId, broker: "", platform: "" });
   const hidden = JSON.stringify({ state: { versteckt: { "mt5-1": true }, jeGruppe: {} }, version: 0 });
   const others = { anna: { preferredBrokerId: "mt5-3", bindings: {} } };
-  const [gold, bitcoin, ether] = [{ XAUUSD: at("mt5-1") }, { BTCUSD: at("mt5-2") }, { ETHUSD: at("crypto-okx") }];
-  const laptop = { preferredBrokerId: "mt5-1", bindings: { ...gold, BTCUSD: at("crypto-okx"), ...ether } };
+  const [gold, bitcoin] = [{ XAUUSD: at("mt5-1") }, { BTCUSD: at("mt5-2") }];
+  const ether = { ETHUSD: at("crypto-okx"), "blue\nETHUSD": at("crypto-okx") };
+  const inTicket = (account: string) => ({ "trade-2\nETHUSD": at(account) });
+  const bindings = { ...gold, BTCUSD: at("crypto-okx"), ...ether, ...inTicket("crypto-okx") };
+  const laptop = { preferredBrokerId: "mt5-1", bindings };
   localStorage.setItem("brantel-broker-wahl-v1", JSON.stringify({ ...others, bert: laptop }));
   localStorage.setItem("brantel-broker-aufgeloest-v1", '["mt5-1"]');
   localStorage.setItem("brantel-terminal-chart-positions-filter-v1", hidden);
@@ -249,10 +252,10 @@ test("a MetaTrader account that was chosen stays on its computer, an exchange go
   expect(JSON.stringify(server.of("bert").get("__einstellungen"))).not.toContain("mt5-");
 
   localStorage.clear();
-  const desktop = { preferredBrokerId: "mt5-2", bindings: bitcoin };
+  const desktop = { preferredBrokerId: "mt5-2", bindings: { ...bitcoin, ...inTicket("crypto-bitget") } };
   localStorage.setItem("brantel-broker-wahl-v1", JSON.stringify({ ...others, bert: desktop }));
   await (await startPage()).signIn("bert");
-  const joined = { ...desktop, bindings: { ...bitcoin, ...ether } };
+  const joined = { ...desktop, bindings: { ...desktop.bindings, ...ether } };
   expect(JSON.parse(localStorage.getItem("brantel-broker-wahl-v1") ?? "")).toEqual({ ...others, bert: joined });
 });
 
