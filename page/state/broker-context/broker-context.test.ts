@@ -3,6 +3,7 @@ import type { BridgeConnection, BridgeStatusSnapshot } from "../../../src/page-a
 import { type BrokerReason, BrokerStore } from "../accounts/broker-store";
 import { forgetConnection, resetConnectionMemory } from "../accounts/connections";
 import { placeholderSymbol } from "../accounts/symbols/read-symbols";
+import { BROKER_CHOICES_KEY, choicesWithCopyOf, readBrokerChoice } from "../broker-choice";
 import { installHost, pushChannel, serverOf } from "../test-host";
 import { bindingOf } from "../trade-route/symbol-route";
 import type { Connection } from "../types";
@@ -76,6 +77,18 @@ test("each user finds his own choice again, and a change of user writes into nob
   BrokerStore.getState().resetBrokerAuswahl();
   keepBrokerChoice("user-a")();
   expect(BrokerStore.getState()).toMatchObject({ preferredBrokerId: "a", bindings: { XAUUSD: { connectionId: "a" } } });
+});
+
+test("an exchange that came from another computer is still there after the next choice", () => {
+  const [ether, gold] = ["crypto-okx", "a"].map((connectionId) => ({ connectionId, broker: "", platform: "" }));
+  const stop = keepBrokerChoice("user-a");
+  const copy = JSON.stringify({ "user-a": { bindings: { ETHUSD: ether } } });
+  localStorage.setItem(BROKER_CHOICES_KEY, choicesWithCopyOf("user-a", copy));
+  if (gold) BrokerStore.getState().setBinding("XAUUSD", gold);
+  expect(readBrokerChoice("user-a")?.bindings).toEqual({ ETHUSD: ether, XAUUSD: gold });
+  BrokerStore.getState().clearBinding("XAUUSD");
+  stop();
+  expect(readBrokerChoice("user-a")?.bindings).toEqual({ ETHUSD: ether });
 });
 
 /** A bridge with the given accounts and the symbols of each. */

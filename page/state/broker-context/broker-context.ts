@@ -38,8 +38,11 @@ export function keepBrokerChoice(userId: string): () => void {
   const remembered = readBrokerChoice(userId);
   if (remembered) BrokerStore.setState(remembered);
   return BrokerStore.subscribe(({ preferredBrokerId, bindings }, before) => {
-    if (preferredBrokerId !== before.preferredBrokerId || bindings !== before.bindings)
-      writeBrokerChoice(userId, { preferredBrokerId, bindings });
+    if (preferredBrokerId === before.preferredBrokerId && bindings === before.bindings) return;
+    // What came from his other computers since the start lies in the storage alone.
+    const stored = Object.entries(readBrokerChoice(userId)?.bindings ?? {});
+    const added = stored.filter(([key]) => !Object.hasOwn(before.bindings, key));
+    writeBrokerChoice(userId, { preferredBrokerId, bindings: { ...Object.fromEntries(added), ...bindings } });
   });
 }
 
