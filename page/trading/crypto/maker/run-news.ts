@@ -31,8 +31,8 @@ export function tellProgress(id: string, report: Going): void {
 }
 
 /**
- * How the run has ended, or what has become of an order that it left in the market. Whoever has read that one lies there
- * hears of it again only when more of it is filled. That is always told.
+ * How the run has ended, which is always told, or what has become of an order that it left in the market. Whoever has read
+ * that one lies there hears of it again only when more of it is filled.
  */
 export function tellEnd(
   id: string,
@@ -48,7 +48,7 @@ export function tellEnd(
   }
   logEnd(key, report, menge);
   const isFilled = outcome.art === "gefuellt" || (last !== undefined && last.rest !== outcome.rest);
-  noteRun(id, { key, outcome, leftAt, isRead: isRead && !isFilled });
+  noteRun(id, { key, outcome, leftAt, isRead: isRead && !progress && !isFilled });
   return outcome;
 }
 

@@ -183,6 +183,19 @@ test("a run that nobody knew of shows as soon as the server can be heard, and is
   expect(outcome()).toMatchObject({ grund: "abbruch", orderOffen: false });
 });
 
+test("a run that is found to go on tells its end, though the user has read that nobody knew of it", async () => {
+  Object.assign(server, { start: 503, list: 502 });
+  start();
+  await pass(1000);
+  readAll();
+  server.list = 200;
+  await pass(15_000);
+  expect([progress()?.orderPreis, outcome()]).toEqual([99.9, undefined]);
+  endRun({ art: "beendet", grund: "zeit", orderOffen: false });
+  await pass(2000);
+  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "zeit" });
+});
+
 test.each([
   ["that was started here", () => {}],
   ["of the page before", reload],
