@@ -54,8 +54,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   }
 
   protected override opened(): void {
-    super.opened();
-    this.heard();
+    this.listen();
     this._state.markUnsynced();
   }
 
@@ -72,7 +71,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
 
   protected override watchdog(): void {
     if (!this.hasFallenSilent()) return;
-    this.heard();
+    this.listen();
     this.renewLine();
   }
 

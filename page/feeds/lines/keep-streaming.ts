@@ -22,15 +22,16 @@ export function keepStreaming(stream: SocketStream<never> | undefined, options: 
   const { signal, onSilent, upkeep } = options;
   if (!stream?.isAvailable() || signal?.aborted) return () => {};
   if (onSilent) stream.onClose(onSilent);
-  const renew = () => {
+  const renew = (isFresh: boolean) => {
     upkeep?.();
-    stream.retry();
+    stream.retry({ isFresh });
   };
-  const timer = setInterval(renew, STREAM_RENEWAL_MS);
-  window.addEventListener("online", renew);
+  const timer = setInterval(() => renew(false), STREAM_RENEWAL_MS);
+  const onOnline = () => renew(true);
+  window.addEventListener("online", onOnline);
   const stop = () => {
     signal?.removeEventListener("abort", stop);
-    window.removeEventListener("online", renew);
+    window.removeEventListener("online", onOnline);
     clearInterval(timer);
     stream.disconnect();
   };

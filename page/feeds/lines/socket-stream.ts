@@ -44,7 +44,7 @@ export interface LineEvents {
 }
 
 /**
- * One public feed of one symbol. It reconnects by itself, and gives up when it was refused four times in a row; a feed
+ * One public feed of one symbol. It reconnects by itself, and gives up when four lines in a row brought nothing; a feed
  * that falls silent is torn down and opened anew. It is used once: `disconnect` is final.
  */
 export abstract class SocketStream<T> {
@@ -94,7 +94,7 @@ export abstract class SocketStream<T> {
   connect(): void {
     if (!this._wire || this.closedByUser || this._line) return;
     if (this._watchdogTimer === undefined) {
-      this.heard();
+      this.listen();
       this._watchdogTimer = setInterval(() => this.watchdog(), this.watchdogMs);
     }
     let line: Line;
@@ -111,10 +111,11 @@ export abstract class SocketStream<T> {
     this._line = line;
   }
 
-  /** Lets a stream that gave up try again. */
-  retry(): void {
+  /** Lets a stream that gave up try once more; as at first when there is a new reason to hope. */
+  retry({ isFresh = false } = {}): void {
+    if (isFresh) this.reconnect.attempts = 0;
     if (!this.reconnect.giveUp) return;
-    Object.assign(this.reconnect, { attempts: 0, giveUp: false });
+    this.reconnect.giveUp = false;
     this.connect();
   }
 
@@ -131,9 +132,18 @@ export abstract class SocketStream<T> {
     return socket;
   }
 
-  /** The venue sent data: its silence is counted from now. */
-  protected heard(): void {
+  /** The venue's silence is counted from now. */
+  protected listen(): void {
     this._heardAt = steadyNow();
+  }
+
+  /**
+   * The venue sent data. Only that makes a line a good one: an exchange that closes each as soon as it opens must not be
+   * asked for a new one every second, or it refuses the whole address.
+   */
+  protected heard(): void {
+    this.listen();
+    this.reconnect.attempts = 0;
   }
 
   protected hasFallenSilent(): boolean {
@@ -171,10 +181,8 @@ export abstract class SocketStream<T> {
     this._closeCallback?.();
   }
 
-  /** An opened socket is as good as a new one. */
-  protected opened(): void {
-    Object.assign(this.reconnect, { attempts: 0, giveUp: false });
-  }
+  /** Its data are still to come. */
+  protected opened(): void {}
 
   /** Not by the user. */
   protected closed(): void {}

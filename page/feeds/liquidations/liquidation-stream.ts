@@ -48,8 +48,9 @@ export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
   }
 
   protected override handleMessage(message: unknown): void {
-    this.heard();
-    for (const entry of channelData(message, CHANNEL)?.data ?? []) {
+    const push = channelData(message, CHANNEL);
+    if (push) this.heard();
+    for (const entry of push?.data ?? []) {
       if (!isRecord(entry) || typeof entry.instId !== "string" || !entry.instId.endsWith("-USDT-SWAP")) continue;
       const { instId, instFamily, details } = entry;
       const family = typeof instFamily === "string" && instFamily ? instFamily : instId.slice(0, -"-SWAP".length);

@@ -37,6 +37,7 @@ export class BinanceKlineStream extends SocketStream<KlineUpdate> {
     const time = Math.floor(numberOf(t) / 1000);
     const [open, high, low, close] = [o, h, l, c].map(numberOf) as [number, number, number, number];
     if (![time, open, high, low, close].every(Number.isFinite)) return;
+    this.heard();
     const volume = numberOf(v) || 0;
     this.callback?.({ symbol: this.symbol, time, open, high, low, close, volume, closed: x === true });
   }

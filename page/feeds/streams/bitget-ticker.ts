@@ -73,6 +73,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     if (names.some((name) => name !== this.exSymbol)) return;
     if (!this._accept(ticker, isRecord(message) ? message.ts : undefined)) return;
     this._socketHeardAt = steadyNow();
+    this.heard();
     this.stopPoll();
   }
 
@@ -83,7 +84,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     if (now - this._socketHeardAt > TICKER_POLL_AFTER_MS) {
       // The computer slept. Whoever opens it wants a price at once, and the line may have died without a word.
       if (sinceLook > TICKER_POLL_AFTER_MS) {
-        this.heard();
+        this.listen();
         this.renewLine();
       }
       this._ask();
@@ -115,7 +116,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     const last = numberOf(ticker.lastPr);
     const ts = numberOf(ticker.ts);
     if (!isPositive(last) || !this.acceptSourceTime(ts, sentAt)) return false;
-    this.heard();
+    this.listen();
     const [bid, ask] = [numberOf(ticker.bidPr), numberOf(ticker.askPr)];
     const quoted = isPositive(bid) && isPositive(ask) ? { bid, ask } : { bid: last, ask: last };
     const { symbol, marketType } = this;

@@ -128,7 +128,6 @@ abstract class IncrementalBookStream extends BookStream {
   }
 
   protected override opened(): void {
-    super.opened();
     this.book.markUnsynced();
   }
 }

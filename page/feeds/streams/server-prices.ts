@@ -49,6 +49,7 @@ export class OandaPriceStream extends SocketStream<PriceTick> {
     const symbol = SYMBOLS.get(String(message.instrument));
     const [bid, ask] = [numberOf(message.bid), numberOf(message.ask)];
     if (!symbol || !Number.isFinite(bid) || !Number.isFinite(ask)) return;
+    this.heard();
     const ts = typeof message.time === "string" ? message.time : new Date().toISOString();
     this.callback?.({ symbol, bid, ask, ts });
   }

@@ -32,12 +32,36 @@ describe("trade and book streams", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("an open socket starts the count anew, and a silent one is opened again", async () => {
+  test("an exchange that closes each line as soon as it opens is asked ever more rarely", async () => {
+    const stops = await Promise.all([
+      ...["BTCUSD", "ETHUSD"].map((symbol) => subscribeTrades(symbol, () => {})),
+      ...["BTCUSD", "ETHUSD"].map((symbol) => subscribeOrderBook(symbol, "15", () => {})),
+      subscribeOrderBook("BTCUSD", "50", () => {}),
+    ]);
+    const perMinute: number[] = [];
+    for (let minute = 0; minute < 5; minute++) {
+      const before = minute && FakeSocket.all.length;
+      for (let second = 0; second < 60; second++) {
+        for (const socket of FakeSocket.all.filter(({ readyState }) => readyState === 0)) {
+          socket.open();
+          socket.close();
+        }
+        await pass(1000);
+      }
+      perMinute.push(FakeSocket.all.length - before);
+    }
+    expect(perMinute).toEqual([30, 10, 10, 10, 10]);
+    for (const stop of stops) stop();
+  });
+
+  test("data start the count anew, and a silent socket is opened again", async () => {
     const closed = vi.fn();
     const stream = new BitgetSpotBookStream("BTCUSD").onClose(closed);
     stream.connect();
     for (let drop = 0; drop < 6; drop++) {
       FakeSocket.last.open();
+      const data = [{ bids: [["9", "1"]], asks: [["10", "1"]] }];
+      FakeSocket.last.push({ arg: { channel: "books15" }, action: "snapshot", data });
       FakeSocket.last.close();
       await pass(1000);
     }
@@ -100,6 +124,7 @@ describe("trade and book streams", () => {
     expect(FakeSocket.all).toHaveLength(9);
     await pass(5000);
     expect(silent).toHaveBeenCalledTimes(1);
+    await pass(25_000);
     FakeSocket.last.open();
     const arg = { instType: "SPOT", channel: "books", instId: "ETHUSDT" };
     expect(JSON.parse(FakeSocket.last.sent[0] ?? "")).toEqual({ op: "subscribe", args: [arg] });

@@ -37,7 +37,6 @@ export abstract class TradeStream extends SocketStream<MarketTrade> {
   }
 
   protected override opened(): void {
-    super.opened();
     this._isHeard = true;
   }
 

@@ -51,7 +51,7 @@ export class MarkStream extends PolledTicker<MarkTick | null> {
     if (!isRecord(ticker) || (ticker.instId !== this._pair && ticker.symbol !== this._pair)) return;
     if (!this._accept(ticker, isRecord(message) ? message.ts : undefined)) return;
     this._socketAcceptedAt = steadyNow();
-    this.reconnect.attempts = 0;
+    this.heard();
     this.stopPoll();
   }
 
@@ -67,9 +67,6 @@ export class MarkStream extends PolledTicker<MarkTick | null> {
     this._socketRenewedAt = now;
     this.renewLine();
   }
-
-  /** A socket that opens and dies at once is tried ever more slowly: only a price counts. */
-  protected override opened(): void {}
 
   protected override reconnectDelay(attempts: number): number {
     const delay = RECONNECT_DELAYS_MS[attempts];
