@@ -25,6 +25,9 @@ export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"
   program?: string;
 }
 
+/** Nobody notices that his computer is minutes off. Whatever holds another's time against its clock turns red here. */
+const AHEAD_MS = 600_000;
+
 /** One running program with all that surrounds it. */
 export class Terminal {
   /** What the system shows or does outside the page: windows, menu, tray, boxes. */
@@ -42,7 +45,8 @@ export class Terminal {
   static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
     const { now, secureStorage, decorated, storage, bridgeVersion, env, args, program, ...world } = options;
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
-    const wanted = { seed: 1, alwaysOpen: true, startTime: now, folder: join(folder, "world"), ...world };
+    const clock = now === undefined ? {} : { startTime: now, computerAheadMs: AHEAD_MS };
+    const wanted = { seed: 1, alwaysOpen: true, folder: join(folder, "world"), ...clock, ...world };
     const terminal = new Terminal(folder, await startWorld(wanted), options);
     if (bridgeVersion) terminal.world.feed.placeBridge(terminal.dataFolder, { version: bridgeVersion });
     return terminal;
@@ -74,7 +78,7 @@ export class Terminal {
       debugPort: true,
       secureKey: this.secureKey,
       storage,
-      clockOffset: now === undefined ? undefined : this.world.clock.now() - Date.now(),
+      clockOffset: now === undefined ? undefined : this.world.computerNow() - Date.now(),
     };
     const hostEnv = {
       ...this.world.env,
@@ -179,7 +183,7 @@ export class Terminal {
   /** Moves the time of world, host and page at once. */
   async setClock(ms: number): Promise<void> {
     this.world.clock.set(ms);
-    const offset = ms - Date.now();
+    const offset = this.world.computerNow() - Date.now();
     await this.shell.setClockOffset(offset);
     await this.page.evaluate((value) => Object.assign(globalThis, { __clockOffset: value }), offset);
   }

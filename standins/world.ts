@@ -21,6 +21,8 @@ export interface WorldOptions {
   seed?: number;
   /** World time at the start in ms; the real time when absent. */
   startTime?: number;
+  /** How far the clock of the trader's own computer runs ahead of the world's. */
+  computerAheadMs?: number;
   /** Where users, their state and the certificate outlive a run; all is forgotten at the end when absent. */
   folder?: string;
   /** Begins with the demo user's session (default true). */
@@ -46,7 +48,9 @@ export interface World {
   readonly bridgeGate: BridgeGate;
   readonly exchanges: Exchanges;
   readonly feed: Feed;
-  /** The service on the trader's own machine. */
+  /** What the clock of the trader's own computer says. */
+  computerNow(): number;
+  /** The service on that computer. */
   readonly whale: WhaleService;
   /** What a proxy before all of it wants to hear as "name:password"; nobody asks when absent. */
   proxy: { user?: string };
@@ -81,7 +85,8 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const certificate = await worldCertificate(folder, hosts);
   const proxy: World["proxy"] = {};
   const web = await listen(handlers, certificate, clock, proxy);
-  const whale = await startWhaleService(clock);
+  const computerNow = () => clock.now() + (options.computerAheadMs ?? 0);
+  const whale = await startWhaleService({ now: computerNow });
   return {
     port: web.port,
     certificate,
@@ -93,6 +98,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
     bridgeGate,
     exchanges,
     feed,
+    computerNow,
     whale,
     proxy,
     env: {

@@ -42,7 +42,7 @@ interface Device {
   publicKey: string;
 }
 
-export async function startWhaleService(clock: Clock): Promise<WhaleService> {
+export async function startWhaleService(clock: Pick<Clock, "now">): Promise<WhaleService> {
   const faults = new Faults();
   const devices = new Map<string, Device>();
   /** Each with its key and the time until which it may be answered. */
