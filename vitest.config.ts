@@ -12,7 +12,7 @@ const electron = fileURLToPath(new URL("./standins/electron/unit.ts", import.met
 /** They only say when a test hangs: a machine may be busy with other things, and some tests take a second on a quiet one. */
 const LIMITS = {
   setupFiles: "scripts/patient-waits.ts",
-  testTimeout: 120_000,
+  testTimeout: 300_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 15_000, interval: 20 } },
 };

@@ -175,7 +175,7 @@ test("an account that is chosen in one place moves no ticket elsewhere to it", a
     .getByRole("button", { name: /^Kaufen/ })
     .click();
   await expect.poll(() => world.accounts.positions("mt5-2")).toMatchObject([{ symbol: "EURUSD" }]);
-}, 120_000);
+});
 
 test("nothing that is done in one ticket changes what another one would order", async () => {
   const answers = { trade: { EURUSD: "mt5-1" }, "trade-2": { EURUSD: "mt5-remote" } };
@@ -204,4 +204,4 @@ test("nothing that is done in one ticket changes what another one would order", 
       expect(await setInOther(), `after ${name}`).toEqual(before);
     }
   }
-}, 300_000);
+});

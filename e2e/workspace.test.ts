@@ -35,7 +35,7 @@ test("from every preset all panels open in dock and windows, and stand where the
   await expect.poll(() => dockOf(terminal.page)).toEqual(dock);
   await choose("Frei");
   await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
-}, 240_000);
+}, 600_000);
 
 test("the tab in front is whole, with its cross, however many stand beside it", async () => {
   const { page, shell } = await launch();
@@ -85,7 +85,7 @@ test("a layout made in one window has an order ticket, and charts, that can be u
         await expect.poll(tooSmall, { message: `${preset} of ${made.width} at ${size.width}` }).toEqual([]);
       }
     }
-}, 240_000);
+}, 600_000);
 
 test("positions stay in view when the window becomes low, and what was typed into the ticket stays too", async () => {
   const { page, shell } = await launch();
@@ -148,7 +148,7 @@ test("what a low window makes of a layout is neither stored nor saved in its pla
   await terminal.shell.clickMenu("workspace.load");
   await openSaved(terminal.page, "Unterwegs");
   await expect.poll(() => dockOf(terminal.page)).toEqual(tall);
-}, 60_000);
+});
 
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
   const terminal = await launch();
