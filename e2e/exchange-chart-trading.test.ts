@@ -54,12 +54,17 @@ test("an order that is filled while it is moved is never ordered twice, and a lo
   const { world, chart, account, near, confirm, accept, drag } = await openChart();
   const { all } = account.orders;
   const open = () => account.orders.open("futures");
+  /** The message about the move before says almost the same. */
+  const isTold = async () => {
+    await expect.poll(() => open()[0]?.size).toBe(0.004);
+    await chart.getByText(`auf ${open()[0]?.price?.toFixed(1)} verschoben`).waitFor();
+  };
   account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
   world.server.crypto.faults.cause("fillBeforeCancel", 0.6);
   await drag("futures-o:", 20);
   await confirm();
   await accept("Hebel-Trading");
-  await chart.getByText(/Order von .* verschoben/).waitFor();
+  await isTold();
   expect(account.futures.positions).toMatchObject([{ size: 0.006 }]);
   expect(open()).toMatchObject([{ size: 0.004 }]);
 
@@ -67,7 +72,7 @@ test("an order that is filled while it is moved is never ordered twice, and a lo
   await drag("futures-o:", 10);
   await confirm();
   await expect.poll(() => all.length).toBe(3);
-  await chart.getByText(/Order von .* verschoben/).waitFor();
+  await isTold();
   expect(open()).toMatchObject([{ size: 0.004 }]);
 
   // Its repetition on the way is refused: the order is gone all the same, and the new one must not be forgotten.
