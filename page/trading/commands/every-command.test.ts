@@ -259,7 +259,7 @@ test("a stop whose price the exchange has cut is not called undone", async () =>
   const list = crypto.routes[path] as NonNullable<(typeof crypto.routes)[string]>;
   crypto.routes[path] = (call) => {
     const { body, ...answer } = list(call) as { body: { plans: { triggerPrice: number }[] } };
-    const plans = body.plans.map((plan) => ({ ...plan, triggerPrice: Math.floor(plan.triggerPrice / 10) * 10 }));
+    const plans = body.plans.map((plan) => ({ ...plan, triggerPrice: Math.ceil(plan.triggerPrice / 10) * 10 - 10 }));
     return { ...answer, body: { ...body, plans } };
   };
   await press((COMMANDS.plan["opens one at a stop"] as Make<ExchangeCommand>)(held));
