@@ -31,7 +31,6 @@ const SAYS_DONE = /platziert|gesendet|geschlossen|(doch|bereits) ausgeführt|ang
 const SAYS_FAILED =
   /Sicherheits-Sperre|Zu viele Anfragen|Guthaben reicht nicht|nicht ausgeführt|NICHT|fehlgeschlagen|später erneut/;
 
-/** How each road sends a market order for 0.01 coins, or closes the position of so many. */
 const STOPPED_RUN = "BTCUSDT Long: NICHT geschlossen";
 
 interface Road {
@@ -42,6 +41,7 @@ interface Road {
   press: (desk: Desk) => Promise<void>;
 }
 
+/** How each road sends a market order for 0.01 coins, or closes the position of so many. */
 const ROADS: Record<string, Road> = {
   "opened in the order panel": { closes: false, press: ({ order }) => order.click() },
   "opened on the chart": {

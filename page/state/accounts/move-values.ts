@@ -3,7 +3,7 @@ import type { MtDeal } from "../types";
 import type { MtPosition } from "./mt-position";
 
 /** A trade from its opening to its end, or to the present price. */
-export type ShownTrade = Pick<MtPosition, "type" | "volume" | "openPrice" | "currentPrice" | "profit">;
+type ShownTrade = Pick<MtPosition, "type" | "volume" | "openPrice" | "currentPrice" | "profit">;
 
 /** By symbol: what one lot wins or loses when the price moves by 1.0, in the account's currency. */
 export type MoveValues = ReadonlyMap<string, number>;
@@ -15,7 +15,7 @@ const LEAST_PROFIT = 1;
 const LEAST_WHOLE_PROFIT = 100;
 
 /** What the trade shows; null where that would be a guess. */
-export function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTrade): number | null {
+function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTrade): number | null {
   if (!volume || !openPrice || !currentPrice || !profit) return null;
   if (Math.abs(profit) < (Number.isInteger(profit) ? LEAST_WHOLE_PROFIT : LEAST_PROFIT)) return null;
   const move = type === "sell" ? openPrice - currentPrice : currentPrice - openPrice;
