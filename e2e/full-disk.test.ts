@@ -44,19 +44,25 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     fill();
     await saveLayout("Mittag");
     const warning = () => terminal.page.getByText(FULL);
-    await warning().waitFor();
-    for (const timeframe of ["h4", "m15", "d1"]) {
-      // The browser frees some by itself.
-      fill();
-      await terminal.shell.clickMenu(`chart.tf.${timeframe}`);
-      await terminal.page.waitForTimeout(1_000);
-    }
-    await warning().waitFor();
+    // The browser frees room by itself, above all as its page dies; then all is kept, and there is nothing to tell.
+    const changeUntilWarned = () =>
+      vi.waitFor(
+        async () => {
+          for (const timeframe of ["h4", "m15", "d1"]) {
+            fill();
+            await terminal.shell.clickMenu(`chart.tf.${timeframe}`);
+            await terminal.page.waitForTimeout(1_000);
+          }
+          expect(await warning().isVisible()).toBe(true);
+        },
+        { timeout: 60_000, interval: 100 },
+      );
+    await changeUntilWarned();
     await terminal.killPage();
     await vi.waitFor(() => terminal.attach(), { timeout: 20_000, interval: 500 });
     await terminal.page.getByRole("tab").first().waitFor();
 
-    await warning().waitFor();
+    await changeUntilWarned();
     rmSync(filler);
     await warning().waitFor({ state: "hidden" });
     await saveLayout("Abend");
