@@ -215,3 +215,17 @@ test("a review grades the trades that there are, and says when they can't be rea
   await review("Tiefenanalyse");
   expect(screen.getByText(/"summary"/).textContent).toBe(card);
 });
+
+test("the result of a review is that of all trades, also of those that the coach doesn't read", async () => {
+  act(() => BrokerStore.setState({ connections: [ACCOUNT], activeBroker: ACCOUNT }));
+  const trades = Array.from({ length: 300 }, (_, at) => [
+    { symbol: "XAUUSD", type: 0, entry: 0, volume: 1, price: 5, time: 2 * at },
+    { symbol: "XAUUSD", type: 1, entry: 1, volume: 1, price: 5, time: 2 * at + 1, profit: at < 270 ? -30 : 20 },
+  ]);
+  deals = () => ({ ok: true, result: { deals: trades.flat(), truncated: true } });
+  fireEvent.click(button("Tiefenanalyse"));
+  await answered();
+  expect(lastContext().deals).toHaveLength(60);
+  for (const text of ["300 Trades", "$-7,500.00", "Win-Rate 10%", "beurteilt: die letzten 30", /^ohne Trades vor /])
+    screen.getByText(text);
+});

@@ -1,15 +1,16 @@
 import { Check, Lightbulb, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
+import { Missing } from "../../controls/Missing";
 import { useT } from "../../texts";
 import { formatGrouped, type Tone } from "../../ui";
 import styles from "./CoachReview.module.css";
 import { CoachWarnings } from "./CoachWarnings";
 import type { Review } from "./use-coach";
 
-/** What the coach makes of the last trades, under the figures of the same trades. */
+/** What the coach makes of the last trades, under the figures of all that were read. */
 export function CoachReview({ review: { stats, currency, card, text, warnings } }: { review: Review }) {
   const t = useT();
-  const { tradeCount, totalPL, winRate } = stats;
+  const { tradeCount, judged, totalPL, winRate, missing } = stats;
   const unit = currency === null || currency === "USD" ? "$" : `${currency} `;
   const total = `${totalPL >= 0 ? "+" : ""}${unit}${formatGrouped(totalPL, 2)}`;
   return (
@@ -24,6 +25,8 @@ export function CoachReview({ review: { stats, currency, card, text, warnings } 
           <div>{`${card ? `${t("coach.grade")} · ` : ""}${tradeCount} Trades`}</div>
           <div className={totalPL >= 0 ? styles.gain : styles.loss}>{total}</div>
           <div>{`Win-Rate ${winRate}%`}</div>
+          <Missing of={missing} />
+          {judged < tradeCount && <div>{t("coach.judged", { count: judged })}</div>}
         </dl>
       </header>
       <CoachWarnings warnings={warnings} />

@@ -1,4 +1,5 @@
 import { netOf, readDeal, toCents } from "../../positions/history/deals";
+import { sumOf, type Told } from "../../state/told";
 import type { MtDeal } from "../../state/types";
 
 export interface CoachDeal {
@@ -14,20 +15,22 @@ export interface CoachDeal {
 
 export interface ReviewStats {
   tradeCount: number;
+  /** How many of them the coach has read. */
+  judged: number;
   totalPL: number;
   /** In whole percent. */
   winRate: number;
+  missing: readonly string[];
 }
 
-const MAX_DEALS = 60;
+const MOST_SENT = 60;
 
-/** The last deals that bought or sold, the oldest first. */
+/** What bought or sold, the oldest first. */
 export const coachDealRows = (deals: readonly MtDeal[]): CoachDeal[] =>
   deals
     .map(readDeal)
     .filter(({ type }) => type === 0 || type === 1)
     .sort((first, second) => first.time - second.time)
-    .slice(-MAX_DEALS)
     .map((deal) => ({
       time: deal.time,
       symbol: deal.symbol,
@@ -38,13 +41,25 @@ export const coachDealRows = (deals: readonly MtDeal[]): CoachDeal[] =>
       profit: netOf(deal),
     }));
 
-export function reviewStats(deals: readonly CoachDeal[]): ReviewStats {
-  const closed = deals.filter(({ entry }) => entry === "out");
+/** The last of them: the coach reads no more. */
+export const sentDeals = (deals: readonly CoachDeal[]): readonly CoachDeal[] => deals.slice(-MOST_SENT);
+
+const closedOf = (deals: readonly CoachDeal[]) => deals.filter(({ entry }) => entry === "out");
+
+export function reviewStats(deals: Told<CoachDeal>): ReviewStats {
+  const closed = closedOf(deals.rows);
   const won = closed.filter(({ profit }) => profit > 0);
+  const { sum, missing } = sumOf(
+    { ...deals, rows: closed },
+    ({ profit }) => profit,
+    ({ symbol }) => symbol,
+  );
   return {
     tradeCount: closed.length,
+    judged: closedOf(sentDeals(deals.rows)).length,
     // Dust below zero would be shown as "-0.00".
-    totalPL: toCents(closed.reduce((sum, { profit }) => sum + profit, 0)) || 0,
+    totalPL: toCents(sum ?? 0) || 0,
     winRate: closed.length > 0 ? Math.round((won.length / closed.length) * 100) : 0,
+    missing,
   };
 }

@@ -5,7 +5,7 @@ import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { useAppVersion } from "../../state/use-host-value";
 import { type Lookup, t } from "../../texts";
 import { buildCoachContext, type CoachContext, shownMarket } from "./coach-context";
-import { coachDealRows, type ReviewStats, reviewStats } from "./coach-deals";
+import { coachDealRows, type ReviewStats, reviewStats, sentDeals } from "./coach-deals";
 import { type CoachAnswer, type CoachOption, type GradeCard, readCoachAnswer, readGradeCard } from "./coach-reply";
 import { askCoach, type CoachLine, type CoachReply, type CoachTurn, coachFailure, coachHistory } from "./coach-request";
 import { collectScan, type ScanScope, scanSymbols } from "./market-scan";
@@ -94,14 +94,15 @@ export function useCoach() {
       const history = await ask(() => loadHistoryDeals(id, REVIEW_DAYS[mode]));
       const isReadHere = local && platform !== "crypto";
       if (history.error !== null) return { failure: isReadHere ? "history.error" : "history.elsewhere" };
-      const deals = coachDealRows(history.deals);
+      const deals = coachDealRows(history.rows);
       if (deals.length === 0) return { failure: "coach.noDeals" };
       try {
-        const context = { ...(await ask(() => buildCoachContext(appVersion))), broker: label, deals };
+        const context = { ...(await ask(() => buildCoachContext(appVersion))), broker: label, deals: sentDeals(deals) };
         const { text, warnings } = await ask(() => askCoach({ mode, context }));
         const card = mode === "analyze" ? readGradeCard(text) : null;
         const currency = accountNewsNow().summaries.get(id)?.currency ?? null;
-        return { review: { stats: reviewStats(deals), currency, card, text, warnings } };
+        const stats = reviewStats({ rows: deals, missing: history.missing });
+        return { review: { stats, currency, card, text, warnings } };
       } catch (error) {
         return { failure: coachFailure(error) };
       }

@@ -34,9 +34,9 @@ export function useRealisedToday(ids: readonly string[]): number | null {
 async function realisedSince(midnight: number, ids: readonly string[]): Promise<number> {
   let sum = 0;
   for (const id of ids) {
-    const { deals, truncated, error } = await loadHistoryDeals(id, READ_DAYS);
-    if (error !== null || truncated) throw new Error(error ?? "some deals are missing");
-    sum += sumDealProfitSince(deals.map(readDeal), midnight / 1000);
+    const { rows, missing, error } = await loadHistoryDeals(id, READ_DAYS);
+    if (error !== null || missing.length > 0) throw new Error(error ?? "some deals are missing");
+    sum += sumDealProfitSince(rows.map(readDeal), midnight / 1000);
   }
   return toCents(sum);
 }

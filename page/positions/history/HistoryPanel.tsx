@@ -37,7 +37,7 @@ export function HistoryPanel() {
   // The list finds its order while the sources answer: the account on the screen must not change with it.
   if (chosenId === null && first) choose(first.id);
   const account = connections.find(({ id }) => id === chosenId) ?? first;
-  const { deals, truncated, error, loading, refresh } = useDeals(account?.id ?? null);
+  const { rows: deals, missing, error, loading, refresh } = useDeals(account?.id ?? null);
   const currency = useAccountNews(({ summaries }) => summaries.get(account?.id ?? "")?.currency);
   const columns = useMemo(() => dealColumns(t), [t]);
   const total = deals.reduce((sum, deal) => sum + netOf(deal), 0);
@@ -70,7 +70,7 @@ export function HistoryPanel() {
         }
         detail={
           deals.length > 0 &&
-          !truncated && (
+          missing.length === 0 && (
             <>
               {t("account.total")}{" "}
               <b className={classes(total >= 0 ? styles.gain : styles.loss)}>
@@ -101,7 +101,7 @@ export function HistoryPanel() {
             <EmptyState title={t("history.empty")} />
           )}
         </div>
-        {truncated && <Notice className={styles.truncated}>{t("history.truncated")}</Notice>}
+        {missing.length > 0 && <Notice className={styles.truncated}>{t("history.truncated")}</Notice>}
       </PanelBody>
     </Panel>
   );

@@ -16,8 +16,8 @@ test("trades that couldn't be read, as while the computer wakes up, come by them
   installHost({ bridge: { historyDeals } });
   const { result } = renderHook(() => useDeals("A"));
   await act(() => vi.advanceTimersByTimeAsync(0));
-  expect(result.current).toMatchObject({ error: "RPC timeout", deals: [], loading: false });
+  expect(result.current).toMatchObject({ error: "RPC timeout", rows: [], loading: false });
   await act(() => vi.advanceTimersByTimeAsync(600_000));
-  expect(result.current).toMatchObject({ error: null, deals: [{ ticket: "1" }], loading: false });
+  expect(result.current).toMatchObject({ error: null, rows: [{ ticket: "1" }], loading: false });
   expect(historyDeals).toHaveBeenCalledTimes(2);
 });

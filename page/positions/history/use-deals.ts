@@ -3,12 +3,11 @@ import { useAccountNews } from "../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { errorText } from "../../state/error-text";
 import { startPoll } from "../../state/poll";
+import type { Told } from "../../state/told";
 import { type BookedDeal, dealMark, readDeal } from "./deals";
 
-interface ReadDeals {
+interface ReadDeals extends Told<BookedDeal> {
   of: string;
-  deals: readonly BookedDeal[];
-  truncated: boolean;
   error: string | null;
 }
 
@@ -17,7 +16,7 @@ export interface AccountDeals extends Omit<ReadDeals, "of"> {
   refresh(): void;
 }
 
-const NOTHING = { deals: [], truncated: false, error: null };
+const NOTHING = { rows: [], missing: [], error: null };
 /** After a failure, ever longer: an account that is just starting tells soon, and one elsewhere never does. */
 const AGAIN_MS = 2500;
 const SLOWEST_MS = 5 * 60_000;
@@ -44,15 +43,15 @@ export function useDeals(connectionId: string | null): AccountDeals {
         if (answer.error !== null) throw new Error(answer.error);
         return answer;
       },
-      take: ({ deals, truncated }) => {
+      take: ({ rows, missing }) => {
         poll.end();
-        show({ deals: deals.map(readDeal).filter(({ symbol }) => symbol !== ""), truncated, error: null });
+        show({ rows: rows.map(readDeal).filter(({ symbol }) => symbol !== ""), missing, error: null });
       },
       failed: (error) => show({ ...NOTHING, error: errorText(error) }),
     });
     return poll.end;
   }, [connectionId, mark, refreshes]);
   // The deals of another account must not stand under this one's name.
-  const { deals, truncated, error } = read?.of === connectionId ? read : NOTHING;
-  return { deals, truncated, error, loading, refresh: () => setRefreshes((count) => count + 1) };
+  const { rows, missing, error } = read?.of === connectionId ? read : NOTHING;
+  return { rows, missing, error, loading, refresh: () => setRefreshes((count) => count + 1) };
 }

@@ -71,13 +71,14 @@ async function syncAccount({ id, platform }: Connection, report: JournalSyncRepo
   // The terminal stays open for weeks, and the computer sleeps over the weekend.
   const isRecent = began - (cleanSince.get(id) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
   const tage = isRecent ? DEAL_SYNC_RECENT_DAYS : DEAL_SYNC_FULL_DAYS;
-  const { deals, truncated, error } = await loadHistoryDeals(id, tage);
+  const { rows: deals, missing, error } = await loadHistoryDeals(id, tage);
   if (error !== null) throw new Error(error);
   report.deals += deals.length;
 
   const teile = Math.max(1, Math.ceil(deals.length / DEAL_SYNC_PART_SIZE));
   for (let teil = 1; teil <= teile; teil++) {
     const part = deals.slice((teil - 1) * DEAL_SYNC_PART_SIZE, teil * DEAL_SYNC_PART_SIZE);
+    const truncated = missing.length > 0;
     const head = { connectionId: id, plattform: platform, tage, total: deals.length, truncated, teil, teile };
     const sent = journalApi.addDeals({ ...head, deals: part });
     // An empty part only tells that the account is there.

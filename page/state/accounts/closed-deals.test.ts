@@ -4,12 +4,12 @@ import { loadHistoryDeals } from "./closed-deals";
 
 test("whatever goes wrong with the deals is in the result", async () => {
   installHost({});
-  expect(await loadHistoryDeals("c", 7)).toEqual({ deals: [], truncated: false, error: "no_bridge" });
+  expect(await loadHistoryDeals("c", 7)).toEqual({ rows: [], missing: [], error: "no_bridge" });
   const historyDeals = vi.fn().mockRejectedValue(new Error("gone"));
   installHost({ bridge: { historyDeals } });
   expect(await loadHistoryDeals("c")).toMatchObject({ error: "gone" });
   expect(historyDeals).toHaveBeenCalledWith({ connection_id: "c" });
   // Without the damaged one the rest would add up to a wrong sum.
   historyDeals.mockResolvedValue({ ok: true, result: { deals: [{ profit: 1 }, null] } });
-  expect(await loadHistoryDeals("c")).toMatchObject({ deals: [], error: "deals_failed" });
+  expect(await loadHistoryDeals("c")).toMatchObject({ rows: [], error: "deals_failed" });
 });

@@ -39,6 +39,7 @@ let page: Awaited<ReturnType<typeof loadPage>>;
 let pushes: ReturnType<typeof pushChannel<BridgePositionsEvent>>;
 let answer: BridgeCallResult;
 let deals: object[];
+let truncated: boolean;
 let results: object[];
 let relayId: string;
 let run: string;
@@ -47,6 +48,7 @@ let hasOthers: boolean;
 beforeEach(async () => {
   vi.useFakeTimers();
   deals = [];
+  truncated = false;
   results = [];
   relayId = "r1";
   run = "first";
@@ -68,7 +70,7 @@ const host = (): Parameters<typeof installHost>[0] => ({
     onPositions: pushes.on,
     getState: async () => ({ state: "running", run, hasOthers }),
     trade: async () => answer,
-    historyDeals: async () => ({ ok: true, result: { deals } }),
+    historyDeals: async () => ({ ok: true, result: { deals, truncated } }),
   },
 });
 
@@ -130,7 +132,7 @@ const listAgain = async () => {
   }
 };
 
-test("it was not carried out once the next bridge lists neither position nor deal; a deal leaves it open", async () => {
+test("it was not carried out once the next bridge lists neither position nor deal; a deal, or a list that was cut, leaves it open", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: Date.now() / 1000 }];
   await send();
@@ -138,6 +140,10 @@ test("it was not carried out once the next bridge lists neither position nor dea
   await listAgain();
   expect(asks()).toBe(true);
   deals = [];
+  truncated = true;
+  await listAgain();
+  expect(asks()).toBe(true);
+  truncated = false;
   await listAgain();
   expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
 });

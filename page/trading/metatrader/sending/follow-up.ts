@@ -101,9 +101,11 @@ export const currentBridge = async (): Promise<{ run?: string; hasOthers?: boole
 /** An order that was filled and closed again at once has left no position, and other orders may hide what a part took. */
 async function isMissingInDeals({ sent, at }: OpenCommand): Promise<boolean> {
   if (sent.action === "modify" || sent.action === "close") return true;
-  const { deals, error } = await loadHistoryDeals(sent.account, 1);
+  const { rows, missing, error } = await loadHistoryDeals(sent.account, 1);
   const since = at / 1000 - DEAL_SLACK_S - mostBehind(sent.account);
-  return error === null && !deals.some((deal) => isDealOf(sent, deal) && Number(deal.time) > since);
+  return (
+    error === null && missing.length === 0 && !rows.some((deal) => isDealOf(sent, deal) && Number(deal.time) > since)
+  );
 }
 
 const DEAL_SLACK_S = 180;

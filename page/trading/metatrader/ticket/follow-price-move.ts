@@ -88,10 +88,10 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
 }
 
 async function learnFromDeals(connectionId: string, symbol: string): Promise<void> {
-  const { deals, truncated, error } = await loadHistoryDeals(connectionId, DEALS_DAYS);
+  const { rows: deals, missing, error } = await loadHistoryDeals(connectionId, DEALS_DAYS);
   const { positions, now } = accountNewsNow();
   const { rows = [], toldAt } = positions.get(connectionId) ?? {};
-  if (error !== null || truncated || !isCurrent(toldAt, now)) return;
+  if (error !== null || missing.length > 0 || !isCurrent(toldAt, now)) return;
   const value = moveValueOfDeals(symbol, deals, rows);
   if (value !== null) noteMoveValue(connectionId, symbol, value);
 }

@@ -1,0 +1,9 @@
+import { useT } from "../texts";
+import { Cut } from "../ui";
+import styles from "./Missing.module.css";
+
+/** Beside a sum: what it lacks, as in "without Bitget". */
+export function Missing({ of }: { of: readonly string[] }) {
+  const t = useT();
+  return of.length > 0 && <Cut className={styles.missing}>{t("common.without", { names: of.join(", ") })}</Cut>;
+}
