@@ -9,7 +9,7 @@ interface OwnPositions {
   positionen: readonly CryptoPosition[];
 }
 
-/** The position that is meant and how much of it to close; null when it isn't one of these. */
+/** The position that is meant and how much of it to close; null when it isn't one of these, or nobody can say how much. */
 export function resolveCloseRequest(
   request: CloseRequest,
   { exchangeId, exSym, positionen }: OwnPositions,
@@ -19,5 +19,6 @@ export function resolveCloseRequest(
   const position = positionToClose(positionen, request);
   if (!position) return null;
   const { available, cTime } = position;
-  return { holdSide, menge: amountToClose(menge, available), available, cTime };
+  const amount = amountToClose(menge, available);
+  return amount === null ? null : { holdSide, menge: amount, available, cTime };
 }

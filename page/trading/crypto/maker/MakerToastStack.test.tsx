@@ -152,6 +152,18 @@ test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
   if (says) screen.getByText(says);
 });
 
+test("a rest that can't be read closes nothing, and above all not everything", async () => {
+  takes = false;
+  render(<MakerToastStack />);
+  end({ cTime: "5", rest: "0,6 BTC" });
+  await pass(100);
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  await pass(3000);
+  expect(orders).toEqual([]);
+  screen.getByText("Ungültiger Betrag.");
+});
+
 test("who closes all of a position doesn't wait for the pair's rules", async () => {
   takes = false;
   positions = [{ ...POSITION, symbol: "NEWUSDT" }];

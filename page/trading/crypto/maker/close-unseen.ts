@@ -37,7 +37,8 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     const told = await knownCryptoPositions(exchange);
     const position = told ? positionToClose(told.futures?.positions, request) : asTold(request);
     if (!position) return fail(t(WHY_NONE[positionLeft(told, request).state]));
-    const size = amountToClose(menge, position.available);
+    const size = amountToClose(request.menge, position.available);
+    if (size === null) return fail(t("cryptoTrade.err.amountInvalid"));
     const orderNow = () => closingOrder(position, size, ruleOf(exchange, symbol, "futures"));
     let order = orderNow();
     // Only a part needs rules: whoever closes all doesn't wait for them.

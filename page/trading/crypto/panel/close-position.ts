@@ -71,6 +71,7 @@ export function closeInTicket(desk: DeskNow, request: CloseRequest): boolean {
   const position = positionToClose(source.positions?.futures?.positions, request);
   if (!position) return false;
   const quantity = amountToClose(menge, position.available);
+  if (quantity === null) return false;
   const asked = { exchange, position, isImmediate, quantity, isRequested: true };
   const place = { account: accountOf(exchange), symbol, side: holdSide };
   const key = makerRunKey(exchange, symbol, holdSide);

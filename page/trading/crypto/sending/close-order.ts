@@ -39,12 +39,14 @@ export const positionToClose = (
       (cTime == null || String(one.cTime) === String(cTime)),
   );
 
-/** Of a request for a part, in coins. What can't be read, or is more than there is, closes the position. */
-export function amountToClose(asked: string | undefined, held: number): string {
-  const [amount, available] = [Number(asked), withoutDust(held)];
+/** Of a request, in coins: all that is there without an amount, and no more than that. Null for what can't be read. */
+export function amountToClose(asked: string | undefined, held: number): string | null {
+  const available = withoutDust(held);
+  const amount = asked === undefined ? available : Number(asked);
+  if (!(amount > 0)) return null;
   // An amount that is nothing but dust must not pass for none: it is left to be refused as too small.
   const wanted = withoutDust(amount) || amount;
-  return plainNumber(wanted > 0 && wanted <= available ? wanted : available);
+  return plainNumber(Math.min(wanted, available));
 }
 
 interface PressedCloseOrder extends CommandPress {
