@@ -7,6 +7,10 @@ type Priced = Pick<CryptoPosition, "holdSide" | "size" | "markPrice" | "unrealiz
 export const allPositions = (reply: CryptoPositionsReply | null | undefined): CryptoPosition[] | undefined =>
   reply?.futures?.isIncomplete ? undefined : reply?.futures?.positions;
 
+/** Another one of the same side, opened since, is another position. Not every exchange tells when that was. */
+export const isOpenedWith = (a: Pick<CryptoPosition, "cTime">, b: Pick<CryptoPosition, "cTime">): boolean =>
+  a.cTime === undefined || b.cTime === undefined || String(a.cTime) === String(b.cTime);
+
 /** The exchange's own figure, moved on to a newer price. Null when the exchange gave none. */
 export function livePositionPnl(position: Priced, price: number | null | undefined): number | null {
   const { holdSide, size, markPrice } = position;

@@ -106,7 +106,8 @@ function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reaso
 export async function triggerFaultOf(command: ExchangeCommand): Promise<string | null> {
   if (command.kind !== "plan" && command.kind !== "movePlan") return null;
   const { exchange, symbol, triggerPrice } = command.request;
-  const closes = command.kind === "plan" && command.request.action === "close" ? command.request.side : undefined;
+  const closes =
+    command.kind === "plan" && command.request.action === "close" ? { holdSide: command.request.side } : undefined;
   const trigger = Number(triggerPrice);
   const fault = await triggerFault({ exchange, symbol, trigger, waitsForRise: waitsForRise(command), closes });
   return fault?.text ?? null;

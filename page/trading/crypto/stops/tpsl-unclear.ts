@@ -1,6 +1,7 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { readJson, writeText } from "../../../state/storage/local-storage";
+import { isOpenedWith } from "../positions/position-figures";
 
 /** A stop or target that was sent, and of which nobody knows whether the exchange has it. */
 export interface TpslUnclearRecord {
@@ -30,8 +31,7 @@ const inMemory = new Map<string, TpslUnclearRecord>();
 export function readUnclear(place: TpslPlace): TpslUnclearRecord | null {
   const record = recordAt(place);
   if (!record) return null;
-  const { cTime } = place.position;
-  if (record.cTime === undefined || cTime === undefined || String(record.cTime) === String(cTime)) return record;
+  if (isOpenedWith(record, place.position)) return record;
   forgetUnclear(place);
   return null;
 }

@@ -27,6 +27,8 @@ test.each([
 let sent: { key: string | undefined; body: unknown }[];
 let answer: () => unknown;
 let markPrice: number;
+/** What the exchange says is open. */
+let held: CryptoPosition[];
 const refuse = (status: number) => () => {
   throw status;
 };
@@ -38,7 +40,8 @@ beforeEach(() => {
     return answer();
   };
   markPrice = 100;
-  const positions = () => ({ futures: { positions: [{ ...POSITION, markPrice }] } });
+  held = [POSITION];
+  const positions = () => ({ futures: { positions: held.map((position) => ({ ...position, markPrice })) } });
   const routes = { "/api/crypto/trade/position-tpsl": place, "/api/crypto/trade/positions": positions };
   installHost({ api: serverOf(routes) });
 });
@@ -131,6 +134,19 @@ test.each([
   expect(sent).toEqual([]);
   screen.getByText(t("cryptoTrade.err.triggerPassed", { trigger: triggerPrice, price: now }));
   expect(isLocked()).toBe(false);
+});
+
+test.each([
+  ["is closed", []],
+  ["has made room for another one of its side", [{ ...POSITION, size: 0.5, cTime: 8 }]],
+  ["was turned around", [{ ...POSITION, holdSide: "short" as const }]],
+  ["is one of another pair", [{ ...POSITION, symbol: "ETHUSDT" }]],
+])("no stop is sent when the position that it was for %s", async (_, now) => {
+  held = now;
+  open();
+  await confirm();
+  expect(sent).toEqual([]);
+  screen.getByText(t("cryptoTrade.err.closePositionChanged"));
 });
 
 test("a stop isn't sent any more when the computer has slept over the look at the price", async () => {

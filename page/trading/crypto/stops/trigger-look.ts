@@ -4,8 +4,10 @@ import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
-import { allPositions } from "../positions/position-figures";
+import { allPositions, isOpenedWith } from "../positions/position-figures";
 import { readCryptoPositions } from "../positions/positions-feed";
+
+type MeantPosition = Pick<CryptoPosition, "holdSide" | "cTime">;
 
 export interface AskedTrigger {
   exchange: string;
@@ -15,7 +17,7 @@ export interface AskedTrigger {
   /** The price has to rise to it. */
   waitsForRise: boolean;
   /** Of the position that it is to close. */
-  closes?: CryptoPosition["holdSide"] | undefined;
+  closes?: MeantPosition | undefined;
 }
 
 export interface TriggerFault {
@@ -31,13 +33,18 @@ export interface TriggerFault {
 export async function triggerFault(asked: AskedTrigger): Promise<TriggerFault | null> {
   const { exchange, symbol, trigger, waitsForRise, closes } = asked;
   const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
-  const isThere = allPositions(account)?.some((one) => one.symbol === symbol && one.holdSide === closes) ?? true;
   // Closed meanwhile, on whatever device: the stop would wait for the next position of that side.
-  if (closes && !isThere) return { text: t("cryptoTrade.err.closePositionChanged") };
+  if (closes && isGone(closes, symbol, account)) return { text: t("cryptoTrade.err.closePositionChanged") };
   const price = await priceNow(account, symbol);
   if (price === null) return { text: t("trade.priceWaiting") };
   return isAhead(trigger, waitsForRise, price) ? null : { text: passedText(trigger, price), isPassed: true };
 }
+
+/** While nobody knows what is open, the position may be there. */
+const isGone = (position: MeantPosition, symbol: string, account: CryptoPositionsReply | null): boolean =>
+  allPositions(account)?.every(
+    (one) => one.symbol !== symbol || one.holdSide !== position.holdSide || !isOpenedWith(one, position),
+  ) ?? false;
 
 export const isAhead = (trigger: number, waitsForRise: boolean, price: number): boolean =>
   waitsForRise ? trigger > price : trigger < price;

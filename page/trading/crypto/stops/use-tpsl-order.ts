@@ -95,7 +95,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const { holdSide } = position;
       const waitsForRise = liesAbove(kind, holdSide);
       const trigger = Number(record.triggerPriceStr);
-      const found = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise });
+      const found = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise, closes: position });
       if (found?.isPassed && unclear) {
         // It can't be sent again: held to it, nobody could protect the position any more.
         forgetUnclear(input);
