@@ -11,11 +11,12 @@ import { NewsFeedPanel } from "./news/NewsFeedPanel";
 const MINUTE = 60_000;
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 let events: Loose[] = [];
+let coverage: Loose = {};
 const server = serverOf({
   "/api/market/ereignisse": ({ url }) => {
     const query = new URL(url).searchParams;
     const asked = { von: query.get("von"), bis: query.get("bis") };
-    return windowOf(query.get("schicht") as "news", events, asked);
+    return windowOf(query.get("schicht") as "news", events, { ...asked, ...coverage });
   },
   "/api/market/reaktion": () => ({ reaktionen: [{ symbol: "XAUUSD", vor: 100, jetzt: 99, pct: -1 }, { symbol: 1 }] }),
 });
@@ -24,6 +25,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ now: NOON });
   localStorage.clear();
   server.asked.length = 0;
+  coverage = {};
   installHost({ api: server });
   await setLanguage("en");
   AuthStore.setState({ authenticated: true, loading: false, userId: "anna" });
@@ -115,4 +117,20 @@ test("nobody who is signed out is warned, and he reads it", async () => {
   await pass(MINUTE);
   expect(screen.getByRole("status").textContent).toContain("You are not signed in");
   expect(server.asked).toEqual([]);
+});
+
+test.each([
+  ["keine_quelle", false, "status"],
+  ["unsicher", false, "status"],
+  ["unvollstaendig", false, "status"],
+  ["unvollstaendig", true, "alert"],
+  ["leer_belegt", false, null],
+])("a calendar that is %s is a quiet day only if it is whole (event known: %s)", async (zustand, isKnown, role) => {
+  events = isKnown ? [calendarEvent({ at: NOON + 20 * MINUTE }, NOON)] : [];
+  coverage = { zustand, vollstaendigkeitBeansprucht: zustand === "leer_belegt" };
+  render(<NewsCountdownBanner />);
+  await pass(0);
+  const shown = ["status", "alert"].filter((one) => screen.queryByRole(one));
+  expect(shown).toEqual(role === null ? [] : [role]);
+  if (role === "status") expect(screen.getByRole(role).textContent).toContain("Event warning inactive");
 });

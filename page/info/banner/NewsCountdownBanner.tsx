@@ -24,8 +24,8 @@ const openCalendarPanel = () => sendEvent("brantel:open-panel", { id: "calendar"
 
 /** Warns before an economic release and reports on it for half an hour; says so when it can't. */
 export function NewsCountdownBanner({ ort = "streifen", onOpenCalendar = openCalendarPanel }: Props) {
-  const { load, now, countdown } = useBanner();
-  if (!countdown) return load.failure && <OutOfService load={load} now={now} isLine={ort === "leiste"} />;
+  const { load, now, countdown, isBlind } = useBanner();
+  if (!countdown) return isBlind && <OutOfService load={load} now={now} isLine={ort === "leiste"} />;
   const Form = ort === "leiste" ? ToolbarForm : StripForm;
   return <Form countdown={countdown} onOpenCalendar={onOpenCalendar} />;
 }
@@ -104,7 +104,7 @@ function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: nu
   const needsSignIn = failure?.reason === "auth";
   const signInHint = isSignedIn ? "news.blindHintAuth" : "news.blindHintSignedOut";
   const hint = [
-    t(needsSignIn ? signInHint : "news.blindHintOffline"),
+    t(needsSignIn ? signInHint : failure ? "news.blindHintOffline" : "news.blindHintIncomplete"),
     failure?.reason === "rate_limited" && `${t("calendar.rateLimited")}.`,
     nextTryAt !== null && `${t("news.nextTry", { time: formatTimeOfDay(nextTryAt) })}.`,
   ]

@@ -5,6 +5,7 @@ import { SettingsStore } from "../../state/settings-store";
 import { useNow } from "../../state/use-now";
 import { FavoritesStore } from "../../state/workspace/favorites-store";
 import { fetchNearDays } from "../events/event-client";
+import { lacksSources } from "../events/event-window";
 import { type EventLoad, useEventWindow } from "../events/use-event-window";
 import {
   ACTIVE_MS,
@@ -39,6 +40,8 @@ interface Banner {
   load: EventLoad<unknown>;
   now: number;
   countdown: Countdown | null;
+  /** An event may come that nobody is warned of. */
+  isBlind: boolean;
 }
 
 export function useBanner(): Banner {
@@ -56,10 +59,12 @@ export function useBanner(): Banner {
   const focus = found.find(({ id }) => id === focusId) ?? found[0];
   const reactions = useMarketReaction(focus, favourites, now);
 
-  if (!focus || focus.time === null) return { load, now: stamp, countdown: null };
+  const isBlind = load.failure !== null || (!focus && load.window !== null && lacksSources(load.window));
+  const silent = { load, now: stamp, countdown: null, isBlind };
+  if (!focus || focus.time === null) return silent;
   const { status, secondsToEvent } = countdownStatus(focus.time, now);
   const key = `${focus.id}:${status}`;
-  if (status === "past" || status === "upcoming" || dismissed.has(key)) return { load, now: stamp, countdown: null };
+  if (status === "past" || status === "upcoming" || dismissed.has(key)) return silent;
   const dismiss = () => {
     const next = new Set(dismissed).add(key);
     setDismissed(next);
@@ -68,7 +73,8 @@ export function useBanner(): Banner {
   // The event comes, whether or not the calendar can be reached.
   const age = load.failure && Math.max(0, stamp - load.receivedAt);
   const events = [focus, ...found.filter((event) => event !== focus)];
-  return { load, now: stamp, countdown: { focus, events, status, secondsToEvent, age, reactions, setFocus, dismiss } };
+  const countdown = { focus, events, status, secondsToEvent, age, reactions, setFocus, dismiss };
+  return { load, now: stamp, countdown, isBlind };
 }
 
 const NOTHING: readonly MarketReaction[] = [];

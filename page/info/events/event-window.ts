@@ -96,10 +96,13 @@ export function checkWindow<E extends { eventId: string; quelle: string }, S ext
   const isEmpty = ereignisse.length === 0;
   if (zustand === "vorhanden" && isEmpty) return null;
   if (zustand === "leer_belegt" && !(isWhole && isEmpty)) return null;
-  const incomplete =
-    ereignisse.length === MAX_EVENTS || !isWhole || (zustand !== "vorhanden" && zustand !== "leer_belegt");
+  const incomplete = ereignisse.length === MAX_EVENTS || !isWhole || lacksSources(rest);
   return { ...rest, ereignisse, quellen, incomplete };
 }
+
+/** The server can't vouch for the window: its sources are missing, or they failed. */
+export const lacksSources = ({ zustand }: Pick<Checked<typeof isWindow>, "zustand">): boolean =>
+  zustand !== "vorhanden" && zustand !== "leer_belegt";
 
 /** Whether the source itself says how strong an event is; otherwise editors have judged it. */
 export function confirmedImpacts(sources: readonly { quelle: string; wirkungBelegt?: boolean | undefined }[]) {
