@@ -6,11 +6,14 @@ import { steadyNow } from "./steady-clock";
 type Pause = number | (() => number);
 
 export interface PollSource<T> {
-  /** From an answer to the next question; a function is asked each time. */
-  everyMs: Pause;
+  /** From an answer to the next question; a function is asked each time. Without it, one answer is enough. */
+  everyMs?: Pause;
+  /** The same after a failure, where it isn't to wait as long. */
+  retryMs?: Pause;
   /** The pause doubles with each failure in a row, up to this. Without it, it stays the same. */
   slowestMs?: Pause;
-  ask(): Promise<T>;
+  /** The signal tells that nobody waits for the answer any more. */
+  ask(signal: AbortSignal): Promise<T>;
   take?(answer: T): void;
   /** `failures` in a row, this one included. */
   failed?(error: unknown, failures: number): void;
@@ -33,24 +36,32 @@ export interface Poll {
 const PATIENCE_MS = 60_000;
 /** A server that has had too many requests says how long it takes no more. Nobody is kept in the dark for longer. */
 const LONGEST_REST_MS = 60_000;
+/** For what is asked until it is known. */
+const FIRST_RETRY_MS = 2500;
+const SLOWEST_RETRY_MS = 5 * 60_000;
 
 /** Asks at once, then again and again until it is ended: one request at a time, and no failure is the last word. */
 export function startPoll<T>(source: PollSource<T>): Poll {
-  const { everyMs, slowestMs = 0, ask, take, failed, worksOffline = false, restsHidden = false } = source;
+  const { everyMs, retryMs = everyMs ?? FIRST_RETRY_MS, ask, take, failed } = source;
+  const {
+    slowestMs = everyMs === undefined ? SLOWEST_RETRY_MS : 0,
+    worksOffline = false,
+    restsHidden = false,
+  } = source;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let failures = 0;
   let restMs = 0;
   let isAsking = false;
   let isWanted = false;
   let isResting = false;
-  let hasEnded = false;
+  const ending = new AbortController();
   /** Raised by whatever makes older answers worthless. */
   let turn = 0;
 
   const run = async () => {
     clearTimeout(timer);
     isResting = restsHidden && !isWindowSeen();
-    if (hasEnded || isResting) return;
+    if (ending.signal.aborted || isResting) return;
     if (isAsking) {
       isWanted = true;
       return;
@@ -64,10 +75,10 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       if (asked !== turn) return;
       isAsking = false;
     }
-    if (hasEnded) return;
+    if (ending.signal.aborted) return;
     if (isWanted) void run();
     else {
-      const pause = msOf(everyMs);
+      const pause = msOf((failures === 0 && everyMs) || retryMs);
       timer = setTimeout(run, Math.max(pause, restMs, Math.min(pause * 2 ** failures, msOf(slowestMs))));
     }
   };
@@ -75,9 +86,9 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     let answer: T;
     const asked = turn;
     const askedAt = steadyNow();
-    const isLate = () => hasEnded || asked !== turn;
+    const isLate = () => ending.signal.aborted || asked !== turn;
     try {
-      answer = await soonOrFailed(ask(), PATIENCE_MS);
+      answer = await soonOrFailed(ask(ending.signal), PATIENCE_MS);
     } catch (error) {
       if (isLate()) return;
       failures += 1;
@@ -93,7 +104,15 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     }
     failures = 0;
     restMs = 0;
+    if (everyMs === undefined) end();
     take?.(answer);
+  };
+  const end = () => {
+    ending.abort();
+    clearTimeout(timer);
+    unfollow();
+    window.removeEventListener("online", askNow);
+    unwatch();
   };
   const askNow = () => {
     failures = 0;
@@ -114,13 +133,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       isAsking = false;
       askNow();
     },
-    end: () => {
-      hasEnded = true;
-      clearTimeout(timer);
-      unfollow();
-      window.removeEventListener("online", askNow);
-      unwatch();
-    },
+    end,
   };
 }
 
@@ -133,15 +146,5 @@ function restOf(error: unknown): number {
 const msOf = (pause: Pause) => (typeof pause === "function" ? pause() : pause);
 
 /** Repeats a request with growing pauses until it succeeds once. Answers how to give up. */
-export function keepAsking<T>(ask: () => Promise<T>, onAnswer: (answer: T) => void): () => void {
-  const poll = startPoll({
-    everyMs: 2500,
-    slowestMs: 5 * 60_000,
-    ask,
-    take: (answer) => {
-      poll.end();
-      onAnswer(answer);
-    },
-  });
-  return poll.end;
-}
+export const keepAsking = <T>(ask: () => Promise<T>, take: (answer: T) => void): (() => void) =>
+  startPoll({ ask, take }).end;

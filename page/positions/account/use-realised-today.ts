@@ -1,7 +1,6 @@
-import { useEffect, useState } from "react";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
-import { startPoll } from "../../state/poll";
+import { useAnswer } from "../../state/use-answer";
 import { dealMark, readDeal, sumDealProfitSince, toCents } from "../history/deals";
 
 const READ_EVERY_MS = 60_000;
@@ -12,23 +11,11 @@ const READ_DAYS = 2;
 export function useRealisedToday(ids: readonly string[]): number | null {
   // Yesterday's sum is none of today: after a night's sleep it would stand there until the next poll.
   const midnight = new Date().setHours(0, 0, 0, 0);
-  const of = JSON.stringify({ ids, midnight });
-  const [read, setRead] = useState<{ of: string; amount: number | null }>();
   // What has just been closed is no longer open profit: until it is read as booked, it would be missing.
   const marks = useAccountNews((news) => ids.map((id) => dealMark(news, id)).join());
-  useEffect(() => {
-    const asked = JSON.parse(of) as { ids: string[]; midnight: number };
-    if (asked.ids.length === 0) return;
-    const poll = startPoll({
-      everyMs: READ_EVERY_MS,
-      worksOffline: true,
-      ask: () => realisedSince(asked.midnight, asked.ids),
-      take: (amount) => setRead({ of, amount }),
-      failed: () => setRead({ of, amount: null }),
-    });
-    return poll.end;
-  }, [of, marks]);
-  return read?.of === of ? read.amount : null;
+  const ask = () => realisedSince(midnight, ids);
+  const source = ids.length === 0 ? null : { everyMs: READ_EVERY_MS, worksOffline: true, holdsMs: 0, ask };
+  return useAnswer(JSON.stringify({ ids, midnight }), source, marks).value;
 }
 
 async function realisedSince(midnight: number, ids: readonly string[]): Promise<number> {

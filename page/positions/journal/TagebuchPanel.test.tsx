@@ -115,3 +115,21 @@ test("who isn't signed in is told so", async () => {
   await open();
   expect(screen.getByRole("alert").textContent).toMatch(/Bitte im Terminal anmelden/);
 });
+
+test.each([
+  ["Konto", "1"],
+  ["Zeitraum", "0"],
+])("with another %s nothing stands there of the one before, however long the server is silent", async (label, at) => {
+  accounts = () => ({ kind: "accounts", accounts: [{ id: "B", name: "Bergstein" }] });
+  await open();
+  analysis = () => new Promise(() => {});
+  fireEvent.change(screen.getByRole("combobox", { name: label }), { target: { value: at } });
+  await pass(10);
+  expect([screen.queryByText("EURUSD"), screen.queryByText("lädt …") !== null]).toEqual([null, true]);
+  analysis = () => Promise.reject(500);
+  await pass(120_000);
+  expect([screen.queryByText("EURUSD"), screen.getByRole("alert").textContent]).toEqual([
+    null,
+    expect.stringMatching(/nicht erreichbar/),
+  ]);
+});
