@@ -34,7 +34,7 @@ test.each([
 });
 
 test("a price format never leaves what the chart can show", () => {
-  expect([5, 12, -1, 2.4].map((precision) => priceFormatFor(precision).minMove)).toEqual([0.00001, 1e-8, 1, 0.01]);
+  expect([5, 12, -1, 2.4].map((precision) => priceFormatFor(precision).minMove)).toEqual([0.00001, 1e-12, 1, 0.01]);
 });
 
 test("typed and sent prices", () => {

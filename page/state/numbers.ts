@@ -1,4 +1,6 @@
-export { decimalsOf } from "../ui/decimal";
+import { MOST_DIGITS } from "../ui/decimal";
+
+export { decimalsOf, MOST_DIGITS } from "../ui/decimal";
 
 /** Records from bridges and the server hold whatever they hold: these keep what is usable. */
 export const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
@@ -13,9 +15,8 @@ export const positiveOrNull = (value: unknown): number | null => (isPositive(val
 
 export const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
 
-/** Digits are cut to a whole number from 0 to 8. */
 export const roundToDigits = (value: number, digits: number): number =>
-  Number(value.toFixed(clamp(Math.trunc(digits), 0, 8)));
+  Number(value.toFixed(clamp(Math.trunc(digits), 0, MOST_DIGITS)));
 
 /** The step of prices with so many decimals. Read from text: 10 ** -5 is not exactly 0.00001. */
 export const powerOfTenth = (digits: number): number => Number(`1e-${digits}`);

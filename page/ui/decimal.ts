@@ -19,8 +19,12 @@ export function plainDecimal(text: string): string | null {
 
 const decimals = (value: string) => value.split(".")[1]?.length ?? 0;
 
+/** The prices of the cheapest coins have no more. */
+export const MOST_DIGITS = 12;
+
 /** As many as a price needs to be written in full; the dust of binary fractions (1.1300000000000001) is none of it. */
-export const decimalsOf = (price: number): number => decimals(plainNumber(Number(price.toFixed(8))));
+export const decimalsOf = (price: number): number =>
+  decimals(plainNumber(Number(price.toFixed(Math.abs(price) < 0.01 ? MOST_DIGITS : 8))));
 
 /** One of its last decimal, so that a small price or size isn't made many times as large: 0.01 for "0.05". */
 export const ownStep = (value: string): number => Number(`1e-${decimals(value)}`);

@@ -1,7 +1,7 @@
 import { decimalsNeeded } from "../chart/price-texts";
 import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../info/ki/ki-positions";
 import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../info/ki/ki-types";
-import { symbolDigits } from "../state/accounts/symbols/symbol-maths";
+import { instrumentOf } from "../state/accounts/symbols/instrument";
 import type { Lookup } from "../texts";
 import { formatPrice, formatSize } from "../ui";
 import { isLive, type RowFigures } from "./row-figures";
@@ -28,7 +28,7 @@ const isOf = (trade: { symbol?: unknown } | null, symbol: string) =>
 /** A line for each position and each limit. */
 export function aiTradesText(t: Lookup, symbol: string, { positions, limits }: AiTrades, figures: RowFigures): string {
   const price = (value: number | null | undefined) =>
-    formatPrice(value, decimalsNeeded([value ?? 0], symbolDigits(symbol)));
+    formatPrice(value, decimalsNeeded([value ?? 0], instrumentOf(symbol).digits));
   const direction = (side: KiSide) => t(side === "long" ? "watchlist.kiDirectionLong" : "watchlist.kiDirectionShort");
   const common = ({ richtung, menge, sl, tp }: KiPosition | KiLimit) => ({
     direction: direction(richtung),

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import type { SymbolListResult } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
-import { symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../state/numbers";
 import type { Candle } from "../../state/types";
 import { decimalsNeeded } from "../price-texts";
@@ -38,7 +38,7 @@ export function usePriceDigits(
       return decimals === last.decimals && last.symbol === symbol ? last : { symbol, decimals };
     });
   }, [barsRef, dataMetaRef, symbol, barsTick, meansSinceRef]);
-  const needed = Math.max(symbolDigits(symbol), learned.symbol === symbol ? learned.decimals : 0);
+  const needed = Math.max(instrumentOf(symbol).digits, learned.symbol === symbol ? learned.decimals : 0);
   return Math.min(needed, most);
 }
 

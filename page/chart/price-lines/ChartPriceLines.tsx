@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { pipSize } from "../../state/accounts/symbols/symbol-maths";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import type { ChartOverlayProps } from "../contract";
 import { quietly } from "../kit";
 import { collectLines, fittedLevels } from "../line-groups";
@@ -39,7 +39,7 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
     <PriceLinePills
       chart={chart}
       lines={collectLines(groups)}
-      figures={{ digits, pipSize: pipSize(symbol, digits) }}
+      figures={{ digits, pipSize: instrumentOf(symbol, { digits }).pip }}
       onDraggingChange={onDraggingChange}
     />
   );

@@ -1,4 +1,4 @@
-import { symbolRoot } from "../../state/accounts/symbols/symbol-root";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import { isTradeableOn, type Tradability } from "../../state/trade-route/tradability";
 import type { Connection, SymbolBinding } from "../../state/types";
 
@@ -22,31 +22,9 @@ export interface BrokerSymbolStatus {
   brokerSymbol: string | null;
 }
 
-type NameFinder = (symbol: string, names: readonly string[]) => string | undefined;
-
-/** From the surest to the loosest. */
-const FINDERS: readonly NameFinder[] = [
-  findSameName,
-  findSameRoot,
-  (symbol, names) => findSymbolAlias(symbol, names) ?? undefined,
-];
-
 /** The account's name for a chart's symbol. */
-export function matchBrokerSymbol(symbol: string, names: readonly string[]): string | null {
-  for (const find of FINDERS) {
-    const name = find(symbol, names);
-    if (name !== undefined) return name;
-  }
-  return null;
-}
-
-const ALIAS_ROOTS: Readonly<Record<string, string>> = { SPX500: "US500", NAS100: "USTECH" };
-
-export function findSymbolAlias(symbol: string, names: readonly string[]): string | null {
-  const root = symbolRoot(symbol);
-  const alias = Object.hasOwn(ALIAS_ROOTS, root) ? ALIAS_ROOTS[root] : undefined;
-  return (alias && indexOf(names).byRoot.get(alias)) ?? null;
-}
+export const matchBrokerSymbol = (symbol: string, names: readonly string[]): string | null =>
+  findSameName(symbol, names) ?? findSameMarket(symbol, names) ?? null;
 
 /** The account that lists the symbol best; the active one is asked first among equals. */
 export function findBrokerSymbolMatch(
@@ -59,7 +37,7 @@ export function findBrokerSymbolMatch(
     ...connected.filter((list) => list.connectionId === activeConnectionId),
     ...connected.filter((list) => list.connectionId !== activeConnectionId),
   ];
-  for (const find of FINDERS) {
+  for (const find of [findSameName, findSameMarket]) {
     const exact = find === findSameName;
     for (const { connectionId, broker, platform, names } of ordered) {
       if (!exact && platform === "crypto") continue;
@@ -91,15 +69,14 @@ function findSameName(symbol: string, names: readonly string[]): string | undefi
   return indexOf(names).byName.get(symbol.toUpperCase());
 }
 
-function findSameRoot(symbol: string, names: readonly string[]): string | undefined {
-  const root = symbolRoot(symbol);
-  return root === "" ? undefined : indexOf(names).byRoot.get(root);
+function findSameMarket(symbol: string, names: readonly string[]): string | undefined {
+  return indexOf(names).byMarket.get(instrumentOf(symbol).own);
 }
 
 interface NameIndex {
   /** By upper-case name; the first of equal ones counts. */
   byName: ReadonlyMap<string, string>;
-  byRoot: ReadonlyMap<string, string>;
+  byMarket: ReadonlyMap<string, string>;
 }
 
 const indexes = new WeakMap<readonly string[], NameIndex>();
@@ -108,13 +85,13 @@ const indexes = new WeakMap<readonly string[], NameIndex>();
 function indexOf(names: readonly string[]): NameIndex {
   let index = indexes.get(names);
   if (!index) {
-    const [byName, byRoot] = [new Map<string, string>(), new Map<string, string>()];
+    const [byName, byMarket] = [new Map<string, string>(), new Map<string, string>()];
     for (const name of names) {
-      const [upper, root] = [name.toUpperCase(), symbolRoot(name)];
+      const [upper, { own }] = [name.toUpperCase(), instrumentOf(name)];
       if (!byName.has(upper)) byName.set(upper, name);
-      if (!byRoot.has(root)) byRoot.set(root, name);
+      if (!byMarket.has(own)) byMarket.set(own, name);
     }
-    index = { byName, byRoot };
+    index = { byName, byMarket };
     indexes.set(names, index);
   }
   return index;

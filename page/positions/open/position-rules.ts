@@ -1,5 +1,6 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
-import { floorToVolumeStep, roundLots, symbolDigits } from "../../state/accounts/symbols/symbol-maths";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
+import { floorToVolumeStep, roundLots } from "../../state/accounts/symbols/symbol-maths";
 import { isNearer, positiveOrNull } from "../../state/numbers";
 import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
 import { digitsOfPrice, formatLots } from "../../ui/format";
@@ -58,4 +59,4 @@ export function halfOf(volume: number | null, step = 0): string {
 
 /** Two decimals tell nothing of a price below 10, whatever the symbol is called. */
 export const priceDecimals = (symbol: string | null, price: number | null): number =>
-  price !== null && price < 10 ? digitsOfPrice(price, 5) : symbolDigits(symbol ?? "");
+  price !== null && price < 10 ? digitsOfPrice(price, 5) : instrumentOf(symbol ?? "").digits;

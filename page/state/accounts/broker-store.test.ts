@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { readBrokerChoices, writeBrokerChoice } from "../broker-choice";
 import type { BrokerSymbol, Connection } from "../types";
 import { BrokerStore } from "./broker-store";
-import { symbolRoot } from "./symbols/symbol-root";
 
 const connection = (id: string, state = "connected"): Connection => ({
   id,
@@ -61,9 +60,3 @@ test.each(["[1]", "{", "null"])("a damaged record of choices (%s) is replaced by
   writeBrokerChoice("u2", choice);
   expect(readBrokerChoices()).toEqual({ u1: choice, u2: choice });
 });
-
-test.each([
-  ["EURUSD.pro", "EURUSD"],
-  ["xau/usd.m", "XAUUSD"],
-  [".x", ""],
-])("root of %s", (name, root) => expect(symbolRoot(name)).toBe(root));

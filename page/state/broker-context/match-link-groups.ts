@@ -1,6 +1,6 @@
 import { BrokerStore } from "../accounts/broker-store";
 import { bindingForConnection } from "../accounts/connection-rules";
-import { symbolRoot } from "../accounts/symbols/symbol-root";
+import { instrumentOf } from "../accounts/symbols/instrument";
 import { LINK_GROUPS } from "../link-groups";
 import { readJson, writeText } from "../storage/local-storage";
 import { bindingOf } from "../trade-route/symbol-route";
@@ -24,9 +24,9 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
       if (!bindingOf(current, { ...BrokerStore.getState(), place: group })) chooseAccount(group, current, binding);
       continue;
     }
-    const root = symbolRoot(current);
+    const { own } = instrumentOf(current);
     const listed =
-      (root !== "" && symbols.find(({ name }) => symbolRoot(name) === root)) ||
+      symbols.find((symbol) => instrumentOf(symbol.name, symbol).own === own) ??
       (group === "blue" && (symbols.find(({ visible }) => visible === true) ?? symbols[0]));
     if (!listed) continue;
     showInLinkGroup(group, listed.name, binding);

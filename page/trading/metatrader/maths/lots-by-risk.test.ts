@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest";
+import { instrumentOf } from "../../../state/accounts/symbols/instrument";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { usualLot } from "../../../state/accounts/symbols/symbol-maths";
 import type { BrokerSymbol } from "../../../state/types";
 import { createOrderPrices } from "../ticket/order-prices";
 import { TICKET_START } from "../ticket/ticket-forms";
@@ -16,8 +16,10 @@ const LARGEST_LOTS: readonly KnownSymbol[] = [
   ["EURUSD", 1.1, 100_000],
   ["USDJPY.m", 150, 100_000],
   ["XAUUSD", 2400, 100],
+  ["GOLDm", 2400, 100],
   ["XAGUSD", 31, 5000],
   ["USOIL", 71, 1000],
+  ["CRUDE", 71, 1000],
   ["XBRUSD", 75, 1000],
   ["HEATOIL", 2.4, 42_000],
   ["NATGAS", 3.1, 30_000],
@@ -42,7 +44,7 @@ function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, l
   const lent = { ...named, volume_min: lender, volume_step: lender } as BrokerSymbol;
   SymbolListsStore.setState({ lists: new Map(lender ? [["another", listed(lent)]] : []) });
   const record = { ...named, ...own };
-  const lot = usualLot(name);
+  const { lot } = instrumentOf(name);
   const sized = sizeByRisk("long", {
     form: { ...TICKET_START, riskUnit: "currency", riskAmount: String(risk), longSl: price * 0.996 },
     prices: {

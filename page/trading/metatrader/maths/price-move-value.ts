@@ -1,4 +1,4 @@
-import type { UsualLot } from "../../../state/accounts/symbols/symbol-maths";
+import type { UsualLot } from "../../../state/accounts/symbols/instrument";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
 

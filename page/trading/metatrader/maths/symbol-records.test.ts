@@ -42,6 +42,7 @@ test("a symbol without decimals has none", () => {
 
 test.each([
   ["none", 1.09553, 5, 0, 1.09553],
+  ["none of a coin with ten decimals", 0.0000004567, 10, 0, 0.0000004567],
   ["finer than the digits", 1.095534, 5, 1e-9, 1.09553],
   ["a third of a point", 150.1234, 3, 0.0003, 150.123],
   ["coarser than the digits", 21_380.37, 2, 0.25, 21_380.25],

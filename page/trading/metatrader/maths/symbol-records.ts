@@ -1,7 +1,6 @@
+import { instrumentOf } from "../../../state/accounts/symbols/instrument";
 import { shownDecimals, shownStep } from "../../../state/accounts/symbols/shown-decimals";
 import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { isIndex, pipSize, symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
-import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { decimalsOf, finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
 
@@ -26,9 +25,8 @@ function recordIn(symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbo
 }
 
 function recordsElsewhere(symbol: string): BrokerSymbol[] {
-  const root = symbolRoot(symbol);
-  if (root === "") return [];
-  return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) => byRoot(symbols).get(root) ?? []);
+  const { own } = instrumentOf(symbol);
+  return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) => byMarket(symbols).get(own) ?? []);
 }
 
 /** Where no other account has the symbol. */
@@ -40,7 +38,7 @@ const USUAL_STEP_OF_INDEX = 0.1;
  */
 function likelyStep(symbol: string): number {
   const lent = Math.max(0, ...recordsElsewhere(symbol).map(({ volume_step }) => positiveOrNull(volume_step) ?? 0));
-  return lent || (isIndex(symbol) ? USUAL_STEP_OF_INDEX : 0);
+  return lent || (instrumentOf(symbol).kind === "index" ? USUAL_STEP_OF_INDEX : 0);
 }
 
 /** Under its own name and, where free, under the upper-case one: panels may show either. */
@@ -53,13 +51,13 @@ const byName = oncePerList((symbols) => {
   return list;
 });
 
-const byRoot = oncePerList((symbols) => {
+const byMarket = oncePerList((symbols) => {
   const list = new Map<string, BrokerSymbol[]>();
   for (const symbol of symbols) {
-    const root = symbolRoot(symbol.name);
-    const known = list.get(root);
+    const { own } = instrumentOf(symbol.name, symbol);
+    const known = list.get(own);
     if (known) known.push(symbol);
-    else list.set(root, [symbol]);
+    else list.set(own, [symbol]);
   }
   return list;
 });
@@ -118,7 +116,7 @@ export function symbolTerms(
   const volumeStep = positiveOrNull(record?.volume_step) ?? 0;
   return {
     ...grid,
-    pip: pipSize(symbol, grid.digits),
+    pip: instrumentOf(symbol, { ...record, digits: grid.digits }).pip,
     stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * point,
     volumeMin: positiveOrNull(record?.volume_min) ?? 0,
     volumeStep,
@@ -143,8 +141,9 @@ function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
   // The account's own prices may lie between such steps.
   const lentStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
   // A few prices of gold are whole by chance.
-  const isTold = connectionId !== null && (shown.isSure || (lent === 0 && isIndex(symbol)));
-  const byName = lentStep > 0 ? decimalsOf(lentStep) : symbolDigits(symbol);
+  const { kind, digits } = instrumentOf(symbol);
+  const isTold = connectionId !== null && (shown.isSure || (lent === 0 && kind === "index"));
+  const byName = lentStep > 0 ? decimalsOf(lentStep) : digits;
   return {
     digits: shown.isSure ? shown.decimals : Math.max(byName, shown.decimals),
     priceStep: Math.max(lentStep, isTold ? shownStep(connectionId, symbol) : 0),

@@ -3,9 +3,8 @@ import { accountNewsNow, followAccounts, noteMoveValue } from "../../../state/ac
 import { bridgeDataSnapshot } from "../../../state/accounts/bridge-data";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
 import { moveValueOfDeals } from "../../../state/accounts/move-values";
+import { instrumentOf, type UsualLot } from "../../../state/accounts/symbols/instrument";
 import { loadSymbols } from "../../../state/accounts/symbols/symbol-lists";
-import { type UsualLot, usualLot } from "../../../state/accounts/symbols/symbol-maths";
-import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { type Poll, startPoll } from "../../../state/poll";
 import { fetchMargin, fetchTick } from "../../../state/prices/tick-and-margin";
 import { normalizeTicks } from "../../../state/prices/ticks-normalize";
@@ -61,7 +60,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     }
     tell();
   });
-  const lot = usualLot(symbol);
+  const { lot } = instrumentOf(symbol, record);
   let readings = 0;
   rates = startPoll({
     everyMs: () => (currency === null ? CURRENCY_WITHIN_MS : RATES_EVERY_MS),
@@ -70,8 +69,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
       const askedIn = currency;
       if (!lot && shown === null) await learnFromDeals(connectionId, symbol);
       if (!lot || askedIn === null) return { askedIn, facts: null };
-      const told = { ...lot, currency: record?.profit || lot.currency };
-      return { askedIn, facts: await readContract(connectionId, symbol, told, askedIn) };
+      return { askedIn, facts: await readContract(connectionId, symbol, lot, askedIn) };
     },
     take: ({ askedIn, facts }) => {
       contract = facts;
@@ -108,7 +106,7 @@ async function readContract(
     return quote && (quote.bid + quote.ask) / 2;
   };
   const pairPrice = async (pair: string) => {
-    const found = symbols.find(({ name }) => symbolRoot(name).startsWith(pair));
+    const found = symbols.find(({ name }) => instrumentOf(name).own === pair);
     return found ? priceOf(found.name) : null;
   };
   const [rate, price, margin] = await Promise.all([

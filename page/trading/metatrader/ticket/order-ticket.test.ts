@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { SWING_LEVELS_DEFAULT } from "../../../chart/swing-levels-store";
-import { pipSize } from "../../../state/accounts/symbols/symbol-maths";
+import { instrumentOf } from "../../../state/accounts/symbols/instrument";
 import { sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
 import { createOrderPrices } from "./order-prices";
@@ -107,7 +107,7 @@ test.each([
   ["SOLUSD", { bid: 8.1, ask: 8.12 }, 2, 0],
   ["HBARUSD", { bid: 0.28, ask: 0.281 }, 5, 0],
 ])("the ticket takes its own first lines for %s", (symbol, quote, digits, stopDistance) => {
-  const terms = { ...TICKET.terms, digits, stopDistance, pip: pipSize(symbol, digits) };
+  const terms = { ...TICKET.terms, digits, stopDistance, pip: instrumentOf(symbol, { digits }).pip };
   const prices = { ...TICKET.prices, quote };
   const form = { ...TICKET.form, ...firstGuideLines(quote, SWING_LEVELS_DEFAULT, terms) };
   for (const direction of ["long", "short"] as const)

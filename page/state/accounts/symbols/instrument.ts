@@ -1,0 +1,165 @@
+import { finiteOrNull, powerOfTenth } from "../../numbers";
+import type { BrokerSymbol } from "../../types";
+
+/** What a symbol is, whoever lists it; null stands for what nobody knows. */
+export interface Instrument {
+  /** One for all names of a market: GOLD.m is XAUUSD. In another currency it is another market. */
+  own: string;
+  kind: "forex" | "metal" | "index" | "energy" | "coin" | null;
+  /** As an exchange may list it: 1000BONKUSDT gives 1000BONK. Only where it is counted in dollars, as it is there. */
+  coin: string | null;
+  quote: string | null;
+  /** Of its prices: as its account says, else what they mostly have. */
+  digits: number;
+  pip: number;
+  /** Null where an order sized by it could lose more than was asked for. */
+  lot: UsualLot | null;
+}
+
+export interface UsualLot {
+  units: number;
+  /** In which its prices are counted. */
+  currency: string;
+}
+
+interface Market extends Pick<Instrument, "own" | "kind" | "coin" | "quote"> {
+  /** Where the digits of its prices don't tell it. */
+  pip?: number;
+  /** In one lot, where no broker has a larger one. Of an index or a coin it has 1 to 100 and more. */
+  units?: number;
+}
+
+type Row = readonly [
+  kind: Instrument["kind"],
+  own: string,
+  quote: string | null,
+  /** Those that brokers use besides, without what they add to all of theirs. */
+  names: string,
+  more?: Pick<Market, "pip" | "units">,
+];
+
+const CATALOGUE: readonly Row[] = [
+  ["metal", "XAUUSD", "USD", "XAU GOLD", { units: 100 }],
+  ["metal", "XAGUSD", "USD", "XAG SILVER", { units: 5000 }],
+  ["metal", "XPTUSD", "USD", "XPT PLATINUM"],
+  ["metal", "XPDUSD", "USD", "XPD PALLADIUM"],
+  ["metal", "XCUUSD", "USD", "XCU COPPER"],
+  ["metal", "XALUSD", "USD", "XAL ALUMINIUM ALUMINUM"],
+  ["metal", "XNIUSD", "USD", "XNI NICKEL"],
+  ["metal", "XZNUSD", "USD", "XZN ZINC"],
+  ["metal", "XPBUSD", "USD", "XPB"],
+  ["energy", "USOIL", "USD", "OIL WTI XTI WTICO CLOIL CRUDE CRUDOIL USCRUDE LIGHTCRUDE SPOTCRUDE", { units: 1000 }],
+  ["energy", "UKOIL", "USD", "BRENT BRENTOIL UKBRENT XBR BCO", { units: 1000 }],
+  ["energy", "NATGAS", "USD", "NGAS XNG NG", { pip: 0.001 }],
+  ["index", "US30", "USD", "USA30 U30USD DJ30 DJI30 DJI WS30 WALLSTREET30 WALLST30 DOWJONES DOW30"],
+  ["index", "NAS100", "USD", "US100 USTEC USTECH USTECH100 USATEC NDX NDX100 NASDAQ NASDAQ100 NQ100 UT100 TECH100 NSX"],
+  ["index", "SPX500", "USD", "US500 USA500 SP500 SPX"],
+  ["index", "US2000", "USD", "RUSSELL2000 USSC2000"],
+  ["index", "DAX40", "EUR", "DAX DAX30 DE40 DE30 DEU40 D30EUR GER40 GER30 GERMANY40 GDAXI FDAX"],
+  ["index", "EU50", "EUR", "STOXX50 EUSTX50 ESTX50 ESX50 EURO50 E50EUR EUROSTOXX50"],
+  ["index", "FRA40", "EUR", "FR40 CAC40 F40"],
+  ["index", "ESP35", "EUR", "ES35"],
+  ["index", "ITA40", "EUR", "IT40"],
+  ["index", "NETH25", "EUR", "NL25"],
+  ["index", "UK100", "GBP", "FTSE100 FTSE UKX 100GBP"],
+  ["index", "JP225", "JPY", "JPN225 JAP225 NIKKEI NIKKEI225 NI225 N225 225JPY"],
+  ["index", "AUS200", "AUD", "AU200"],
+  ["index", "SWI20", "CHF", "CH20 SMI"],
+  ["index", "HK50", null, "HK33 HSI HKIND"],
+  ["index", "CHINA50", null, "CN50 CHA50"],
+  ["index", "CHINAH", null, "CHINAH"],
+  ["coin", "BTCUSD", "USD", "BTC XBT BITCOIN", { pip: 1 }],
+  ["coin", "ETHUSD", "USD", "ETH ETHEREUM", { pip: 1 }],
+  ["coin", "SOLUSD", "USD", "SOL", { pip: 1 }],
+  ["coin", "LTCUSD", "USD", "LTC", { pip: 1 }],
+  ["coin", "BCHUSD", "USD", "BCH", { pip: 1 }],
+  ["coin", "BNBUSD", "USD", "BNB", { pip: 1 }],
+];
+
+const MARKETS: ReadonlyMap<string, Market> = new Map(
+  CATALOGUE.flatMap(([kind, own, quote, names, more]) => {
+    const market = { own, kind, quote, coin: kind === "coin" ? own.slice(0, -3) : null, ...more };
+    return [own, ...names.split(" ")].map((name) => [name, market]);
+  }),
+);
+
+const CURRENCIES = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY|THB";
+const FOREX = new RegExp(`^(${CURRENCIES})(?!\\1)(${CURRENCIES})`);
+/** Exchanges count in USDT, which the terminal shows as dollars, and mark their futures. */
+const QUOTED = new RegExp(`^(.{2,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
+const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
+/** What brokers add to all their names: EURUSDm, US30Cash, XAUUSD-24. */
+const ADDED = /(M|C|I|R|PRO|FS|FT|CASH|MICRO|MINI|ECN|RAW|STD|24)$/;
+const OF_SHARES = /\.(US|NAS|NYSE|OQ|DE)$/;
+
+const known = new Map<string, Market>();
+
+/** What the account's record says comes before what the name tells. */
+export function instrumentOf(symbol: string, record: Partial<BrokerSymbol> | null = null): Instrument {
+  const { path = "", profit = "", digits: told } = record ?? {};
+  const isShare = /share|stock|equit/i.test(path) && !/ind/i.test(path);
+  const named = isShare ? unknown(symbol) : (known.get(symbol) ?? marketOf(symbol));
+  if (!isShare) known.set(symbol, named);
+  const { pip, units, ...market } = profit ? countedIn(profit, named) : named;
+  const { own, kind, quote } = market;
+  const digits = finiteOrNull(told) ?? (/(JPY|HUF|THB|CZK)$/.test(own) ? 3 : kind === "forex" ? 5 : 2);
+  // Brokers write one digit more than a pip has, where they write three or five.
+  const byDigits = powerOfTenth(digits >= 3 && digits % 2 === 1 ? digits - 1 : digits);
+  return {
+    ...market,
+    digits,
+    pip: Math.max(powerOfTenth(digits), pip ?? (kind === "index" ? 1 : byDigits)),
+    lot: units && quote ? { units, currency: quote } : null,
+  };
+}
+
+function marketOf(symbol: string): Market {
+  const plain = plainName(symbol);
+  if (OF_SHARES.test(plain)) return unknown(symbol);
+  // US30_USD is read to its end, US30.IDX is not.
+  const names = [plain.replace(/[^A-Z0-9]/g, ""), /^[A-Z0-9]*/.exec(plain)?.[0] ?? ""].flatMap((name) => [
+    name,
+    name.replace(ADDED, ""),
+  ]);
+  for (const name of names) {
+    const market = listed(name);
+    if (market) return market;
+  }
+  for (const name of names) {
+    const [, coin, currency] = QUOTED.exec(name) ?? [];
+    if (coin && !currency) return { own: `${coin}USD`, kind: null, coin, quote: "USD" };
+  }
+  return unknown(symbol);
+}
+
+function listed(name: string): Market | undefined {
+  const [, base, quote] = FOREX.exec(name) ?? [];
+  if (base && quote) return { own: base + quote, kind: "forex", coin: null, quote, units: 100_000 };
+  const [, root = name, currency = "USD"] = QUOTED.exec(name) ?? [];
+  const market = MARKETS.get(name);
+  if (market) return market;
+  const counted = MARKETS.get(root);
+  if (counted) return countedIn(currency, counted);
+  return ANY_INDEX.test(root) ? { own: name, kind: "index", coin: null, quote: null } : undefined;
+}
+
+/** Another currency makes other prices of it. */
+function countedIn(currency: string, market: Market): Market {
+  const quote = currency.replace(/^USD[TC]$/, "USD");
+  if (market.quote === quote) return market;
+  const own = market.quote === null ? market.own : market.own.replace(/USD$/, "") + quote;
+  return { ...market, own, quote, coin: null };
+}
+
+const unknown = (symbol: string): Market => {
+  const [, name, added = ""] = /^([A-Z0-9]+)[^A-Z0-9]+(.*)$/.exec(plainName(symbol)) ?? [];
+  const own = name && (added === "" || added.replace(ADDED, "") === "") ? name : plainName(symbol);
+  return { own, kind: null, coin: null, quote: null };
+};
+
+/** Some brokers write EUR/USD, #US30 or mEURUSD, or names in small letters. */
+const plainName = (symbol: string): string =>
+  symbol
+    .replace(/^([^A-Za-z0-9]+|[a-z](?=[A-Z]{3}))/, "")
+    .toUpperCase()
+    .replace("/", "");
