@@ -59,8 +59,7 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
       );
     await changeUntilWarned();
     await terminal.killPage();
-    await vi.waitFor(() => terminal.attach(), { timeout: 20_000, interval: 500 });
-    await terminal.page.getByRole("tab").first().waitFor();
+    await terminal.revived();
 
     await changeUntilWarned();
     rmSync(filler);

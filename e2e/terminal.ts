@@ -136,6 +136,17 @@ export class Terminal {
     );
   }
 
+  /** After that. Who takes hold of a page while it is dead sees no more of it, so he does it until one answers. */
+  async revived(): Promise<void> {
+    while (true)
+      try {
+        await this.attach();
+        return await this.page.locator("main").waitFor({ timeout: 5_000 });
+      } catch {
+        await new Promise((resolve) => setTimeout(resolve, 200));
+      }
+  }
+
   private async killBrowsers(kind: "browser" | "renderer"): Promise<void> {
     for (const id of await this.browserProcesses(kind)) process.kill(id, "SIGKILL");
   }

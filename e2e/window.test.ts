@@ -112,8 +112,7 @@ test("a page whose process dies comes back, and one that stays dead keeps nobody
   for (const _ of [1, 2]) {
     await terminal.killPage();
     await expect.poll(log).toContain("renderer process gone");
-    await vi.waitFor(() => terminal.attach(), { timeout: 10_000, interval: 200 });
-    await terminal.usable();
+    await terminal.revived();
   }
   const killAgain = async () => {
     await terminal.killPage();
