@@ -17,6 +17,7 @@ import { toast, watchPlace } from "../ui";
 import { ExchangePositionLines } from "./chart-lines/positions/ExchangePositionLines";
 import { SpotOrderLines } from "./chart-lines/spot/SpotOrderLines";
 import { ChartTrading } from "./chart-trading/ChartTrading";
+import type { WayOut } from "./crypto/acts/way-out";
 import { MakerToastStack } from "./crypto/maker/MakerToastStack";
 import { makerRunKey, recordMakerFailure } from "./crypto/maker/maker-runs";
 import { keepRule } from "./crypto/pair/kept-rules";
@@ -79,8 +80,6 @@ const buyAsMaker = (symbol: string) => {
 };
 
 interface Play {
-  /** Where it is begun. */
-  file: string;
   view: () => ReactNode;
   /** What shows it. */
   open?: () => Promise<void>;
@@ -94,9 +93,8 @@ interface Play {
 const CLOSE = { path: "POST order", market: "futures", side: "long", action: "close", size: "0.0125" };
 
 /** Every place from which a trader gets out of something. */
-const WAYS_OUT: Record<string, Play> = {
+const WAYS_OUT: Record<WayOut, Play> = {
   "the order panel's list": {
-    file: "./crypto/panel/CloseControls.tsx",
     view: () => panel("futures"),
     press: async () => {
       await press("radio", "Schliessen");
@@ -106,7 +104,6 @@ const WAYS_OUT: Record<string, Play> = {
     request: CLOSE,
   },
   "the position's row": {
-    file: "./open-positions/CloseQuestion.tsx",
     view: () => <CryptoPositionsSection panelId="positions" exchange={EXCHANGE} connection={account()} />,
     press: async () => {
       await press("button", t("positions.close"));
@@ -115,19 +112,16 @@ const WAYS_OUT: Record<string, Play> = {
     request: CLOSE,
   },
   "the pill on the chart": {
-    file: "./chart-lines/positions/ExchangePositionLines.tsx",
     view: () => <Chart />,
     press: () => remove("crypto-entry"),
     request: CLOSE,
   },
   "an entry on the chart": {
-    file: "./chart-lines/positions/ExchangePositionLines.tsx",
     view: () => <Chart />,
     press: () => remove("tranche"),
     request: CLOSE,
   },
-  "the notice of a close that failed": {
-    file: "./crypto/maker/OutcomeToast.tsx",
+  "the notice of a run that has ended": {
     view: () => <MakerToastStack />,
     open: async () => {
       act(() => recordMakerFailure(makerRunKey(EXCHANGE, pair, "long"), "refused", "close", "0.0125", "7"));
@@ -140,7 +134,6 @@ const WAYS_OUT: Record<string, Play> = {
     request: CLOSE,
   },
   "the order panel's sale of coins": {
-    file: "./crypto/panel/SubmitButton.tsx",
     view: () => panel("spot"),
     press: async () => {
       await press("radio", t("trade.sell"));
@@ -150,25 +143,21 @@ const WAYS_OUT: Record<string, Play> = {
     request: { path: "POST order", market: "spot", side: "sell", orderType: "market", size: "5.97" },
   },
   "an order's X on the chart": {
-    file: "./chart-trading/chart-desk.ts",
     view: () => <Chart />,
     press: () => remove("futures-o:"),
     request: { path: "DELETE order", orderId: "order" },
   },
   "a stop order's X on the chart": {
-    file: "./chart-trading/chart-desk.ts",
     view: () => <Chart />,
     press: () => remove("futures-p:"),
     request: { path: "DELETE plan-order", orderId: "plan" },
   },
   "the X of coins that are offered": {
-    file: "./chart-lines/spot/SpotOrderLines.tsx",
     view: () => <Chart />,
     press: () => remove("spot-offer"),
     request: { path: "DELETE order", orderId: "offer" },
   },
   "the list of pending orders": {
-    file: "../positions/pending/CancelOrder.tsx",
     view: () => <CryptoOrders panelId="pending" />,
     press: async () => {
       fireEvent.click(screen.getAllByRole("button", { name: t("chartOrder.stornierenTitel") })[0] as HTMLElement);
@@ -178,7 +167,6 @@ const WAYS_OUT: Record<string, Play> = {
     request: { path: "DELETE order", orderId: "offer" },
   },
   "the position's stops dialog": {
-    file: "./chart-trading/use-closing-orders.ts",
     view: () => <CryptoPositionsSection panelId="positions" exchange={EXCHANGE} connection={account()} />,
     open: () => press("button", "SL/TP"),
     press: async () => {
@@ -188,25 +176,6 @@ const WAYS_OUT: Record<string, Play> = {
     request: { path: "DELETE order", orderId: "order" },
   },
 };
-
-/** What begins one. */
-const ACTS = ["closeExchangePosition", "closeShare", "dispatchCloseRequest", "closeRestNow", "takeAway", "openOrder"];
-
-test("no place begins one without its play", () => {
-  const sources = import.meta.glob<string>(["./**/*.{ts,tsx}", "../positions/**/*.{ts,tsx}", "!../**/*.test.*"], {
-    query: "?raw",
-    import: "default",
-    eager: true,
-  });
-  const some = ACTS.join("|");
-  const places = Object.entries(sources)
-    .filter(([, text]) => new RegExp(`\\b(${some})\\(`).test(text))
-    .filter(([, text]) => !new RegExp(`export (const|function) (${some})\\b`).test(text))
-    .map(([file]) => file);
-  expect(places.length).toBeGreaterThan(4);
-  const played = Object.values(WAYS_OUT).map(({ file }) => file);
-  expect(places.filter((file) => !played.includes(file))).toEqual([]);
-});
 
 let coins = 0;
 /** Each has its own: what is known of one is known of no other. */

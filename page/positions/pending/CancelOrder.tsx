@@ -26,7 +26,9 @@ export function CancelOrder({ panelId, order }: { panelId: string; order: OpenEx
         icon={<X />}
         label={name}
         disabled={isSending}
-        onClick={() => takeAway(waiting, { panelId, ask: (yes) => setAsked({ yes }) })}
+        onClick={() =>
+          takeAway(waiting, { place: "the list of pending orders", panelId, ask: (yes) => setAsked({ yes }) })
+        }
       />
       <ConfirmDialog
         open={asked !== null}

@@ -151,7 +151,8 @@ export class ChartDesk {
     const { exchange, pair, panelId } = this.place;
     const digits = this.state.getState().market.rule?.pricePrecision;
     const order = futuresOrder(exchange, pair, linie, digits);
-    takeAway(order, { panelId, ask: (ja) => this.propose({ art: "entfernen", frage: order.question, ja }) });
+    const place = "trigger" in linie ? "a stop order's X on the chart" : "an order's X on the chart";
+    takeAway(order, { place, panelId, ask: (ja) => this.propose({ art: "entfernen", frage: order.question, ja }) });
   }
 
   /** For what is made of a draft. */

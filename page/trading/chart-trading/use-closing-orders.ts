@@ -43,7 +43,8 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
     onMoved: () => {},
     onRemove: (line) => {
       const order = futuresOrder(exchange, pair, line, market.rule?.pricePrecision);
-      takeAway(order, { panelId, ask: (yes) => setAsked({ question: order.question, yes }) });
+      const ask = (yes: () => void) => setAsked({ question: order.question, yes });
+      takeAway(order, { place: "the position's stops dialog", panelId, ask });
     },
     onDraftMove: () => {},
     onDraftRemove: () => {},

@@ -1,46 +1,42 @@
+import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
+import { type CloseAsker, closePosition, useCloseTerms } from "../crypto/acts/close-position";
+import { withoutDust } from "../crypto/decimal-text";
 import { formatCryptoSize } from "../crypto/figures";
-import { MakerRunStore, makerRunKey } from "../crypto/maker/maker-runs";
-import { MakerEntryStore } from "../crypto/maker-store";
-import { mayRunToClose } from "../crypto/order-rules";
 import { useRuleOf } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
-import { closeShare, closingShare, percentOf, type SectionNow, type Share, type ShareClose } from "./close-share";
 import styles from "./Section.module.css";
 
-interface Props extends Pick<ShareClose, "panelId" | "exchange" | "position"> {
+/** Half a position or all of it. */
+export type Share = 0.5 | 1;
+
+interface Props extends Omit<CloseAsker, "place"> {
+  exchange: string;
+  position: CryptoPosition;
   share: Share;
-  now: () => SectionNow;
   onDone: () => void;
 }
 
 /** Names the size that would really be closed, cut as the exchange takes it, and closes that one. */
-export function CloseQuestion({ panelId, exchange, position, share, now, onDone }: Props) {
+export function CloseQuestion({ panelId, gates, exchange, position, share, onDone }: Props) {
   const t = useT();
-  const { symbol, holdSide, available, leverage } = position;
+  const { symbol, holdSide, size, available, leverage, cTime = null } = position;
   const { errorKey } = usePairMeta(exchange, symbol, "futures");
   const rule = useRuleOf(exchange, symbol, "futures");
-  const isHeld = MakerRunStore(({ belegt }) => belegt[makerRunKey(exchange, symbol, holdSide)] !== undefined);
-  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen) && mayRunToClose(rule) && !isHeld;
-  const order = closingShare(position, share, rule);
-  const isReading = !order.ok && !rule && !errorKey;
-  const fault = order.ok || isReading ? null : rule ? order.errorKey : errorKey;
-  const size = order.ok ? Number(order.body.size) : available * share;
-  const close = () => {
-    if (!order.ok) return;
-    const asked = { panelId, exchange, position, order: order.body };
-    now().gates.withCommunityAck(() => {
-      onDone();
-      closeShare(asked, now);
-    });
-  };
+  const part = withoutDust(available * share);
+  const request = { exchange, symbol, holdSide, cTime, ...(share < 1 && { menge: String(part) }) };
+  const terms = useCloseTerms(position, request);
+  const isReading = !terms.ok && !rule && !errorKey;
+  const fault = terms.ok || isReading ? null : rule ? terms.errorKey : errorKey;
+  const menge = terms.ok ? Number(terms.body.size) : part;
   return (
     <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
       <span>
-        {t(isMaker ? "positions.kryptoBestaetigenMaker" : "positions.kryptoBestaetigen", {
-          anteil: percentOf(position, size),
-          menge: formatCryptoSize(size),
+        {t(terms.ok && terms.isMaker ? "positions.kryptoBestaetigenMaker" : "positions.kryptoBestaetigen", {
+          // Of the whole position, a part of which other orders may hold.
+          anteil: Math.round((menge / size) * 100),
+          menge: formatCryptoSize(menge),
           seite: holdSide.toUpperCase(),
           hebel: leverage,
         })}
@@ -52,9 +48,14 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
       <Button
         size="small"
         variant="danger"
-        disabled={!order.ok}
+        disabled={!terms.ok}
         busy={isReading}
-        onClick={({ detail }) => detail < 2 && close()}
+        onClick={({ detail }) => {
+          // The second click of the one that asked.
+          if (detail > 1) return;
+          onDone();
+          closePosition(request, { place: "the position's row", panelId, gates });
+        }}
       >
         {t("positions.kryptoAusfuehren")}
       </Button>

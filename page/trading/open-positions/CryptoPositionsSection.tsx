@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from "react";
+import { useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Connection } from "../../state/types";
@@ -11,8 +11,7 @@ import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import { AccountLine } from "./AccountLine";
-import { CloseQuestion } from "./CloseQuestion";
-import type { SectionNow, Share } from "./close-share";
+import { CloseQuestion, type Share } from "./CloseQuestion";
 import { positionColumns, SPARED } from "./position-columns";
 import styles from "./Section.module.css";
 
@@ -37,8 +36,6 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
     tier: connection.tier,
     remembers: "page",
   });
-  const now = useRef<SectionNow>({ gates, positions });
-  now.current = { gates, positions };
 
   /** One question at a time: whoever reads it must know which position it is about. */
   const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
@@ -58,7 +55,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
           exchange={exchange}
           position={position}
           share={asked.share}
-          now={() => now.current}
+          gates={gates}
           onDone={() => setAsked(null)}
         />
       )}

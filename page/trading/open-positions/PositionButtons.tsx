@@ -9,7 +9,7 @@ import { Button, IconButton, MONEY } from "../../ui";
 import { PositionStops } from "../chart-trading/PositionStops";
 import { CommandsStore, isInTheWay, runningAt } from "../commands/running-commands";
 import { accountOf } from "../crypto/sending/exchange-commands";
-import type { Share } from "./close-share";
+import type { Share } from "./CloseQuestion";
 import styles from "./Section.module.css";
 
 interface Props {

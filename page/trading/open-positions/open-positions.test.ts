@@ -20,18 +20,10 @@ import { makerOutcome, makerRunKey, noteRun } from "../crypto/maker/maker-runs";
 import { RunLines } from "../crypto/maker/RunLines";
 import { refreshCryptoPositions } from "../crypto/positions/positions-feed";
 import { CryptoPositionsSections } from "./CryptoPositionsSections";
-import { closingShare } from "./close-share";
 
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015 } as CryptoPosition;
-const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
 
 afterEach(cleanup);
-
-test("half of what can be closed is cut as the exchange takes it, and refused when nothing sensible is left", () => {
-  expect(closingShare(LONG, 0.5, RULE)).toMatchObject({ ok: true, body: { size: "0.007", side: "long" } });
-  expect(closingShare(LONG, 1, RULE)).toMatchObject({ body: { size: "0.015" } });
-  expect(closingShare(LONG, 0.5, { ...RULE, minTradeAmount: 0.01 })).toEqual({ ok: false, errorKey: "tooSmall" });
-});
 
 test.each([
   [64_000, undefined, "64000.00"],
@@ -101,7 +93,7 @@ test("a position of which a third waits in another order isn't called closed", a
   fireEvent.click(await screen.findByRole("button", { name: t("positions.close") }));
   screen.getByText(/^67 % schliessen: 0.2 LONG/);
   fireEvent.click(screen.getByRole("button", { name: t("positions.kryptoAusfuehren") }));
-  await vi.waitFor(() => expect(toast.list()[0]?.text).toContain("67 % geschlossen"));
+  await vi.waitFor(() => expect(toast.list()[0]?.text).toContain("0.2 geschlossen"));
   expect(orders).toMatchObject([{ size: "0.2" }]);
 });
 

@@ -3,7 +3,7 @@ import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Lookup } from "../../texts";
 import { type Column, classes, type Room, textSizeIn } from "../../ui";
 import { formatCryptoPrice, formatCryptoSize, formatFee, formatSigned, netRealizedPnl } from "../crypto/figures";
-import type { Share } from "./close-share";
+import type { Share } from "./CloseQuestion";
 import { PositionButtons } from "./PositionButtons";
 import styles from "./Section.module.css";
 

@@ -71,6 +71,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
     takeAway(
       { cancel: spotCancel(road, order), done: cancelledText(order, price) },
       {
+        place: "the X of coins that are offered",
         panelId,
         ask: (yes) => gates.withCommunityAck(() => ask({ order, newPrice: null, isAtOnce: false, yes }), refresh),
       },

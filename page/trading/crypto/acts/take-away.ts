@@ -5,6 +5,7 @@ import { isBeyond, makerRunKey, runsAt, stopRun } from "../maker/maker-runs";
 import { type ChartOrderLine, type ChartPlanLine, openSize } from "../orders/order-lines";
 import type { CancelCommand } from "../sending/exchange-commands";
 import { pressExchangeCommand, pressedOrders } from "../sending/send-exchange-command";
+import type { WayOut } from "./way-out";
 
 /** An order that waits at an exchange, as a place shows it. */
 export interface WaitingOrder {
@@ -16,6 +17,7 @@ export interface WaitingOrder {
 }
 
 interface Asker {
+  place: WayOut;
   panelId: string;
   /** Asks the user. `yes` takes the order away. */
   ask(yes: () => void): void;

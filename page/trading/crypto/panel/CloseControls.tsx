@@ -4,12 +4,13 @@ import { useT } from "../../../texts";
 import { Button, formatProfit, Notice, NumberField, readTyped, Segmented, typedText } from "../../../ui";
 import { formatPositionNumber } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
+import { closePosition, closeTerms, useCloseTerms } from "../acts/close-position";
+import { withoutDust } from "../decimal-text";
 import { priceOf } from "../positions/pair-prices";
 import { accountOf } from "../sending/exchange-commands";
 import { partRules } from "../typed-amount";
 import styles from "./CryptoPanel.module.css";
-import { closeExchangePosition } from "./close-position";
-import { type AskedClose, shareOf, typedQuantity } from "./close-quantity";
+import { type AskedClose, typedQuantity } from "./close-quantity";
 import { baseCoinOf } from "./crypto-ticket";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
@@ -27,7 +28,7 @@ export interface CloseControlsProps extends Pick<FormProps, "onChange"> {
 export function CloseControls(props: CloseControlsProps) {
   const { source, position, asked, onAsk, onChange } = props;
   const t = useT();
-  const { exchange, pair, form, rule, ...prices } = useTicket(source);
+  const { exchange, pair, form, ...prices } = useTicket(source);
   const { holdSide, available, cTime } = position;
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
@@ -43,26 +44,29 @@ export function CloseControls(props: CloseControlsProps) {
   const { [key]: unit = "coin" } = form.closeUnits;
   const rules = partRules(unit, available, price);
   const read = readTyped(text, rules);
-  const typed = read.is === "number" ? typedQuantity({ text: read.text, unit, price }, position, rule) : null;
+  const typed = read.is === "number" ? typedQuantity(exchange, position, { text: read.text, unit, price }) : null;
   // What was meant to be a part must not close everything.
   const isNoPart = read.is !== "empty" && typed === null;
-  const all = shareOf(position, 100, rule);
+  const all = closeTerms(position, { exchange });
   const isOff = isSending || !(available > 0);
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
   const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
-  const whyNone = t(`cryptoTrade.err.${rule ? "tooSmall" : "closeRuleUnavailable"}`);
   const value = typed && price ? ` ≈ ${formatPositionNumber(Number(typed) * price, 0)} USD` : "";
   return (
     <>
       <div className={styles.parts}>
         {[25, 50, 75].map((prozent) => {
-          const part = shareOf(position, prozent, rule);
+          const part = closeTerms(position, { exchange, menge: String(withoutDust((available * prozent) / 100)) });
           return (
             <Button
               key={prozent}
-              disabled={isOff || part === null}
-              title={part === null && available > 0 ? whyNone : t("cryptoTrade.closePartTitle", { prozent })}
-              onClick={() => ask(part)}
+              disabled={isOff || !part.ok}
+              title={
+                !part.ok && available > 0
+                  ? t(`cryptoTrade.err.${part.errorKey}`)
+                  : t("cryptoTrade.closePartTitle", { prozent })
+              }
+              onClick={() => part.ok && ask(part.body.size)}
             >
               {prozent} %
             </Button>
@@ -102,9 +106,9 @@ export function CloseControls(props: CloseControlsProps) {
       )}
       <Button
         variant="danger"
-        disabled={isOff || all === null || isNoPart}
+        disabled={isOff || !all.ok || isNoPart}
         busy={isSending}
-        {...(all === null && available > 0 && { title: whyNone })}
+        {...(!all.ok && available > 0 && { title: t(`cryptoTrade.err.${all.errorKey}`) })}
         {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}
         onClick={() => (typed ? ask(typed) : onAsk({ position: asksAbout }))}
       >
@@ -121,10 +125,12 @@ interface CloseQuestionProps extends Omit<CloseControlsProps, "asked" | "onChang
 
 function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: CloseQuestionProps) {
   const t = useT();
-  const { exchange, pair: symbol, rule, ...prices } = useTicket(source);
-  const { holdSide, size, unrealizedPL } = position;
+  const { exchange, pair: symbol, ...prices } = useTicket(source);
+  const { holdSide, size, unrealizedPL, cTime = null } = position;
+  const request = { exchange, symbol, holdSide, cTime, ...(quantity !== undefined && { menge: quantity }) };
+  const terms = useCloseTerms(position, request);
   const price = priceOf(prices);
-  const shown = quantity ?? shareOf(position, 100, rule) ?? "0";
+  const shown = terms.ok ? terms.body.size : "0";
   const menge = `${shown} ${baseCoinOf(source)}`.trim();
   const about = price && [
     t("cryptoTrade.closeApprox", { usd: formatPositionNumber(Number(shown) * price, 0) }),
@@ -142,12 +148,12 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
       <div className={styles.answers}>
         <Button
           variant="danger"
-          disabled={isSending}
+          disabled={isSending || !terms.ok}
           onClick={({ detail }) => {
             // The second click of the one that asked.
             if (detail > 1) return;
             onAsk(null);
-            closeExchangePosition(desk, { exchange, position, quantity });
+            closePosition(request, { place: "the order panel's list", panelId: source.panelId, gates: desk().gates });
           }}
         >
           {t("cryptoTrade.closeConfirm")}

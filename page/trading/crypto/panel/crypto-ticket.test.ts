@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { CryptoPosition, FuturesAccountMeta } from "../../../state/server/crypto-types";
-import { shareOf, typedQuantity } from "./close-quantity";
+import { keepRule } from "../pair/kept-rules";
+import { typedQuantity } from "./close-quantity";
 import { CRYPTO_FORM_START, type CryptoForm } from "./crypto-form";
 import { type CryptoTicket, firstLeverage, leverageOptions, orderFees, orderOf } from "./crypto-ticket";
 
@@ -109,16 +110,11 @@ test("fees are those of the position, not of its margin; an unknown rate gives n
   expect(orderFees(futures({ amount: "100" }, { rule }))).toBeNull();
 });
 
-test("a part to be closed is what the exchange will take of it, and never more than there is", () => {
-  const held = (available: number) => ({ symbol: "BTCUSDT", holdSide: "long", available }) as CryptoPosition;
-  const xrp = { ...RULE, quantityPrecision: 0, sizeStep: 10, minTradeAmount: 10 };
-  expect([shareOf(held(150), 25, xrp), shareOf(held(150), 100, xrp), shareOf(held(30), 25, xrp)]).toEqual([
-    "30",
-    "150",
-    null,
-  ]);
+test("a part that is typed is what the exchange will take of it, and never more than there is", () => {
+  keepRule("okx", "BTCUSDT", "futures", RULE);
+  const position = { symbol: "BTCUSDT", holdSide: "long", available: 0.02 } as CryptoPosition;
   const typed = (text: string, unit: "coin" | "usd", price: number | null = 50_000) =>
-    typedQuantity({ text, unit, price }, held(0.02), RULE);
+    typedQuantity("okx", position, { text, unit, price });
   expect([typed("0.01239", "coin"), typed("500", "usd"), typed("0.02", "coin")]).toEqual(["0.012", "0.01", "0.02"]);
   expect([typed("0.03", "coin"), typed("1001", "usd"), typed("500", "usd", null), typed("", "coin")]).toEqual(
     Array(4).fill(null),

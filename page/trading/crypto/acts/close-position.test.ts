@@ -1,0 +1,29 @@
+import { beforeEach, expect, test } from "vitest";
+import { MakerEntryStore } from "../maker-store";
+import { keepRule } from "../pair/kept-rules";
+import { closeTerms } from "./close-position";
+
+const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
+const STEPS = { ...RULE, quantityPrecision: 0, sizeStep: 10, minTradeAmount: 10 };
+
+beforeEach(() => MakerEntryStore.getState().zurueck());
+
+test.each([
+  [0.015, undefined, RULE, "0.015"],
+  [0.015, "0.0075", RULE, "0.007"],
+  [0.015, "0.0075", { ...RULE, minTradeAmount: 0.01 }, "tooSmall"],
+  [150, "37.5", STEPS, "30"],
+  [150, undefined, STEPS, "150"],
+  [30, "7.5", STEPS, "tooSmall"],
+  // A target has taken some of it meanwhile.
+  [0.1, "0.2", RULE, "0.1"],
+  [0.1 + 0.2, undefined, RULE, "0.3"],
+  [0.3, "all", RULE, "amountInvalid"],
+])("of %s coins that are free a close of %s by the rule %o comes to %s", (available, menge, rule, size) => {
+  keepRule("okx", "BTCUSDT", "futures", rule);
+  const terms = closeTerms(
+    { symbol: "BTCUSDT", holdSide: "long", available },
+    { exchange: "okx", ...(menge && { menge }) },
+  );
+  expect(terms.ok ? terms.body.size : terms.errorKey).toBe(size);
+});

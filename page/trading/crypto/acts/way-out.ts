@@ -1,0 +1,16 @@
+/**
+ * From where a trader gets out of something. Every act demands it of who asks, and `ways-out.test.tsx` holds a play for each:
+ * a new place doesn't compile without its own.
+ */
+export type WayOut =
+  | "the order panel's list"
+  | "the order panel's sale of coins"
+  | "the position's row"
+  | "the position's stops dialog"
+  | "the pill on the chart"
+  | "an entry on the chart"
+  | "an order's X on the chart"
+  | "a stop order's X on the chart"
+  | "the X of coins that are offered"
+  | "the list of pending orders"
+  | "the notice of a run that has ended";
