@@ -84,6 +84,7 @@ test("a position of which a third waits in another order isn't called closed", a
   const api = serverOf({
     "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [position] } }),
     "/api/crypto/trade/order": ({ body }) => ({ orderId: String(orders.push(body)) }),
+    "/api/crypto/trade/order-info": () => ({ found: true, orderId: "1", status: "filled", gefuellteMenge: 0.2 }),
   });
   installHost({ api });
   const exchange = { id: "crypto-bitget", platform: "crypto", label: "Bitget", enabled: true, state: "connected" };

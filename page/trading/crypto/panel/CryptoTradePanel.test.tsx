@@ -76,6 +76,9 @@ function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult 
     const [market, symbol] = [searchParams.get("market"), searchParams.get("symbol")];
     return ok({ market, symbol, exchange: searchParams.get("exchange"), rule, futures });
   }
+  // As of many exchanges, spot orders aren't found by our name.
+  if (path === "order-info" && searchParams.get("clientOid")?.startsWith("trade-futures"))
+    return ok({ found: true, orderId: "1", status: "filled", gefuellteMenge: 0.0062 });
   if (path === "/api/crypto/tpsl-schalter") return ok({ aktiv: false });
   if (path === "positions") {
     if (positions === "unknown") return { status: 500, ok: false };

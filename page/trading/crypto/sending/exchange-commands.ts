@@ -73,8 +73,7 @@ export async function runExchangeCommand(
   try {
     const reply: unknown = await send(command, key);
     const isPlacing = command.kind === "order" || command.kind === "plan";
-    if (isRecord(reply))
-      return { result: "done", message: reply.replay === true ? t("cryptoTrade.orderReplay") : "", reply };
+    if (isRecord(reply)) return { result: "done", message: reply.replay === true ? replayText(command) : "", reply };
     // Taken, and what was said of it can't be read.
     return isPlacing ? unclearOutcome(command) : { result: "done", message: "" };
   } catch (error) {
@@ -89,6 +88,10 @@ export async function runExchangeCommand(
     return { result, message, errorKey, ...reason };
   }
 }
+
+/** The server has taken the order before. What waits for its price isn't carried out by that. */
+const replayText = ({ kind, request }: ExchangeCommand): string =>
+  kind === "order" && request.orderType === "market" ? t("cryptoTrade.orderReplay") : "";
 
 /** What an exchange refuses without a word has its likely reason, which is another one for each kind of command. */
 function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reason: string | undefined): string {

@@ -151,10 +151,11 @@ async function leverageTrace({ symbol, exchange, leverage, marginMode }: Leverag
 
 const LOOK_LIMIT_MS = 2000;
 
-/** Null when the exchange can't say it right now. */
+/** Null while the exchange can't say it, or is still filling an order at the market price. */
 export async function soonTraced({ request }: OrderCommand, key: string): Promise<LearnedOfExchange | null> {
   const trace = await soonOrFailed(orderTrace(request, key), LOOK_LIMIT_MS).catch(() => null);
-  return typeof trace === "object" ? trace : null;
+  if (typeof trace !== "object") return null;
+  return trace?.what === "placed" && request.orderType === "market" ? null : trace;
 }
 
 export function isNewStop(plan: CryptoPlanOrder, { request, before }: NewStop): boolean {

@@ -104,11 +104,17 @@ function doneText({ kind, request }: PositionPlanCommand): string {
  */
 async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeOutcome): Promise<ExchangeOutcome> {
   if (outcome.result !== "done") return outcome;
-  const { orderType, force } = command.request;
+  const { request } = command;
+  const { orderType, force } = request;
   const mayWait = orderType === "limit" && force !== "post_only";
   const trace = await soonTraced(command, key);
   if (trace?.what === "partly") return { result: "partly", message: partlyText(trace) };
-  if (!trace) return mayWait ? outcome : { ...outcome, isUnseen: true };
+  if (!trace) {
+    if (mayWait) return outcome;
+    const isClose = request.market === "futures" && request.action === "close" && orderType === "market";
+    const message = isClose ? t("trade.taken", { command: nameOfCommand(command) }) : "";
+    return { ...outcome, message, isUnseen: true };
+  }
   if (trace.what === "ran" && mayWait)
     return { ...outcome, message: t("trade.ranAtOnce", { command: nameOfCommand(command) }) };
   if (trace.what !== "didNotRun") return outcome;

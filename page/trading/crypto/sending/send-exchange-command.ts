@@ -1,7 +1,8 @@
+import { startLimit } from "../../../../src/page-api/limit";
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
+import { keepAsking } from "../../../state/poll";
 import { steadyNow } from "../../../state/steady-clock";
-import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { askFirst } from "../../commands/ask-first";
 import { isTooLate } from "../../commands/press";
@@ -25,6 +26,7 @@ import {
   type ExchangeOutcome,
   isPositionPlan,
   nameOfCommand,
+  type OrderCommand,
   placeOfCommand,
   placesInTheWay,
   unclearOutcome,
@@ -133,22 +135,33 @@ export async function sendExchangeCommand(
   else tell(key, command, panelId, outcome);
   if (outcome.result === "unclear") pursue(key);
   else if (!step) openExchangeCommands.forget(key);
-  if (outcome.isUnseen) void lookAgain(command, key, panelId);
+  if (outcome.isUnseen && command.kind === "order")
+    lookAgain(command, key, panelId, outcome.message && done ? done(outcome) : "");
   return outcome;
 }
 
-const LOOK_AGAIN_MS = [2000, 5000, 15_000];
+/** Some exchanges never find an order by our name. */
+const LOOKED_FOR_MS = 3_600_000;
 
-/** An exchange's look-up may be seconds behind its market: what was called done may have been filled by half, or not at all. */
-async function lookAgain(command: ExchangeCommand, key: string, panelId: string): Promise<void> {
-  if (command.kind !== "order") return;
-  for (const pause of LOOK_AGAIN_MS) {
-    await wait(pause);
+/** An exchange's look-up may be far behind its market: what it has taken may have been filled by half, or not at all. */
+function lookAgain(command: OrderCommand, key: string, panelId: string, done: string): void {
+  const look = async () => {
     const learned = await soonTraced(command, key);
-    if (!learned) continue;
+    if (!learned) throw new Error("not known yet");
+    return learned;
+  };
+  const endAsking = keepAsking(look, (learned) => {
+    end();
     if (learned.what === "partly" || learned.what === "didNotRun") tellOfLearned(command, key, panelId, learned);
-    return;
-  }
+    else if (done) tell(key, command, panelId, { result: "done", message: "" }, done);
+  });
+  const endLimit = startLimit(LOOKED_FOR_MS, () => end());
+  const end = () => {
+    endAsking();
+    endLimit();
+    followUps.delete(key);
+  };
+  followUps.set(key, end);
 }
 
 /** Answers whether the exchange has it. */

@@ -159,6 +159,34 @@ test.each([
   },
 );
 
+test.each([
+  ["filled", 0.5, ["closed"]],
+  ["canceled", 0, [t("trade.commandDidNotRun", { command: `${t("positions.close")} · ${NAME}` })]],
+])(
+  "a close that the exchange has taken is called closed only once it is known to be %s",
+  async (end, size, learned) => {
+    const command = `${t("positions.close")} · ${NAME}`;
+    [status, filled] = ["live", 0];
+    await press({ kind: "order", request: { ...ORDER, action: "close" } }, { done: () => "closed" });
+    expect(told()).toEqual([t("trade.taken", { command })]);
+    await pass(300_000);
+    expect(told()).toEqual([]);
+    [status, filled] = [end, size];
+    for (let waited = 0; told().length === 0 && waited < 300_000; waited += 1000) await pass(1000);
+    expect(told()).toEqual(learned);
+  },
+);
+
+test.each<[string, Partial<CryptoFuturesOrderRequest>, string, string]>([
+  ["filled", {}, "filled", t("cryptoTrade.orderReplay")],
+  ["waiting", { orderType: "limit", price: "100" }, "live", "placed"],
+])("an order that the server has had before, and that is %s, is called so", async (_, terms, state, text) => {
+  status = state;
+  faults = [(run) => ({ ...run(), data: { orderId: "1", replay: true } })];
+  await press({ kind: "order", request: { ...ORDER, ...terms } });
+  expect(told()).toEqual([text]);
+});
+
 test.each([{ force: "post_only" }, {}])("a limit order that is dropped at once isn't called placed: %o", async (by) => {
   [status, filled] = ["canceled", 0];
   const request = { ...ORDER, orderType: "limit", price: "100", ...by } as const;

@@ -67,7 +67,7 @@ export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
 export function serverTradeErrorText(failure: unknown, fallback: string): string {
   const { status, code } = refusalOf(failure) ?? {};
   if (status === 429) return "Zu viele Orders — bitte kurz warten.";
-  if (status === 409 || code === "connection_offline")
+  if (code === "connection_offline" || (status === 409 && !code))
     return "Verbindung offline — die Bridge auf dem entfernten Gerät ist gerade nicht erreichbar.";
   if (status === 400 && code === "unknown_connection") return UNKNOWN_CONNECTION;
   if (status === 401 || status === 403) return "Nicht angemeldet — bitte neu einloggen.";

@@ -145,9 +145,10 @@ test.each([
   [{ status: 200, error: "response_error" }, UNKNOWN],
   [{ status: 429 }, "Zu viele Orders — bitte kurz warten."],
   [
-    { status: 409, data: { error: "anything" } },
+    { status: 409, data: { error: "connection_offline" } },
     "Verbindung offline — die Bridge auf dem entfernten Gerät ist gerade nicht erreichbar.",
   ],
+  [{ status: 409, data: { error: "idempotency_key_conflict" } }, "Order fehlgeschlagen"],
   [{ status: 400, data: { error: "unknown_connection" } }, "Verbindung nicht bekannt oder offline."],
   [{ status: 400, data: { error: "invalid_body" } }, "Order fehlgeschlagen"],
   [
