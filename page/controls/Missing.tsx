@@ -5,5 +5,12 @@ import styles from "./Missing.module.css";
 /** Beside a sum: what it lacks, as in "without Bitget". */
 export function Missing({ of }: { of: readonly string[] }) {
   const t = useT();
-  return of.length > 0 && <Cut className={styles.missing}>{t("common.without", { names: of.join(", ") })}</Cut>;
+  return (
+    of.length > 0 && (
+      <>
+        {" "}
+        <Cut className={styles.missing}>{t("common.without", { names: of.join(", ") })}</Cut>
+      </>
+    )
+  );
 }

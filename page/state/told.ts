@@ -1,4 +1,4 @@
-import { finiteOrNull } from "./numbers";
+import { finiteOrNull, roundToDigits } from "./numbers";
 
 /** What was read, and what it lacks. Whoever makes one must say so: a part is never taken for the whole. */
 export interface Told<T> {
@@ -8,7 +8,7 @@ export interface Told<T> {
 }
 
 export interface Sum {
-  /** Null when nobody has told the figure. */
+  /** In whole cents; null when nobody has told the figure. */
   sum: number | null;
   missing: readonly string[];
 }
@@ -19,5 +19,13 @@ export function sumOf<T>({ rows, missing }: Told<T>, pick: (row: T) => unknown, 
   const unknown = rows.filter((_, at) => known[at] === null).map(nameOf);
   const lacking = [...new Set([...missing, ...unknown])];
   if (lacking.length > 0 && unknown.length === rows.length) return { sum: null, missing: lacking };
-  return { sum: known.reduce<number>((sum, value) => sum + (value ?? 0), 0), missing: lacking };
+  const sum = known.reduce<number>((all, value) => all + (value ?? 0), 0);
+  // Dust below zero would be shown as a loss.
+  return { sum: roundToDigits(sum, 2) || 0, missing: lacking };
+}
+
+/** For figures without room to name what they lack: null as soon as anything is missing. */
+export function wholeSumOf<T>(told: Told<T>, pick: (row: T) => unknown): number | null {
+  const { sum, missing } = sumOf(told, pick, () => "?");
+  return missing.length > 0 ? null : sum;
 }

@@ -38,7 +38,7 @@ function Figures() {
           value={`${(profit as number) >= 0 ? "+" : ""}${formatMoney(profit)}`}
           className={(profit as number) >= 0 ? styles.gain : styles.loss}
           roomFor="+0'000.00"
-          title={swap !== 0 && t("account.withSwap", { swap: formatProfit(swap) })}
+          title={Boolean(swap) && t("account.withSwap", { swap: formatProfit(swap) })}
         />
       )}
     </span>

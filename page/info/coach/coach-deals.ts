@@ -1,4 +1,4 @@
-import { netOf, readDeal, toCents } from "../../positions/history/deals";
+import { netOf, readDeal } from "../../positions/history/deals";
 import { sumOf, type Told } from "../../state/told";
 import type { MtDeal } from "../../state/types";
 
@@ -57,8 +57,7 @@ export function reviewStats(deals: Told<CoachDeal>): ReviewStats {
   return {
     tradeCount: closed.length,
     judged: closedOf(sentDeals(deals.rows)).length,
-    // Dust below zero would be shown as "-0.00".
-    totalPL: toCents(sum ?? 0) || 0,
+    totalPL: sum ?? 0,
     winRate: closed.length > 0 ? Math.round((won.length / closed.length) * 100) : 0,
     missing,
   };

@@ -87,3 +87,37 @@ test("what was booked yesterday is no profit of today, also right after a night'
   await push(-2);
   expect(figure(t("account.plToday"))).toBe("-2.00");
 });
+
+test.each([
+  ["all accounts told", {}, "-", { "P&L heute (realisiert + offen)": "+700.00" }],
+  ["one of them is silent", { silent: "Nordwind" }, "ohne Nordwind", { Saldo: "2,000.00" }],
+  [
+    "an exchange, of which nobody knows what it realised today",
+    { exchange: true },
+    "ohne Bitget (weitere Konten)",
+    { "P&L offen": "-7.50", "P&L heute (realisiert + offen) ohne Bitget": "+700.00" },
+  ],
+  ["one that can't list its deals", { cut: "B" }, "-", { "P&L heute (realisiert + offen) ohne B": "+350.00" }],
+])("the total says what it lacks: %s", async (_, { silent, exchange: hasExchange, cut }: Gaps, lacks, figures) => {
+  const deal = { ticket: "1", time: Date.now() / 1000, symbol: "EURUSD", type: 1, entry: 1, profit: 350 };
+  const push = pushChannel<BridgeAccountEvent>();
+  const historyDeals = async ({ connection_id }: { connection_id: string }) =>
+    ({ ok: true, result: { deals: [deal], truncated: connection_id === cut } }) as const;
+  installHost({ ...window.terminal, bridge: { onAccount: push.on, historyDeals } });
+  const account = (id: string) => ({ ...exchange, id, platform: "mt5", broker: id });
+  const others = [silent && account(silent), hasExchange && exchange].filter((one) => typeof one === "object");
+  BrokerStore.getState().setConnections([account("A"), account("B"), ...others]);
+  render(<AccountPanel />);
+  for (const id of ["A", "B"])
+    act(() => push.send({ connection_id: id, balance: 1000, equity: 1000, profit: 0 } as BridgeAccountEvent));
+  await settle(100);
+  const rows = [...document.querySelectorAll("dt")].map((dt) => [dt.textContent, dt.nextElementSibling?.textContent]);
+  expect(Object.fromEntries(rows)).toMatchObject(figures);
+  expect(screen.queryByText(/^ohne (Nord|Bitget \()/)?.textContent ?? "-").toBe(lacks);
+});
+
+interface Gaps {
+  silent?: string;
+  exchange?: boolean;
+  cut?: string;
+}

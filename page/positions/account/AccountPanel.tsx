@@ -1,5 +1,7 @@
+import { Missing } from "../../controls/Missing";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnectionAccountSummaries, useOpenSwap } from "../../state/accounts/account-summaries";
+import { type Sum, sumOf } from "../../state/told";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import {
@@ -16,10 +18,11 @@ import {
 } from "../../ui";
 import { useFirstMoments } from "../history/use-first-moments";
 import styles from "./AccountPanel.module.css";
-import { addRounded, hasMixedCurrencies, TOTAL_ROW_ID, totalAccountSummary } from "./account-total";
+import { commonCurrency, hasMixedCurrencies, TOTAL_ROW_ID } from "./account-total";
 import { Buckets } from "./Buckets";
 import { type AccountRow, OldFigures } from "./OldFigures";
 import { useCryptoAccountSummaries } from "./use-crypto-accounts";
+import { useMissingMoney } from "./use-missing-money";
 import { useRealisedToday } from "./use-realised-today";
 import { useShownAccount } from "./use-shown-account";
 
@@ -34,13 +37,13 @@ export function AccountPanel() {
   const [only, ...others] = accounts;
   // The total of a single account lacks what else is known of it.
   const account = chosen ?? (others.length === 0 ? only : undefined);
-  const shown = account ?? totalAccountSummary(accounts, t("account.total"));
   const summed = account ? [account] : accounts;
   const swap = useOpenSwap(summed.map(({ connectionId }) => connectionId));
-  const swapText = swap === 0 ? undefined : t("account.withSwap", { swap: formatProfit(swap) });
+  const swapText = swap ? t("account.withSwap", { swap: formatProfit(swap) }) : undefined;
   const realised = useRealisedToday(
     summed.map(({ connectionId }) => connectionId).filter((id) => !id.startsWith("crypto-")),
   );
+  const missing = useMissingMoney(accounts);
 
   if (accounts.length === 0 && !account) {
     if (isYoung) return <LoadingState title={t("account.loading")} />;
@@ -53,9 +56,12 @@ export function AccountPanel() {
   }
   const entries = hasVanished && account ? [...accounts, account] : accounts;
   const old = summed.filter(({ isCurrent }) => !isCurrent || hasVanished);
-  const labelOf = (row: AccountRow) => {
-    const name = nameOf({ id: row.connectionId, broker: row.label });
-    return row.currency ? `${name} · ${row.currency}` : name;
+  const nameOfRow = (row: AccountRow) => nameOf({ id: row.connectionId, broker: row.label });
+  const labelOf = (row: AccountRow) => (row.currency ? `${nameOfRow(row)} · ${row.currency}` : nameOfRow(row));
+  const sum = (pick: (row: AccountRow) => number | null) => sumOf({ rows: summed, missing: [] }, pick, nameOfRow);
+  const today = ({ connectionId, profit }: AccountRow) => {
+    const booked = realised.get(connectionId);
+    return booked === undefined || profit === null ? null : booked + profit;
   };
   const total = isMixed
     ? { label: `${t("account.total")} — ${t("account.mixedCurrencies")}`, disabled: true }
@@ -68,7 +74,7 @@ export function AccountPanel() {
             <Select
               hideLabel
               label={t("account.selectAccount")}
-              value={shown.connectionId}
+              value={account?.connectionId ?? TOTAL_ROW_ID}
               onChange={choose}
               options={[
                 { value: TOTAL_ROW_ID, ...total },
@@ -76,8 +82,9 @@ export function AccountPanel() {
               ]}
             />
             <div className={styles.note}>
-              {shown.currency ?? "—"}
+              {commonCurrency(summed) ?? "—"}
               {isMixed && ` · ${t("account.mixedCurrencies")}`}
+              {!account && <Missing of={missing} />}
             </div>
           </>
         ) : (
@@ -88,33 +95,37 @@ export function AccountPanel() {
         )}
         <dl className={classes(styles.figures, old.length > 0 && styles.old)}>
           {(["balance", "equity", "margin", "freeMargin"] as const).map((name) => (
-            <div key={name}>
-              <dt>{t(`account.${name}`)}</dt>
-              <dd>{formatGrouped(shown[name], 2)}</dd>
-            </div>
+            <Figure key={name} label={t(`account.${name}`)} {...sum((row) => row[name])} />
           ))}
-          <Profit label={t("account.pl")} value={shown.profit} title={swapText} />
-          <Profit label={t("account.plToday")} value={addRounded(realised, shown.profit)} />
+          <Figure isProfit label={t("account.pl")} {...sum(({ profit }) => profit)} title={swapText} />
+          <Figure isProfit label={t("account.plToday")} {...sum(today)} />
         </dl>
         {old.map((row) => (
           <OldFigures key={row.connectionId} row={row} name={account ? null : labelOf(row)} />
         ))}
-        {account?.buckets && account.buckets.length > 0 && (
-          <Buckets buckets={account.buckets} isComplete={account.bucketsComplete === true} isOld={old.length > 0} />
-        )}
+        {account?.buckets && <Buckets buckets={account.buckets} isOld={old.length > 0} />}
       </PanelBody>
     </Panel>
   );
 }
 
-function Profit({ label, value, title }: { label: string; value: number | null; title?: string | undefined }) {
-  const colour = value === null ? undefined : value >= 0 ? styles.gain : styles.loss;
+interface FigureProps extends Sum {
+  label: string;
+  isProfit?: boolean;
+  title?: string | undefined;
+}
+
+function Figure({ label, sum, missing, isProfit = false, title }: FigureProps) {
+  const colour = sum !== null && isProfit && (sum >= 0 ? styles.gain : styles.loss);
   return (
     <div>
-      <dt>{label}</dt>
-      <dd className={colour} data-tooltip={title}>
-        {value !== null && value >= 0 && "+"}
-        {formatGrouped(value, 2)}
+      <dt>
+        {label}
+        {sum !== null && <Missing of={missing} />}
+      </dt>
+      <dd className={classes(colour)} data-tooltip={title}>
+        {isProfit && sum !== null && sum >= 0 && "+"}
+        {formatGrouped(sum, 2)}
       </dd>
     </div>
   );

@@ -8,7 +8,7 @@ import type { CryptoAccount } from "./use-crypto-accounts";
 
 /** A MetaTrader account, or an exchange's with what that one has beside. */
 export type AccountRow = ConnectionAccountSummary & { isCurrent: boolean } & Partial<
-    Pick<CryptoAccount, "buckets" | "bucketsComplete" | "toldAt">
+    Pick<CryptoAccount, "buckets" | "toldAt">
   >;
 
 /** From when figures are that nobody confirms any more. */

@@ -1,20 +1,16 @@
 import { expect, test } from "vitest";
-import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
 import { withPushedPositions } from "../../state/accounts/mt-positions";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
 import { dealMark, readDeal, sumDealProfitSince } from "../history/deals";
 import { ALL_ACCOUNTS, settleChoice } from "./account-choice";
-import { addRounded, hasMixedCurrencies, TOTAL_ROW_ID, totalAccountSummary } from "./account-total";
+import { commonCurrency, hasMixedCurrencies } from "./account-total";
 import { summarizeCryptoAccount } from "./crypto-account";
 
-const account = (patch: Partial<ConnectionAccountSummary>) =>
-  ({ equity: null, profit: null, currency: "USD", ...patch }) as ConnectionAccountSummary;
-
-test("sums what is known, and names a currency only when all count in it", () => {
-  const total = totalAccountSummary([account({ equity: 1000.004, profit: null }), account({})], "All");
-  expect(total).toMatchObject({ connectionId: TOTAL_ROW_ID, equity: 1000, profit: null, currency: "USD" });
-  const mixed = [account({}), account({ currency: "EUR" }), account({ currency: null })];
-  expect([hasMixedCurrencies(mixed), totalAccountSummary(mixed, "All").currency]).toEqual([true, null]);
+test("names a currency only when all count in it", () => {
+  const inDollars = [{ currency: "USD" }, { currency: null }];
+  expect([hasMixedCurrencies(inDollars), commonCurrency(inDollars)]).toEqual([false, "USD"]);
+  const mixed = [...inDollars, { currency: "EUR" }];
+  expect([hasMixedCurrencies(mixed), commonCurrency(mixed)]).toEqual([true, null]);
 });
 
 test("today's result holds all costs, and no money that was paid in", () => {
@@ -25,8 +21,7 @@ test("today's result holds all costs, and no money that was paid in", () => {
     { ...deal, type: 2, profit: 5000 },
     { ...deal, time: 99 },
   ].map(readDeal);
-  const today = sumDealProfitSince(deals, 100);
-  expect([today, addRounded(today, -3.25), addRounded(null, 5)]).toEqual([17, 13.75, null]);
+  expect(sumDealProfitSince(deals, 100)).toBe(17);
 });
 
 test("an order that costs nothing and adds to the position that is held is seen as a deal", () => {
@@ -52,7 +47,12 @@ test("an exchange account is worth all its parts, or else what its positions tel
   const reply = {
     ok: true,
     spot: { assets: [{ coin: "BTC", available: 1, valueUsdt: 100 }] },
-    futures: { positions: [{ marginSize: 50, unrealizedPL: -7.5 }, { marginSize: 25 }] },
+    futures: {
+      positions: [
+        { marginSize: 50, unrealizedPL: -7.5 },
+        { marginSize: 25, unrealizedPL: 0 },
+      ],
+    },
   } as CryptoPositionsReply;
   const buckets = [
     { type: "spot", usdtValue: 100 },
@@ -71,8 +71,10 @@ test("an exchange account is worth all its parts, or else what its positions tel
     balance: 175,
     equity: 167.5,
     freeMargin: null,
-    buckets: null,
+    buckets: { rows: [], missing: ["weitere Konten"] },
   });
-  // No list of positions is not the word that there are none.
+  // No list of positions is not the word that there are none, nor is a profit that isn't told one of 0.
   expect(summarizeCryptoAccount("c", "c", { ok: true }, balances)).toMatchObject({ profit: null, margin: null });
+  const odd = { ok: true, futures: { positions: [{ marginSize: 50, unrealizedPL: -7.5 }, { marginSize: 25 }] } };
+  expect(summarizeCryptoAccount("c", "c", odd as CryptoPositionsReply, balances)).toMatchObject({ profit: null });
 });

@@ -1,6 +1,7 @@
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
-import { finiteOrNull } from "../../state/numbers";
-import type { CryptoPositionsReply } from "../../state/server/crypto-types";
+import type { CryptoPosition, CryptoPositionsReply } from "../../state/server/crypto-types";
+import { sumOf, type Told, wholeSumOf } from "../../state/told";
+import { t } from "../../texts";
 import { allPositions } from "../../trading/crypto/positions/position-figures";
 import { toCents } from "../history/deals";
 
@@ -19,9 +20,10 @@ export interface BalancesReply {
 }
 
 export interface CryptoAccountSummary extends ConnectionAccountSummary {
-  buckets: readonly AccountBucket[] | null;
-  bucketsComplete: boolean;
+  buckets: Told<AccountBucket>;
 }
+
+export const bucketName = (type: string): string => t(`account.bucket_${type}`, type);
 
 /** The money of an exchange account: what all its parts are worth, or else what its positions alone tell. */
 export function summarizeCryptoAccount(
@@ -32,26 +34,34 @@ export function summarizeCryptoAccount(
 ): CryptoAccountSummary {
   const { spot } = reply;
   const positions = allPositions(reply);
-  const margin = sumOf(positions, ({ marginSize }) => marginSize);
-  const profit = sumOf(positions, ({ unrealizedPL }) => unrealizedPL);
+  // No list of positions is not the word that there are none.
+  const sum = (pick: (position: CryptoPosition) => unknown) =>
+    positions ? wholeSumOf({ rows: positions, missing: [] }, pick) : null;
+  const margin = sum(({ marginSize }) => marginSize);
+  const profit = sum(({ unrealizedPL }) => unrealizedPL);
   const total = balances?.ok && balances.buckets.length > 0 ? toCents(balances.totalUsdt) : null;
-  const balance = total ?? toCents((sumOf(spot?.assets, ({ valueUsdt }) => valueUsdt) ?? 0) + (margin ?? 0));
+  const coins = sumOf(
+    { rows: spot?.assets ?? [], missing: [] },
+    (asset) => asset.valueUsdt,
+    ({ coin }) => coin,
+  );
+  const balance = total ?? toCents((coins.sum ?? 0) + (margin ?? 0));
   const inFutures = balances?.buckets.find(({ type }) => type === "futures")?.usdtValue ?? null;
   return {
     connectionId,
     label,
     balance,
-    equity: total ?? toCents(balance + (profit ?? 0)),
+    equity: total ?? (profit === null ? null : toCents(balance + profit)),
     margin,
     freeMargin: inFutures === null || margin === null ? null : toCents(Math.max(0, inFutures - margin)),
     profit,
     currency: "USDT",
-    buckets: balances?.buckets ?? null,
-    bucketsComplete: balances?.totalComplete ?? false,
+    buckets: bucketsOf(balances),
   };
 }
 
-/** In whole cents; null without a list, which is not the same as an empty one. */
-function sumOf<R>(rows: readonly R[] | undefined, pick: (row: R) => unknown): number | null {
-  return rows ? toCents(rows.reduce((sum, row) => sum + (finiteOrNull(pick(row)) ?? 0), 0)) : null;
+function bucketsOf(balances: BalancesReply | null): Told<AccountBucket> {
+  const { buckets: rows = [], totalComplete = false } = balances ?? {};
+  const unread = rows.filter(({ usdtValue }) => usdtValue === null).map(({ type }) => bucketName(type));
+  return { rows, missing: totalComplete || unread.length > 0 ? unread : [t("account.bucketOthers")] };
 }

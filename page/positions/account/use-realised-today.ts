@@ -1,29 +1,32 @@
 import { useAccountNews } from "../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { useAnswer } from "../../state/use-answer";
-import { dealMark, readDeal, sumDealProfitSince, toCents } from "../history/deals";
+import { dealMark, readDeal, sumDealProfitSince } from "../history/deals";
 
 const READ_EVERY_MS = 60_000;
 /** Since local midnight, which a broker's day may begin before. */
 const READ_DAYS = 2;
 
-/** What these MetaTrader accounts have booked since midnight; null as long as one of them doesn't tell. */
-export function useRealisedToday(ids: readonly string[]): number | null {
+type Booked = ReadonlyMap<string, number>;
+
+const NOTHING: Booked = new Map();
+
+/** What each of these accounts has booked since midnight, by its id; none for one that doesn't tell. */
+export function useRealisedToday(ids: readonly string[]): Booked {
   // Yesterday's sum is none of today: after a night's sleep it would stand there until the next poll.
   const midnight = new Date().setHours(0, 0, 0, 0);
   // What has just been closed is no longer open profit: until it is read as booked, it would be missing.
   const marks = useAccountNews((news) => ids.map((id) => dealMark(news, id)).join());
   const ask = () => realisedSince(midnight, ids);
   const source = ids.length === 0 ? null : { everyMs: READ_EVERY_MS, worksOffline: true, holdsMs: 0, ask };
-  return useAnswer(JSON.stringify({ ids, midnight }), source, marks).value;
+  return useAnswer(JSON.stringify({ ids, midnight }), source, marks).value ?? NOTHING;
 }
 
-async function realisedSince(midnight: number, ids: readonly string[]): Promise<number> {
-  let sum = 0;
+async function realisedSince(midnight: number, ids: readonly string[]): Promise<Booked> {
+  const booked = new Map<string, number>();
   for (const id of ids) {
     const { rows, missing, error } = await loadHistoryDeals(id, READ_DAYS);
-    if (error !== null || missing.length > 0) throw new Error(error ?? "some deals are missing");
-    sum += sumDealProfitSince(rows.map(readDeal), midnight / 1000);
+    if (error === null && missing.length === 0) booked.set(id, sumDealProfitSince(rows.map(readDeal), midnight / 1000));
   }
-  return toCents(sum);
+  return booked;
 }

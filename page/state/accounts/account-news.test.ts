@@ -152,7 +152,7 @@ test("odd fields cost neither the position nor its neighbours", async () => {
 test("the status bar's figures are the active account's, and old ones are told as old", async () => {
   const account = (id: string) =>
     ({ id, platform: "mt5", label: id, broker: id, state: "connected", enabled: true, local: true }) as const;
-  const positions = [{ swap: -1.25 }, { swap: -0.5 }, {}];
+  const positions = [{ swap: -1.25 }, { swap: -0.5 }];
   await answer(entry("empty", Number.NaN), entry("A", 1000, { broker: "Far", positions }), entry("B", 2000));
   expect(renderHook(() => useOpenSwap(["A", "B"])).result.current).toBe(-1.75);
   const { result } = renderHook(() => ({ summary: useAccountSummary(), outdated: useAccountSummaryOutdated() }));

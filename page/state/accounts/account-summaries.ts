@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { roundToDigits } from "../numbers";
+import { wholeSumOf } from "../told";
 import type { ConnectionAccountSummary } from "./account-figures";
 import { type AccountNews, currentFigures, useAccountNews } from "./account-news";
 import { BrokerStore } from "./broker-store";
@@ -26,13 +26,12 @@ export function useAccountSummary(): AccountSummary | null {
   }, [summary]);
 }
 
-/** What these accounts' open positions have cost or earned overnight. */
-export const useOpenSwap = (connectionIds: readonly string[]): number =>
-  useAccountNews(({ positions }) =>
-    connectionIds
-      .flatMap((id) => positions.get(id)?.rows ?? [])
-      .reduce((sum, { swap }) => roundToDigits(sum + (swap ?? 0), 2), 0),
-  );
+/** What these accounts' open positions have cost or earned overnight; null while one of them doesn't tell. */
+export const useOpenSwap = (connectionIds: readonly string[]): number | null =>
+  useAccountNews(({ positions }) => {
+    const rows = connectionIds.flatMap((id) => positions.get(id)?.rows ?? []);
+    return wholeSumOf({ rows, missing: [] }, ({ swap }) => swap);
+  });
 
 /** When the same figures were last confirmed, by `steadyNow`; null while they are what the account has now. */
 export function useAccountSummaryOutdated(): number | null {

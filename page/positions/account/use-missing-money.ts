@@ -1,0 +1,19 @@
+import { useAccountName } from "../../state/accounts/account-name";
+import { useConnections } from "../../state/accounts/broker-store";
+import { ServerAccountsStore } from "../../state/accounts/connections";
+import { useT } from "../../texts";
+import type { AccountRow } from "./OldFigures";
+
+/** What all these accounts together lack: others of the user's, and parts of an exchange's. */
+export function useMissingMoney(accounts: readonly AccountRow[]): readonly string[] {
+  const t = useT();
+  const nameOf = useAccountName();
+  const told = new Set(accounts.map(({ connectionId }) => connectionId));
+  const untold = useConnections().filter(({ id, enabled }) => enabled !== false && !told.has(id));
+  const isServerMissing = ServerAccountsStore(({ isMissing }) => isMissing);
+  const parts = accounts.flatMap(({ connectionId, label, buckets }) => {
+    const name = nameOf({ id: connectionId, broker: label });
+    return buckets?.missing.map((part) => `${name} (${part})`) ?? [];
+  });
+  return [...untold.map(nameOf), ...parts, ...(isServerMissing ? [t("account.elsewhere")] : [])];
+}
