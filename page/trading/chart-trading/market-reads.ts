@@ -1,4 +1,5 @@
 import type { CryptoMeta, CryptoSymbolRule } from "../../state/server/crypto-types";
+import type { Known } from "../../state/use-answer";
 import {
   type ChartOrderLine,
   type ChartPlanLine,
@@ -6,7 +7,7 @@ import {
   parsePlanOrderLines,
 } from "../crypto/orders/order-lines";
 import { ruleOf } from "../crypto/pair/kept-rules";
-import type { Known, PairFact } from "../crypto/pair/known";
+import type { PairFact } from "../crypto/pair/known";
 import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair-facts";
 import { type ChartTradeAccount, tradeAccount } from "./margin";
 

@@ -1,9 +1,14 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { BeatView } from "../../../state/beat";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
+import { useTold } from "../../../state/use-answer";
 import { subscribeBitgetMark } from "../../crypto/positions/mark-ticker";
-import { subscribeCryptoPositions, subscribePositionsFeedStatus } from "../../crypto/positions/positions-feed";
+import {
+  type PositionsFeedStatus,
+  subscribeCryptoPositions,
+  subscribePositionsFeedStatus,
+} from "../../crypto/positions/positions-feed";
 import { subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
 
 type Chart = Pick<ChartOverlayProps, "crypto" | "exchangeRecord">;
@@ -37,25 +42,15 @@ export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly Cr
 }
 
 /** The positions shown are those that were told last: nobody answers now. */
-export function useIsOld(exchange: string | null): boolean {
-  const [isOld, setIsOld] = useState(false);
-  useEffect(() => {
-    if (!exchange) return;
-    const end = subscribePositionsFeedStatus(({ state }) => setIsOld(state === "stale"), exchange);
-    return () => {
-      end();
-      setIsOld(false);
-    };
-  }, [exchange]);
-  return isOld;
-}
+export const useIsOld = (exchange: string | null): boolean =>
+  useTold<Partial<PositionsFeedStatus>>(exchange, {}, (tell) => subscribePositionsFeedStatus(tell, exchange)).state ===
+  "stale";
 
 /** Null while there is none that can be trusted. */
-export function useMark(exchange: string | null, pair: string | null): number | null {
-  const [mark, setMark] = useState<number | null>(null);
-  useEffect(() => {
+export const useMark = (exchange: string | null, pair: string | null): number | null =>
+  useTold(JSON.stringify([exchange, pair]), NO_MARK, (tell) => {
     let newest: number | null = null;
-    const view = new BeatView(() => setMark(newest));
+    const view = new BeatView(() => tell({ mark: newest }));
     const leave = subscribeBitgetMark(exchange, pair, (tick) => {
       newest = tick?.mark ?? null;
       if (newest === null) view.show();
@@ -65,23 +60,19 @@ export function useMark(exchange: string | null, pair: string | null): number | 
       leave();
       view.end();
     };
-  }, [exchange, pair]);
-  return mark;
-}
+  }).mark;
+
+const NO_MARK: { mark: number | null } = { mark: null };
 
 /** The pair's stops and targets; undefined until they are told, and null where the exchange offers none. */
-export function usePlans(exchange: string | null, pair: string | null): readonly PositionTpslPlan[] | null | undefined {
-  const [plans, setPlans] = useState<readonly PositionTpslPlan[] | null>();
-  useEffect(() => {
-    if (!exchange || !pair) return;
-    const end = subscribePositionTpsl(
-      (told) => setPlans(told?.filter(({ symbol }) => symbol === pair) ?? null),
-      exchange,
-    );
-    return () => {
-      end();
-      setPlans(undefined);
-    };
-  }, [exchange, pair]);
-  return plans;
+export const usePlans = (exchange: string | null, pair: string | null): Plans["plans"] =>
+  useTold<Plans>(exchange && pair && JSON.stringify([exchange, pair]), {}, (tell) =>
+    subscribePositionTpsl(
+      (told) => tell({ plans: told?.filter(({ symbol }) => symbol === pair) ?? null }),
+      exchange ?? "",
+    ),
+  ).plans;
+
+interface Plans {
+  plans?: readonly PositionTpslPlan[] | null;
 }

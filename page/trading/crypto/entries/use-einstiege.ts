@@ -1,5 +1,6 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo } from "react";
 import { shallow } from "zustand/shallow";
+import { useTold } from "../../../state/use-answer";
 import { allPositions } from "../positions/position-figures";
 import { subscribeCryptoPositions } from "../positions/positions-feed";
 import { entriesNow, type SideSizes, sideSizes } from "./entries";
@@ -12,26 +13,18 @@ export function useEinstiege(
   enabled = true,
 ): EinstiegeStand {
   const wanted = enabled && symbol ? einstiegeFeedKey(exchange, symbol) : null;
-  const [followed, setFollowed] = useState<Followed>({ wanted: null, stand: LOADING, sizes: null });
-
-  useEffect(() => {
-    if (wanted === null || !symbol) return;
-    const change = (patch: Partial<Followed>) =>
-      setFollowed((last) => ({
-        ...(last.wanted === wanted ? last : { stand: LOADING, sizes: null }),
-        ...patch,
-        wanted,
-      }));
+  const { stand, sizes } = useTold(wanted, NOTHING, (tell) => {
+    if (!symbol) return;
     let told: SideSizes | null = null;
     let hasSizes = false;
     const ends = [
-      subscribeEinstiege(exchange, symbol, (stand) => change({ stand })),
+      subscribeEinstiege(exchange, symbol, (now) => tell({ stand: now })),
       subscribeCryptoPositions((reply) => {
         const positions = allPositions(reply);
-        const sizes = positions ? sideSizes(positions, symbol) : null;
-        if (shallow(sizes, told)) return;
-        told = sizes;
-        change({ sizes });
+        const now = positions ? sideSizes(positions, symbol) : null;
+        if (shallow(now, told)) return;
+        told = now;
+        tell({ sizes: now });
         if (hasSizes) refreshEinstiege(exchange, symbol);
         hasSizes = true;
       }, exchange),
@@ -39,23 +32,15 @@ export function useEinstiege(
     return () => {
       for (const end of ends) end();
     };
-  }, [exchange, symbol, wanted]);
-
-  const { stand, sizes } = followed;
+  });
   const [long, short] = [sizes?.long, sizes?.short];
-  const now = useMemo(
+  return useMemo(
     () =>
       stand.art === "da" && long !== undefined && short !== undefined
         ? { ...stand, antwort: entriesNow(stand.antwort, { long, short }) }
         : stand,
     [stand, long, short],
   );
-  // What was told of another pair is nothing that is known of this one.
-  return followed.wanted === wanted ? now : LOADING;
 }
 
-interface Followed {
-  wanted: string | null;
-  stand: EinstiegeStand;
-  sizes: SideSizes | null;
-}
+const NOTHING: { stand: EinstiegeStand; sizes: SideSizes | null } = { stand: LOADING, sizes: null };

@@ -2,20 +2,9 @@ import { soonOrFailed } from "../../../state/server/api-client";
 import type { AccountTopic } from "../../../state/server/exchange-writes";
 import { SharedSources } from "../../../state/shared-sources";
 import { steadyNow } from "../../../state/steady-clock";
+import { type Known, UNKNOWN } from "../../../state/use-answer";
 import { exchangeKey } from "./account-news";
 import { POLL_MS, pollAccount } from "./poll-account";
-
-/** Something that an exchange was asked for. */
-export interface Known<T> {
-  /** The last that was told; null while nothing is known, which never means "none". */
-  value: T | null;
-  /** When that was asked for, by the steady clock. */
-  askedAt: number | null;
-  /** Why the last question brought no answer: the value is an older one, or there is none. Null when it brought one. */
-  fault: unknown;
-}
-
-export const UNKNOWN: Known<never> = { value: null, askedAt: null, fault: null };
 
 export interface PairPlace {
   exchange: string;

@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, PositionsStreamEvent } from "../../../../src/page-api/types";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
+import type { Known } from "../../../state/use-answer";
 import { createFuturesMakerBoerse } from "../maker/futures-orders";
 import type { MakerRunRequest } from "../maker/run-types";
 import { computeSpotFillPosition } from "../positions/spot-fills";
-import type { Known } from "./known";
 import { openOrders, ordersOf, pairTerms, planOrders, spotFills } from "./pair-facts";
 
 const PAIR = { exchange: "bitget", market: "futures", symbol: "BTCUSDT" } as const;

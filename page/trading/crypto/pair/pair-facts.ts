@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import { isRecord } from "../../../../src/page-api/is-record";
 import { refusalOf } from "../../../../src/page-api/refusal";
 import { withNumbers } from "../../../feeds/numbers";
@@ -11,9 +10,10 @@ import type {
   CryptoPlanOrder,
   SpotFill,
 } from "../../../state/server/crypto-types";
+import { type Known, UNKNOWN, useTold } from "../../../state/use-answer";
 import { tradeErrorKeyOf } from "../trade-errors";
 import { isRule, keepRule, keepUnlisted } from "./kept-rules";
-import { type Known, keyOf, type PairFact, type PairPlace, pairFact, UNKNOWN } from "./known";
+import { keyOf, type PairFact, type PairPlace, pairFact } from "./known";
 
 /** The exchange's rules for a pair; of futures with the account's leverage and margin. */
 export const pairTerms = pairFact({
@@ -55,16 +55,10 @@ export const spotFills = pairFact({
 });
 
 /** Follows it while the view is there; null follows nothing. */
-export function useKnown<T>(fact: PairFact<T>, place: PairPlace | null): Known<T> {
-  const of = place && keyOf(place);
-  const [told, setTold] = useState<{ of: string; known: Known<T> }>();
-  const { exchange, market, symbol } = place ?? {};
-  useEffect(() => {
-    if (of === null || !exchange || !market) return;
-    return fact.subscribe({ exchange, market, ...(symbol && { symbol }) }, (known) => setTold({ of, known }));
-  }, [fact, of, exchange, market, symbol]);
-  return told && told.of === of ? told.known : UNKNOWN;
-}
+export const useKnown = <T>(fact: PairFact<T>, place: PairPlace | null): Known<T> =>
+  useTold<Known<T>>(place?.exchange ? keyOf(place) : null, UNKNOWN, (tell) =>
+    place ? fact.subscribe(place, tell) : undefined,
+  );
 
 /** Asks once, for whoever must know what holds at this moment. */
 export async function readMeta(exchange: string, pair: string, market: PairPlace["market"]): Promise<CryptoMeta> {

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import type { CryptoHoldingsAnswer, CryptoMeta, CryptoPositionsReply } from "../../../state/server/crypto-types";
+import { useTold } from "../../../state/use-answer";
 import { pairTerms, spotFills, useKnown } from "../pair/pair-facts";
 import {
   type PositionsFeedState,
@@ -50,22 +51,18 @@ export interface ExchangePositions {
   state: PositionsFeedState;
 }
 
-export function useExchangePositions(exchange: string): ExchangePositions {
-  const [known, setKnown] = useState<Partial<ExchangePositions> & { of?: string }>({});
-  useEffect(() => {
-    const change = (patch: Partial<ExchangePositions>) =>
-      setKnown((last) => ({ ...(last.of === exchange ? last : {}), ...patch, of: exchange }));
+const NOTHING: ExchangePositions = { reply: null, state: "loading" };
+
+export const useExchangePositions = (exchange: string): ExchangePositions =>
+  useTold(exchange, NOTHING, (tell) => {
     const ends = [
-      subscribePositionsFeedStatus(({ state }) => change({ state }), exchange),
-      subscribeCryptoPositions((reply) => change({ reply }), exchange),
+      subscribePositionsFeedStatus(({ state }) => tell({ state }), exchange),
+      subscribeCryptoPositions((reply) => tell({ reply }), exchange),
     ];
     return () => {
       for (const end of ends) end();
     };
-  }, [exchange]);
-  const { reply = null, state = "loading" } = known.of === exchange ? known : {};
-  return { reply, state };
-}
+  });
 
 /** The user's purchases and sales of the pair on the spot market; null while they aren't known. */
 export const useHoldings = (exchange: string, pair: string): CryptoHoldingsAnswer | null =>

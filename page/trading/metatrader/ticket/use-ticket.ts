@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo } from "react";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import { startPoll } from "../../../state/poll";
@@ -7,6 +7,7 @@ import { fetchMargin } from "../../../state/prices/tick-and-margin";
 import { SettingsStore } from "../../../state/settings-store";
 import { listedNames } from "../../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection } from "../../../state/types";
+import { useTold } from "../../../state/use-answer";
 import { demoQuote } from "../maths/sample-bars";
 import { findSymbolRecord, symbolTerms } from "../maths/symbol-records";
 import { followPriceMove } from "./follow-price-move";
@@ -91,19 +92,13 @@ export function useMoveValue(
 
 /** The symbol as the order's own account describes it; null until that is known. */
 export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
-  const [found, setFound] = useState<{ of: string; record: BrokerSymbol } | null>(null);
-  const key = JSON.stringify([connectionId, symbol]);
   // The account's list may come after the panel, and those of others may add to it.
   const lists = SymbolListsStore((state) => state.lists);
-  useEffect(() => {
-    if (connectionId === null) return;
-    let current = true;
-    void findSymbolRecord(connectionId, symbol).then((lookup) => {
-      if (current && lookup.art === "ok") setFound({ of: key, record: lookup.record });
-    });
-    return () => {
-      current = false;
-    };
-  }, [connectionId, symbol, key, lists]);
-  return found?.of === key ? found.record : null;
+  const find = (tell: (found: typeof NO_RECORD) => void) => {
+    if (connectionId === null) return undefined;
+    void findSymbolRecord(connectionId, symbol).then((found) => found.art === "ok" && tell(found));
+  };
+  return useTold(JSON.stringify([connectionId, symbol]), NO_RECORD, find, lists).record;
 }
+
+const NO_RECORD: { record: BrokerSymbol | null } = { record: null };
