@@ -1,9 +1,9 @@
 import { Compass as CompassIcon } from "lucide-react";
-import { useEffect, useState } from "react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { startPoll } from "../../state/poll";
 import { apiClient } from "../../state/server/api-client";
+import { useTold } from "../../state/use-answer";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { currentLanguage, type Lookup, useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
@@ -101,19 +101,14 @@ interface Known {
 
 const NOTHING: Known = { compass: null, refused: null };
 
-function useCompass(coin: string): Known {
-  const [known, setKnown] = useState({ coin, ...NOTHING });
-  useEffect(() => {
-    const take = (answer: CompassAnswer) =>
-      setKnown((last) => ({ ...(last.coin === coin ? last : { coin, ...NOTHING }), refused: null, ...answer }));
+const useCompass = (coin: string): Known =>
+  useTold(coin, NOTHING, (tell) => {
     const poll = startPoll({
       everyMs: POLL_MS,
       ask: () => apiClient.get(`/api/public/daten/marktkompass?symbol=${encodeURIComponent(coin)}`),
-      take: (answer) => take(readCompass(answer)),
-      failed: () => take({ refused: "failed" }),
+      take: (answer) => tell({ refused: null, ...readCompass(answer) }),
+      failed: () => tell({ refused: "failed" }),
       restsHidden: true,
     });
     return poll.end;
-  }, [coin]);
-  return known.coin === coin ? known : NOTHING;
-}
+  });

@@ -35,16 +35,16 @@ test("the buffer keeps six hours and 2000 events, and is silent once nothing in 
 });
 
 test("what nobody could have told of is unknown, not nothing", () => {
-  const recorded = { symbol: "BTCUSD", points: [event({ ts: NOW - 5 }), event()], isCurrent: true };
+  const recorded = { points: [event({ ts: NOW - 5 }), event()], isCurrent: true };
   const old = { ...recorded, isCurrent: false };
-  const count = (...[market, from, isLive]: [LiquidationEvent[], typeof recorded | null, boolean]) =>
+  const none = { points: null, isCurrent: false };
+  const count = (...[market, from, isLive]: [LiquidationEvent[], typeof recorded | typeof none, boolean]) =>
     ownLiquidations("BTCUSD", market, from, isLive, NOW)?.length;
-  expect(count([], null, true)).toBeUndefined();
-  expect(count([event()], null, true)).toBe(1);
+  expect(count([], none, true)).toBeUndefined();
+  expect(count([event()], none, true)).toBe(1);
   expect(count([event()], old, true)).toBe(2);
   expect(count([event()], old, false)).toBeUndefined();
   expect(count([], recorded, false)).toBe(2);
-  expect(count([], { ...recorded, symbol: "ETHUSD" }, false)).toBeUndefined();
 });
 
 test.each([

@@ -9,6 +9,7 @@ import {
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
 import { worldTime } from "../../state/foreign-clock";
+import { useTold } from "../../state/use-answer";
 import { type BufferedLiquidation, KEPT_MS, LiquidationBuffer } from "./liquidation-buffer";
 
 const PUBLISH_MS = 1000;
@@ -23,11 +24,13 @@ export const LINE_TEXTS: Readonly<Record<LiquidationLine, string>> = {
 };
 
 interface Recorded {
-  symbol: string;
-  points: readonly LiquidationPoint[];
+  /** Null until the server has told any. */
+  points: readonly LiquidationPoint[] | null;
   /** The server's last answer is still the newest word. */
   isCurrent: boolean;
 }
+
+const NOTHING: Recorded = { points: null, isCurrent: false };
 
 export interface Liquidations {
   /** Of the whole market, since the panel stands there. */
@@ -44,7 +47,13 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   const [market, setMarket] = useState<readonly BufferedLiquidation[]>([]);
   const [line, setLine] = useState<LiquidationLine>("opening");
   const isLive = line === "open";
-  const [recorded, setRecorded] = useState<Recorded | null>(null);
+  const recorded = useTold(hasLiquidationFeed(symbol) ? symbol : null, NOTHING, (tell) =>
+    followRecentLiquidations(
+      symbol,
+      (points) => tell({ points, isCurrent: true }),
+      () => tell({ isCurrent: false }),
+    ),
+  );
 
   useEffect(() => {
     const ending = new AbortController();
@@ -64,18 +73,6 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
     return () => clearInterval(timer);
   }, [buffer, isInSight]);
 
-  useEffect(
-    () =>
-      hasLiquidationFeed(symbol)
-        ? followRecentLiquidations(
-            symbol,
-            (points) => setRecorded({ symbol, points, isCurrent: true }),
-            () => setRecorded((last) => last && { ...last, isCurrent: false }),
-          )
-        : undefined,
-    [symbol],
-  );
-
   const own = useMemo(
     () => ownLiquidations(symbol, market, recorded, isLive, worldTime()),
     [recorded, market, symbol, isLive],
@@ -87,14 +84,13 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
 export function ownLiquidations(
   symbol: string,
   market: readonly LiquidationEvent[],
-  recorded: Recorded | null,
+  { points, isCurrent }: Recorded,
   isLive: boolean,
   now: number,
 ): readonly LiquidationPoint[] | null {
   const live = market.flatMap((event) => liquidationOn(symbol, event) ?? []);
-  const before = recorded?.symbol === symbol ? recorded : null;
-  if (isLive ? !before && live.length === 0 : !before?.isCurrent) return null;
+  if (isLive ? !points && live.length === 0 : !isCurrent) return null;
   const known = new Set(live.map(liquidationKey));
-  const others = before?.points.filter((point) => point.ts >= now - KEPT_MS && !known.has(liquidationKey(point))) ?? [];
+  const others = points?.filter((point) => point.ts >= now - KEPT_MS && !known.has(liquidationKey(point))) ?? [];
   return [...others, ...live].sort((first, second) => first.ts - second.ts);
 }

@@ -9,14 +9,14 @@ import { useMarketWeather } from "./use-market-weather";
 /** The mood of the crypto market in plain words. */
 export function MarketWeatherPanel() {
   const t = useT();
-  const { weather, hasFailed, isLoading, patterns, reload } = useMarketWeather();
+  const { value: weather, fault, isAsking, patterns, reload } = useMarketWeather();
   return (
     <Panel>
       <PanelHeader
         detail={weather && t("mw.stand", { zeit: formatTimeOfDay(weather.stand) })}
-        actions={<IconButton label={t("mw.aktualisieren")} icon={<RefreshCw />} busy={isLoading} onClick={reload} />}
+        actions={<IconButton label={t("mw.aktualisieren")} icon={<RefreshCw />} busy={isAsking} onClick={reload} />}
       />
-      {weather && hasFailed && <Notice tone="warning">{t("mw.fehlerMitDaten")}</Notice>}
+      {weather && fault !== null && <Notice tone="warning">{t("mw.fehlerMitDaten")}</Notice>}
       <PanelBody>
         {weather ? (
           <div className={styles.content}>
@@ -25,12 +25,12 @@ export function MarketWeatherPanel() {
                 key={coin.coin}
                 coin={coin}
                 language={currentLanguage()}
-                patterns={patterns[coin.coin] ?? []}
+                patterns={patterns.get(coin.coin)?.value ?? []}
               />
             ))}
             <p className={styles.hint}>{t("mw.hinweis")}</p>
           </div>
-        ) : hasFailed ? (
+        ) : fault !== null ? (
           <EmptyState icon={<CloudOff />} title={t("mw.fehlerOhneDaten")} />
         ) : (
           <LoadingState title={t("mw.laedt")} />

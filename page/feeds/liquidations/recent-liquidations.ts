@@ -24,34 +24,23 @@ export function followRecentLiquidations(
   take: (points: readonly LiquidationPoint[]) => void,
   failed?: () => void,
 ): () => void {
-  const ending = new AbortController();
   let known: readonly LiquidationPoint[] = [];
-  let pause = REFRESH_MS;
-  const poll = startPoll({
-    everyMs: () => pause,
+  return startPoll({
+    everyMs: REFRESH_MS,
+    retryMs: RETRY_MS,
     slowestMs: 5 * REFRESH_MS,
     restsHidden: true,
-    ask: async () => {
+    ask: async (signal) => {
       const now = worldTime();
       const oldest = now - LIQUIDATION_ZONE_WINDOW_MS;
       const from = Math.max(oldest, Math.min(now, known.at(-1)?.ts ?? 0) - OVERLAP_MS);
-      const newer = await loadRecentLiquidations(symbol, ending.signal, from);
+      const newer = await loadRecentLiquidations(symbol, signal, from);
       known = [...known.filter(({ ts }) => ts >= oldest && ts < from), ...newer];
       return known;
     },
-    take: (points) => {
-      pause = REFRESH_MS;
-      take(points);
-    },
-    failed: () => {
-      pause = RETRY_MS;
-      failed?.();
-    },
-  });
-  return () => {
-    poll.end();
-    ending.abort();
-  };
+    take,
+    ...(failed && { failed }),
+  }).end;
 }
 
 /** What the server recorded of a symbol's swap, oldest first. Rejects where it can't be had. */

@@ -1,13 +1,13 @@
-import { useEffect, useState } from "react";
-import { startPoll } from "../../state/poll";
+import { useMemo, useState } from "react";
+import { useAnswer } from "../../state/use-answer";
 import { answerEntries, buildFormationModel } from "./formation-model";
 import { type FormationSelection, remapFormationSelection } from "./formation-selection";
 import type { FormationModel } from "./formation-types";
 import { type FormationSource, fetchFormationen } from "./formations-route";
 
 const POLL_MS = 60_000;
-/** In a row; after them the patterns are no longer those of now. */
-const MAX_FAILURES = 10;
+/** Older patterns are no longer those of now. */
+const HOLDS_MS = 10 * POLL_MS;
 
 interface Found {
   model: FormationModel;
@@ -15,35 +15,25 @@ interface Found {
   hasData: boolean;
 }
 
-const nothing = (symbol: string, hasData: boolean): Found => ({
-  model: buildFormationModel(symbol, null),
-  hasData,
-});
-
 /** The patterns that the server finds for a symbol, and which of them the user wants to see. */
 export function useFormations(symbol: string, source: FormationSource | null) {
-  const [found, setFound] = useState(() => nothing(symbol, true));
   const [selection, setSelection] = useState<FormationSelection>("aus");
-  const { source: name, broker } = source ?? {};
-  useEffect(() => {
-    setFound(nothing(symbol, Boolean(name)));
-    if (!name) return;
-    const poll = startPoll({
+  const { value, fault } = useAnswer<Found>(
+    JSON.stringify([symbol, source]),
+    source && {
       everyMs: POLL_MS,
+      holdsMs: HOLDS_MS,
       // Without a network the patterns grow old, and only failures take them away.
       worksOffline: true,
+      restsHidden: true,
       ask: async () => {
-        const answer = await fetchFormationen(symbol, { source: name, ...(broker ? { broker } : {}) });
+        const answer = await fetchFormationen(symbol, source);
         return { model: buildFormationModel(symbol, answer), hasData: answerEntries(answer).length > 0 };
       },
-      take: (answer) => {
-        setFound(answer);
-        setSelection((before) => remapFormationSelection(before, answer.model.entries));
-      },
-      failed: (_, failures) => failures >= MAX_FAILURES && setFound(nothing(symbol, false)),
-      restsHidden: true,
-    });
-    return () => poll.end();
-  }, [symbol, name, broker]);
-  return { ...found, selection, setSelection };
+      take: ({ model }) => setSelection((before) => remapFormationSelection(before, model.entries)),
+    },
+  );
+  const model = useMemo(() => value?.model ?? buildFormationModel(symbol, null), [value, symbol]);
+  const hasData = value?.hasData ?? (source !== null && fault === null);
+  return { model, hasData, selection, setSelection };
 }

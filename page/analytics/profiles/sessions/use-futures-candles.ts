@@ -1,7 +1,7 @@
-import { useEffect, useState } from "react";
 import { askByCoin } from "../../../feeds/base-coin";
-import { startPoll } from "../../../state/poll";
+import { clockStampOf } from "../../../state/steady-clock";
 import type { Candle } from "../../../state/types";
+import { useAnswer } from "../../../state/use-answer";
 import { fetchFuturesCandlesPaged, UNKNOWN_SYMBOL } from "./futures-candles";
 
 const REFRESH_MS = 60_000;
@@ -19,38 +19,26 @@ export interface FuturesCandles {
   isLoading: boolean;
 }
 
-const LOADING: FuturesCandles = { candles: [], loadedAt: null, failure: null, hasMarket: true, isLoading: true };
+const NONE: readonly Candle[] = [];
 
 /** Kept fresh while they are looked at. A failure keeps what was there. */
 export function useFuturesCandles(coin: string, timeframe: string, days: number): FuturesCandles {
-  const key = `${coin} ${timeframe} ${days}`;
-  const [loaded, setLoaded] = useState({ key, ...LOADING });
-  useEffect(() => {
-    const ending = new AbortController();
-    let pause = REFRESH_MS;
-    const poll = startPoll({
-      everyMs: () => pause,
-      slowestMs: REFRESH_MS,
-      ask: () => loadCandles(coin, timeframe, days, ending.signal),
-      take: (candles) => {
-        pause = REFRESH_MS;
-        setLoaded({ key, candles, loadedAt: Date.now(), failure: null, hasMarket: true, isLoading: false });
-      },
-      failed: (error) => {
-        pause = RETRY_MS;
-        const { message, cause } = error instanceof Error ? error : {};
-        const hasMarket = cause !== UNKNOWN_SYMBOL;
-        const now = { failure: hasMarket ? message || "?" : null, hasMarket, isLoading: false };
-        setLoaded((last) => ({ ...(last.key === key ? last : { key, ...LOADING }), ...now }));
-      },
-      restsHidden: true,
-    });
-    return () => {
-      poll.end();
-      ending.abort();
-    };
-  }, [key, coin, timeframe, days]);
-  return loaded.key === key ? loaded : LOADING;
+  const { value, askedAt, fault } = useAnswer(`${coin} ${timeframe} ${days}`, {
+    everyMs: REFRESH_MS,
+    retryMs: RETRY_MS,
+    slowestMs: REFRESH_MS,
+    restsHidden: true,
+    ask: (signal) => loadCandles(coin, timeframe, days, signal),
+  });
+  const { message, cause } = fault instanceof Error ? fault : {};
+  const hasMarket = cause !== UNKNOWN_SYMBOL;
+  return {
+    candles: value ?? NONE,
+    loadedAt: askedAt && clockStampOf(askedAt),
+    failure: fault !== null && hasMarket ? message || "?" : null,
+    hasMarket,
+    isLoading: value === null && fault === null,
+  };
 }
 
 /** Of a coin that others trade by the thousand, at its prices there. */

@@ -1,11 +1,10 @@
 import { TriangleAlert } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { LinkGroupDot } from "../../../controls/LinkGroupDot";
 import { fetchCandles } from "../../../feeds/rest/candles";
-import { startPoll } from "../../../state/poll";
 import { SettingsStore } from "../../../state/settings-store";
-import { steadyNow } from "../../../state/steady-clock";
 import type { Candle } from "../../../state/types";
+import { useAnswer } from "../../../state/use-answer";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../../state/workspace/panel-links";
 import { EmptyState, LoadingState, Panel, PanelBody, PanelHeader, RangeField } from "../../../ui";
 import { panelPriceDigits } from "../../source/panel-price-digits";
@@ -16,7 +15,6 @@ import { computeVolumeProfile, VOLUME_PROFILE_DEFAULTS } from "./volume-profile"
 
 const CANDLES = 500;
 const RETRY_MS = 5000;
-const SLOWEST_RETRY_MS = 300_000;
 /** 500 candles change slowly; a profile older than the second time would pass for today's. */
 const REFRESH_MS = 300_000;
 const TOO_OLD_MS = 1_800_000;
@@ -82,43 +80,20 @@ export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback
   );
 }
 
-interface Loaded {
-  key: string;
-  candles: readonly Candle[];
-  at: number;
-}
+const NONE: readonly Candle[] = [];
 
 /** None yet while they load; an empty list when no source has any, which is asked again. */
 function useLastCandles(symbol: string, timeframe: string): readonly Candle[] | null {
-  const [loaded, setLoaded] = useState<Loaded | null>(null);
-  const [round, setRound] = useState(0);
-  const key = `${symbol} ${timeframe}`;
-  useEffect(() => {
-    const ending = new AbortController();
-    let next: ReturnType<typeof setTimeout> | undefined;
-    const poll = startPoll({
-      everyMs: RETRY_MS,
-      slowestMs: SLOWEST_RETRY_MS,
-      async ask() {
-        const candles = await fetchCandles(symbol, timeframe, CANDLES, ending.signal);
-        if (candles.length === 0) throw new Error("no candles");
-        return candles;
-      },
-      take(candles) {
-        setLoaded({ key, candles, at: steadyNow() });
-        poll.end();
-        next = setTimeout(() => setRound((last) => last + 1), REFRESH_MS);
-      },
-      failed: () =>
-        setLoaded((last) =>
-          last?.key === key && steadyNow() - last.at < TOO_OLD_MS ? last : { key, candles: [], at: steadyNow() },
-        ),
-    });
-    return () => {
-      clearTimeout(next);
-      ending.abort();
-      poll.end();
-    };
-  }, [key, symbol, timeframe, round]);
-  return loaded?.key === key ? loaded.candles : null;
+  const { value, fault } = useAnswer(`${symbol} ${timeframe}`, {
+    everyMs: REFRESH_MS,
+    retryMs: RETRY_MS,
+    slowestMs: REFRESH_MS,
+    holdsMs: TOO_OLD_MS,
+    ask: async (signal) => {
+      const candles = await fetchCandles(symbol, timeframe, CANDLES, signal);
+      if (candles.length === 0) throw new Error("no candles");
+      return candles;
+    },
+  });
+  return value ?? (fault === null ? null : NONE);
 }
