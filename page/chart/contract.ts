@@ -1,4 +1,5 @@
 import type { RefObject } from "react";
+import type { BarNeeds } from "../feeds/chart-data/bar-needs";
 import type { ChartDataSource, ChartMarketState, ChartSourceState } from "../feeds/chart-data/types";
 import type { BitgetMarket } from "../feeds/market-types";
 import type { Store } from "../state/storage/create-store";
@@ -29,8 +30,13 @@ export interface ChartHandles {
   barsRef: RefObject<readonly Candle[]>;
   /** The first and the last bar in view, as indexes of the list; null when none is. */
   visibleBars(): BarRange | null;
-  /** Asks for a page of the bars before the first one; `barsTick` tells when they are there. */
-  loadOlder(): void;
+  /**
+   * Who draws something at the newest bar tells how far back it leans, under the name that the user knows it by, and anew
+   * whenever `barsTick` is raised. Only what is "whole" may be drawn. Null when it is drawn no longer.
+   */
+  need: BarNeeds["need"];
+  /** What isn't drawn for want of older bars. */
+  lackingStore: BarNeeds["lacking"];
   /**
    * Calls the listener in each frame in which the chart was drawn anew, and only then: nobody needs a frame loop or a
    * subscription to the visible range of his own. Silent while the chart is hidden. Answers what ends it.

@@ -1,4 +1,5 @@
 import { type RefObject, useState } from "react";
+import { BarNeeds } from "../../feeds/chart-data/bar-needs";
 import type { ChartCandleView, ChartDataMeta } from "../../feeds/chart-data/types";
 import type { Candle } from "../../state/types";
 import type { ChartIndicators } from "../contract";
@@ -25,6 +26,8 @@ export interface PanelRefs {
    */
   readonly meansSinceRef: RefObject<number>;
   /** The user has taken over the price axis. */
+  /** Of what is drawn on the chart. */
+  readonly needs: BarNeeds;
   readonly userScaledRef: RefObject<boolean>;
   readonly lastInputMsRef: RefObject<number>;
   readonly bitgetLastTickMsRef: RefObject<number>;
@@ -44,6 +47,7 @@ const ref = <T>(current: T): RefObject<T> => ({ current });
 function createPanelRefs(): PanelRefs {
   const priceChartRef = ref<PriceChart | null>(null);
   const liveBarsRef = ref<LiveBars | null>(null);
+  const barsRef = ref<Candle[]>([]);
   return {
     containerRef: ref(null),
     priceChartRef,
@@ -51,8 +55,9 @@ function createPanelRefs(): PanelRefs {
     seriesRef: ref(null),
     whitespaceSeriesRef: ref(null),
     rendererRef: ref(null),
-    barsRef: ref([]),
+    barsRef,
     dataMetaRef: ref(null),
+    needs: new BarNeeds(barsRef),
     meansSinceRef: ref(Number.POSITIVE_INFINITY),
     userScaledRef: ref(false),
     lastInputMsRef: ref(0),

@@ -6,7 +6,8 @@ import type { PanelRefs } from "./panel-refs";
 /** What overlays hold on to; the same for the panel's whole life. */
 export function useChartHandles(refs: PanelRefs) {
   return useState(() => {
-    const { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef, frames, prices } = refs;
+    const { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef, frames, prices, needs } =
+      refs;
     return {
       containerRef,
       chartRef,
@@ -14,6 +15,8 @@ export function useChartHandles(refs: PanelRefs) {
       whitespaceSeriesRef,
       barsRef,
       rendererRef,
+      need: needs.need,
+      lackingStore: needs.lacking,
       visibleBars: () => visibleBars(chartRef.current, barsRef.current),
       onFrame: frames.onFrame,
       requestFrame: frames.requestFrame,

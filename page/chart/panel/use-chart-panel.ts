@@ -75,7 +75,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     },
     barsChanged,
   );
-  const candles = useChartCandles({
+  const requestRecovery = useChartCandles({
     symbol,
     timeframe,
     brokerConnId,
@@ -93,11 +93,10 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     setBarsTick,
     setDataSource,
     setLoadingOlder,
-    setHistoryStart: ignore,
     setRecoveryStatus,
   });
   const live = { ...data, panelId, symbol, timeframe, chartVersion, hasRealCandles, marginBars, autoScroll };
-  const streamStatus = useLivePrices(refs, { ...live, requestRecovery: candles.recover, barsChanged });
+  const streamStatus = useLivePrices(refs, { ...live, requestRecovery, barsChanged });
 
   useTradingWeek(refs, {
     chartVersion,
@@ -120,7 +119,6 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const exchangeRecord = useMemo(() => createExchangeRecord(exchangeId, pair), [exchangeId, pair]);
   const overlay = useSteady<ChartOverlayProps>({
     ...handles,
-    loadOlder: candles.loadOlder,
     panelId,
     group,
     symbol,
@@ -185,5 +183,3 @@ function useChartDialogs(panelId: string) {
   });
   return { openDialogs, openDialog, closeDialog };
 }
-
-const ignore = () => {};

@@ -1,4 +1,6 @@
+import { useEffect, useState } from "react";
 import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-tools-store";
+import { useT } from "../../texts";
 import type { ChartOverlayProps } from "../contract";
 import styles from "./ChartLegend.module.css";
 import { ChartSlots } from "./ChartSlots";
@@ -16,7 +18,34 @@ export function ChartLegend({ chart }: { chart: ChartOverlayProps }) {
         </span>
       ))}
       <ChartSlots place="legend" chart={chart} />
+      <LackingBars chart={chart} />
     </div>
+  );
+}
+
+/** Mostly the older bars are there before it need be said. */
+const PATIENCE_MS = 1500;
+
+function LackingBars({ chart }: { chart: ChartOverlayProps }) {
+  const t = useT();
+  const lacking = Object.entries(chart.lackingStore());
+  const isComing = lacking.some(([, state]) => state === "coming");
+  const [isLate, setIsLate] = useState(false);
+  useEffect(() => {
+    if (!isComing) return;
+    const timer = setTimeout(() => setIsLate(true), PATIENCE_MS);
+    return () => {
+      clearTimeout(timer);
+      setIsLate(false);
+    };
+  }, [isComing]);
+  return lacking.map(
+    ([name, state]) =>
+      (isLate || state === "none") && (
+        <span key={name} className={styles.chip} role="status">
+          {t(`chart.lackingBars.${state}`, { name, timeframe: chart.timeframe })}
+        </span>
+      ),
   );
 }
 

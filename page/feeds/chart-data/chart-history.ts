@@ -5,8 +5,8 @@ import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { MAX_CHART_BARS } from "./candle-merge";
+import { backOffMs } from "./candle-recovery";
 import { ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";
-import type { LogicalRange } from "./types";
 
 const OLDER_BROKER_PAGE_BARS = 1000;
 const OLDER_HISTORY_TRIGGER_BARS = 10;
@@ -29,7 +29,6 @@ export interface HistoryCursor {
 export interface ChartHistory {
   source: HistorySource | null;
   cursor: HistoryCursor | null;
-  exhausted: boolean;
   loading: boolean;
   /** No page is asked for before this moment of `steadyNow`. */
   notBefore: number;
@@ -38,19 +37,9 @@ export interface ChartHistory {
 export const newChartHistory = (): ChartHistory => ({
   source: null,
   cursor: null,
-  exhausted: false,
   loading: false,
   notBefore: 0,
 });
-
-export function needsOlderHistory(
-  range: LogicalRange | null,
-  loading: boolean,
-  exhausted: boolean,
-  threshold = OLDER_HISTORY_TRIGGER_BARS,
-): boolean {
-  return range !== null && !loading && !exhausted && range.from < threshold;
-}
 
 /** The bridge's position of the first bar that was not read yet. */
 export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]): number {
@@ -69,57 +58,63 @@ interface OlderPage {
   isStart: boolean;
 }
 
-/** More are loaded only for a user who scrolls there: a week of minutes isn't worth the requests. */
-const MOST_WITHOUT_USER = 5000;
+/** All charts together ask an exchange no more often for what nobody has scrolled to. */
+const UNASKED_EVERY_MS = 300;
+let nextUnaskedAt = 0;
 
-export interface OlderHistory {
-  /** Asks for a page for what is drawn at the newest bars. */
-  load(): void;
-  end(): void;
-}
-
-/** Loads older bars whenever the user comes near the left end. */
-export function followOlderHistory(panel: PanelAccess, history: ChartHistory): OlderHistory {
+/** Loads older bars for a user who comes near the left end, and for what is drawn at the newest bar. */
+export function followOlderHistory(panel: PanelAccess, history: ChartHistory): () => void {
+  const { needs } = panel.options();
   const ending = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let shown: LogicalRange | null = null;
+  let isAtStart = false;
+  let failures = 0;
 
-  const look = () => {
+  const look = (afterMs = SETTLE_MS) => {
     clearTimeout(timer);
-    const wait = Math.max(SETTLE_MS, history.notBefore - steadyNow());
-    if (needsOlderHistory(shown, history.loading, history.exhausted)) timer = setTimeout(loadPage, wait);
+    if (history.loading || needs.exhausted || !(isAtStart || needs.wanted > 0)) return;
+    const unaskedAt = isAtStart || history.source?.kind !== "market" ? 0 : nextUnaskedAt;
+    timer = setTimeout(loadPage, Math.max(afterMs, history.notBefore - steadyNow(), unaskedAt - steadyNow()));
   };
   const unsubscribe = panel.options().view.onVisibleRangeChange((range) => {
-    shown = range;
+    isAtStart = range !== null && range.from < OLDER_HISTORY_TRIGGER_BARS;
     look();
   });
+  needs.onNeed = look;
 
   const setLoading = (loading: boolean) => {
     history.loading = loading;
-    panel.options().setLoadingOlder(loading);
+    panel.options().setLoadingOlder(loading && isAtStart);
   };
   const reachStart = () => {
-    history.exhausted = true;
-    panel.options().setHistoryStart(true);
+    needs.exhausted = true;
+    panel.options().setBarsTick((tick) => tick + 1);
   };
 
   async function loadPage(): Promise<void> {
     const { barsRef } = panel.options();
-    const { source, exhausted, loading, notBefore } = history;
+    const { source } = history;
     const oldest = barsRef.current[0];
-    if (!panel.isCurrent() || !source || exhausted || loading || steadyNow() < notBefore || !oldest) return;
+    if (!panel.isCurrent() || !oldest) return;
+    // The bars of a minute ago stand there before the account has answered.
+    if (!source) return look(1000);
     if (barsRef.current.length >= MAX_CHART_BARS) return reachStart();
+    if (!isAtStart && source.kind === "market") {
+      if (steadyNow() < nextUnaskedAt) return look();
+      nextUnaskedAt = steadyNow() + UNASKED_EVERY_MS;
+    }
     setLoading(true);
     const page = await (source.kind === "broker"
       ? brokerPage(panel, history, source)
       : bitgetPage(panel, history, source.marketType, oldest.time * 1000, ending.signal));
     // A source of its own means a load of its own, which has reset the mark.
     if (ending.signal.aborted || !panel.isCurrent() || history.source !== source) return;
+    failures = page.failed ? failures + 1 : 0;
     // The list may have lost its past meanwhile: then this page doesn't join on to it.
     if (barsRef.current[0]?.time === oldest.time) takePage(page, source);
     setLoading(false);
-    // Who waits at the left end need not move for the next try.
-    if (history.notBefore > steadyNow()) look();
+    // Who waits need not move, or be drawn again, for the next try.
+    look(page.failed ? backOffMs(failures) : undefined);
   }
 
   function takePage(
@@ -138,6 +133,8 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): O
       if (!failed) reachStart();
       return;
     }
+    // The same candles stay in view, which have others before them now.
+    isAtStart = false;
     if (!showBars(panel, merged)) return;
     if (source.kind === "broker") {
       if (history.cursor) history.cursor.consumed += received;
@@ -146,18 +143,13 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): O
     if (isStart || isCut || merged.length >= MAX_CHART_BARS) reachStart();
   }
 
-  return {
-    load() {
-      if (panel.options().barsRef.current.length >= MOST_WITHOUT_USER) return;
-      clearTimeout(timer);
-      timer = setTimeout(loadPage, SETTLE_MS);
-    },
-    end() {
-      ending.abort();
-      clearTimeout(timer);
-      unsubscribe();
-      if (history.loading) setLoading(false);
-    },
+  look();
+  return () => {
+    ending.abort();
+    clearTimeout(timer);
+    unsubscribe();
+    needs.onNeed = null;
+    if (history.loading) setLoading(false);
   };
 }
 
@@ -175,7 +167,7 @@ async function brokerPage(
     symbol,
     timeframe,
     position,
-    OLDER_BROKER_PAGE_BARS,
+    Math.max(OLDER_BROKER_PAGE_BARS, panel.options().needs.wanted),
   );
   if (error !== null) return { bars: [], failed: true, isStart: false };
   return { bars, received, since, failed: false, isStart: received < requested };

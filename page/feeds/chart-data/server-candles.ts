@@ -2,13 +2,12 @@ import { isLent } from "../../state/accounts/history-upload";
 import { fetchServerHistory } from "../rest/server-history";
 import { backOffMs } from "./candle-recovery";
 import { ownBars, type PanelAccess, showBars } from "./chart-bars";
-import type { ChartHistory } from "./chart-history";
 
 /**
  * Shows what the server keeps of an account whose bridge runs on another machine: the bridge here can't read it.
  * Answers how to stop asking.
  */
-export function loadServerCandles(panel: PanelAccess, history: ChartHistory): () => void {
+export function loadServerCandles(panel: PanelAccess): () => void {
   const { symbol, brokerSymbol, timeframe } = panel.options();
   let timer: ReturnType<typeof setTimeout> | undefined;
   if (!isLent(timeframe)) return () => {};
@@ -20,10 +19,9 @@ export function loadServerCandles(panel: PanelAccess, history: ChartHistory): ()
       timer = setTimeout(load, backOffMs(attempt), attempt + 1);
       return;
     }
-    const { setDataSource, setHistoryStart } = panel.options();
+    const { setDataSource, needs } = panel.options();
     setDataSource("server");
-    history.exhausted = true;
-    setHistoryStart(true);
+    needs.exhausted = true;
   };
   void load(1);
   return () => clearTimeout(timer);

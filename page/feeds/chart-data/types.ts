@@ -2,6 +2,7 @@ import type { RefObject } from "react";
 import type { SymbolRoute } from "../../state/trade-route/symbol-route";
 import type { Candle, SymbolBinding, TradeTarget } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
+import type { BarNeeds } from "./bar-needs";
 
 /** Where a chart panel's candles and prices come from, and where its orders go. */
 export interface ChartSourceState {
@@ -100,6 +101,7 @@ export interface ChartCandlesOptions {
   /** The one list of the panel's bars. The loader replaces the list or its tail; live prices change its end. */
   barsRef: RefObject<Candle[]>;
   dataMetaRef: RefObject<ChartDataMeta | null>;
+  needs: BarNeeds;
   /** When the last live Bitget price was applied, in ms; 0 for none. */
   bitgetLastTickMsRef: RefObject<number>;
   /** The user has taken over the price axis. */
@@ -109,8 +111,7 @@ export interface ChartCandlesOptions {
   /** Raises the counter that says that the bars changed. */
   setBarsTick(raise: (tick: number) => number): void;
   setDataSource(source: ChartDataSource | null): void;
+  /** For a user who waits at the left end. */
   setLoadingOlder(loading: boolean): void;
-  /** The start of the history is reached. */
-  setHistoryStart(reached: boolean): void;
   setRecoveryStatus(status: RecoveryStatus | null): void;
 }

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { clearBarsCache } from "../../state/prices/bars-cache";
 import type { Candle } from "../../state/types";
+import { BarNeeds } from "./bar-needs";
 import type { ChartCandlesOptions, LogicalRange } from "./types";
 import { useChartCandles } from "./use-chart-candles";
 
@@ -33,6 +34,7 @@ function panel(change: Partial<ChartCandlesOptions> = {}) {
       };
     },
   };
+  const barsRef: ChartCandlesOptions["barsRef"] = { current: [] };
   const initialProps: ChartCandlesOptions = {
     symbol: "XAUUSD",
     timeframe: "H1",
@@ -47,15 +49,15 @@ function panel(change: Partial<ChartCandlesOptions> = {}) {
     marketFallbackBlocked: false,
     chartVersion: 1,
     view,
-    barsRef: { current: [] },
+    barsRef,
     dataMetaRef: { current: null },
+    needs: new BarNeeds(barsRef),
     bitgetLastTickMsRef: { current: 0 },
     userScaledRef: { current: false },
     setHasRealCandles: vi.fn(),
     setBarsTick: vi.fn(),
     setDataSource: vi.fn(),
     setLoadingOlder: vi.fn(),
-    setHistoryStart: vi.fn(),
     setRecoveryStatus: vi.fn(),
     ...change,
   };
@@ -101,7 +103,7 @@ describe("a broker's chart", () => {
     await chart.scrollToStart();
     expect(chart.barsRef.current).toHaveLength(1502);
     expect(isWhole(chart.barsRef.current)).toBe(true);
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+    expect(chart.needs.exhausted).toBe(false);
   });
 
   test("reaches the start of the history, though not by a failure", async () => {
@@ -112,14 +114,47 @@ describe("a broker's chart", () => {
     expect(chart.setLoadingOlder).toHaveBeenLastCalledWith(false);
     failing = false;
     await chart.scrollToStart();
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+    expect(chart.needs.exhausted).toBe(false);
     await chart.scrollToStart();
     expect(chart.barsRef.current).toHaveLength(2200);
     expect(isWhole(chart.barsRef.current)).toBe(true);
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(true);
+    expect(chart.needs.exhausted).toBe(true);
     const asked = history.mock.calls.length;
     await chart.scrollToStart();
     expect(history).toHaveBeenCalledTimes(asked);
+  });
+
+  test("loads what an average leans on, also after a failure, and no more", async () => {
+    const { needs, barsRef } = panel();
+    await pass(0);
+    failing = true;
+    expect(needs.need("EMA", { bars: 1700 })).toBe("coming");
+    await pass(1000);
+    failing = false;
+    expect(barsRef.current).toHaveLength(500);
+    await pass(60_000);
+    expect(needs.need("EMA", { bars: 1700 })).toBe("whole");
+    expect(barsRef.current).toHaveLength(1700);
+    expect(isWhole(barsRef.current)).toBe(true);
+  });
+
+  test("of a period that began before the account's bars, or thousands of them ago, it never says that it is whole", async () => {
+    const { needs, barsRef } = panel();
+    const since = NOW / 1000 - 20_000 * HOUR;
+    await pass(0);
+    needs.need("VWAP", { since });
+    await pass(60_000);
+    expect(barsRef.current).toHaveLength(2200);
+    expect([needs.need("VWAP", { since }), needs.need("EMA", { bars: 2500 })]).toEqual(["none", "whole"]);
+    expect(needs.lacking.getState()).toEqual({ VWAP: "none" });
+
+    held = 30_000;
+    const other = panel();
+    await pass(0);
+    other.needs.need("VWAP", { since });
+    await pass(60_000);
+    expect(other.barsRef.current).toHaveLength(12_000);
+    expect(other.needs.need("VWAP", { since })).toBe("none");
   });
 
   test("a page that a new chart interrupted is asked for again", async () => {
@@ -197,7 +232,7 @@ describe("a chart of an account whose bridge runs elsewhere", () => {
     expect([pathname, ...searchParams.values()]).toEqual(["/api/market/history", "XAUUSD.m", "H1", "2000"]);
     expect(chart.barsRef.current).toEqual(bars.toReversed());
     expect(chart.setDataSource).toHaveBeenLastCalledWith("server");
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(true);
+    expect(chart.needs.exhausted).toBe(true);
     await chart.scrollToStart();
     expect(serverFetch).toHaveBeenCalledTimes(1);
     expect(history).not.toHaveBeenCalled();
@@ -214,7 +249,7 @@ describe("a chart of an account whose bridge runs elsewhere", () => {
     await pass(0);
     expect(chart.barsRef.current).toHaveLength(500);
     expect(chart.setDataSource).toHaveBeenLastCalledWith("broker");
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+    expect(chart.needs.exhausted).toBe(false);
   });
 });
 
@@ -261,12 +296,26 @@ describe("a Bitget chart", () => {
     await pass(0);
     respond.mockImplementationOnce(() => Response.json({ code: "00000", data: [] }));
     await chart.scrollToStart();
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(true);
+    expect(chart.needs.exhausted).toBe(true);
     await pass(15_000);
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+    expect(chart.needs.exhausted).toBe(false);
     await chart.scrollToStart();
     expect(chart.barsRef.current).toHaveLength(1200);
     expect(isWhole(chart.barsRef.current)).toBe(true);
+  });
+
+  test("asks for nothing that would take too many pages, and for the rest at a pace that all charts share", async () => {
+    const [one, other] = [panel(crypto), panel(crypto)];
+    await pass(0);
+    expect(one.needs.need("Profil", { since: NOW / 1000 - 13_000 * HOUR })).toBe("none");
+    const asked = respond.mock.calls.length;
+    await pass(3000);
+    expect(respond).toHaveBeenCalledTimes(asked);
+    for (const { needs } of [one, other]) needs.need("EMA", { bars: 6500 });
+    await pass(3000);
+    expect(respond.mock.calls.length - asked).toBeLessThanOrEqual(10);
+    await pass(20_000);
+    for (const { needs } of [one, other]) expect(needs.need("EMA", { bars: 6500 })).toBe("whole");
   });
 
   test("a rate limit holds older pages back without ending the history", async () => {
@@ -280,6 +329,6 @@ describe("a Bitget chart", () => {
     await pass(60_000);
     expect(chart.barsRef.current).toHaveLength(700);
     expect(isWhole(chart.barsRef.current)).toBe(true);
-    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+    expect(chart.needs.exhausted).toBe(false);
   });
 });

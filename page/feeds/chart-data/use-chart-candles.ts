@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { bitgetSymbolOf } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
@@ -7,26 +7,18 @@ import { loadBrokerCandles } from "./broker-candles";
 import { firstChangedBar } from "./candle-merge";
 import { type CandleRecovery, createCandleRecovery } from "./candle-recovery";
 import { clearBars, type PanelAccess, showBars } from "./chart-bars";
-import { type ChartHistory, followOlderHistory, newChartHistory, type OlderHistory } from "./chart-history";
+import { type ChartHistory, followOlderHistory, newChartHistory } from "./chart-history";
 import { loadServerCandles } from "./server-candles";
 import type { ChartCandlesOptions } from "./types";
 
-export interface CandleRequests {
-  /** A repair run of a Bitget chart soon. */
-  recover(): void;
-  /** A page of the bars before the first one. */
-  loadOlder(): void;
-}
-
 /**
- * Loads the panel's candles and keeps them whole. Called after the effect that makes the chart. Answers what can be asked
- * for, the same for the panel's whole life.
+ * Loads the panel's candles and keeps them whole. Called after the effect that makes the chart. Answers what asks for a
+ * repair run of a Bitget chart soon, the same for the panel's whole life.
  */
-export function useChartCandles(options: ChartCandlesOptions): CandleRequests {
+export function useChartCandles(options: ChartCandlesOptions): () => void {
   const latest = useRef(options);
   latest.current = options;
   const load = useRef<CandleLoad | null>(null);
-  const older = useRef<OlderHistory | null>(null);
 
   const { symbol, timeframe, brokerConnId, brokerSymbol, hasBroker, cryptoBound } = options;
   const { bitgetMarketType, cryptoSourceSupported, dataIdentity, marketFallbackBlocked, chartVersion } = options;
@@ -56,16 +48,10 @@ export function useChartCandles(options: ChartCandlesOptions): CandleRequests {
   // A new chart has forgotten who listened to the old one.
   useEffect(() => {
     const { panel, history } = load.current as CandleLoad;
-    const following = followOlderHistory(panel, history);
-    older.current = following;
-    return following.end;
+    return followOlderHistory(panel, history);
   }, [...inputs, chartVersion]);
 
-  return useState(() => ({
-    recover: () => load.current?.recovery?.request(),
-    // What asks is drawn on the chart, and told of a new one before the loader is.
-    loadOlder: () => queueMicrotask(() => older.current?.load()),
-  }))[0];
+  return useCallback(() => load.current?.recovery?.request(), []);
 }
 
 interface CandleLoad {
@@ -88,7 +74,7 @@ function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): Ca
   begun.setHasRealCandles(false);
   begun.setDataSource(null);
   begun.setLoadingOlder(false);
-  begun.setHistoryStart(false);
+  Object.assign(begun.needs, { timeframe: begun.timeframe, exhausted: false, neverRests: begun.cryptoBound });
 
   let recovery: CandleRecovery | null = null;
   let endAccount: (() => void) | undefined;
@@ -98,7 +84,7 @@ function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): Ca
   if (hasBroker && brokerConnId && !isElsewhere) endAccount = loadBrokerCandles(panel, history, brokerConnId);
   else {
     clearBars(begun);
-    if (hasBroker && brokerConnId) endAccount = loadServerCandles(panel, history);
+    if (hasBroker && brokerConnId) endAccount = loadServerCandles(panel);
     else if (hasBroker && cryptoBound && isCharted && bitgetMarketType) {
       recovery = recoverBitgetCandles(panel, history, bitgetMarketType);
       recovery.start();
@@ -124,16 +110,13 @@ function recoverBitgetCandles(panel: PanelAccess, history: ChartHistory, market:
     getLastTickMs: () => bitgetLastTickMsRef.current,
     fetch: (count, signal) => fetchBitgetCandlesStrict(symbol, timeframe, market, count, signal),
     apply: (bars, first) => {
-      const { userScaledRef, setDataSource, setHistoryStart } = panel.options();
+      const { userScaledRef, setDataSource, needs } = panel.options();
       const fit = first && !userScaledRef.current;
       const from = first ? 0 : firstChangedBar(barsRef.current, bars);
       if (!showBars(panel, bars, { fit, from })) throw new Error("Chart not ready for recovery");
       setDataSource("bitget");
-      if (from === 0 && history.exhausted) {
-        // The bars that reached back to the start may be gone.
-        history.exhausted = false;
-        setHistoryStart(false);
-      }
+      // The bars that reached back to the start may be gone.
+      if (from === 0) needs.exhausted = false;
       history.source ??= { kind: "market", source: "bitget", marketType: market };
     },
     status: (status) => {

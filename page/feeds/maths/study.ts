@@ -33,8 +33,8 @@ export class Study {
   /** Whether the values lean on the context. */
   readsContext = false;
 
-  /** Whether the newest values lean on bars before the first one. */
-  lacksBars = false;
+  /** How far back the newest values lean. */
+  readonly reach = { bars: 0, since: Number.POSITIVE_INFINITY };
 
   constructor(
     public bars: readonly Candle[],
@@ -49,6 +49,11 @@ export class Study {
   /** The index of the newest bar. */
   get last(): number {
     return this.bars.length - 1;
+  }
+
+  /** The newest values lean on what was traded since then, by the bars' clock. */
+  reachBackTo(time: number): void {
+    this.reach.since = Math.min(this.reach.since, time);
   }
 
   /** Keeps what the rule gives for each bar. The rule reads its own earlier values from `own`. */

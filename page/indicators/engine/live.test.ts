@@ -96,6 +96,6 @@ test.each([
       if (!Number.isNaN(value)) expect(value).toBeCloseTo(expected ?? 0, 8);
     // It asks for older bars only for what would be drawn at the newest.
     const isDrawn = !Number.isNaN(run.slots[0]?.output.value(bars.length - 1));
-    if (defId !== "eroeffnung") expect(run.lacksBars).toBe(!isDrawn);
+    if (defId !== "eroeffnung") expect((run.reach.since ?? 0) < (bars[0]?.time ?? 0)).toBe(!isDrawn);
   }
 });

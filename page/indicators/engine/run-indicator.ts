@@ -1,3 +1,4 @@
+import type { Reach } from "../../feeds/chart-data/bar-needs";
 import type { IndicatorContext } from "../../feeds/maths/study";
 import { NONE, Study } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
@@ -11,8 +12,8 @@ export interface IndicatorRun {
   readonly slots: readonly { slot: string; output: SlotOutput }[];
   /** Another context asks for another run. */
   readonly readsContext: boolean;
-  /** The newest values lean on bars that the list doesn't hold yet. */
-  readonly lacksBars: boolean;
+  /** How far back the newest values lean. */
+  readonly reach: Reach;
   /** The newest bar moved, or others came behind it. */
   follow(bars: readonly Candle[]): void;
 }
@@ -26,7 +27,7 @@ export function runIndicator(
   return definition ? new Run(definition, params, bars, context) : NOTHING;
 }
 
-const NOTHING: IndicatorRun = { slots: [], readsContext: false, lacksBars: false, follow: () => {} };
+const NOTHING: IndicatorRun = { slots: [], readsContext: false, reach: {}, follow: () => {} };
 
 class Run implements IndicatorRun {
   slots!: IndicatorRun["slots"];
@@ -47,8 +48,8 @@ class Run implements IndicatorRun {
     return this._study.readsContext;
   }
 
-  get lacksBars(): boolean {
-    return this._study.lacksBars;
+  get reach(): Reach {
+    return this._study.reach;
   }
 
   follow(bars: readonly Candle[]): void {

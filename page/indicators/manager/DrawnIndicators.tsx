@@ -9,7 +9,7 @@ import { IndicatorManager } from "./indicator-manager";
 /** Brings what is drawn in line with the panel's list, and with the bars. */
 export function DrawnIndicators(chart: ChartOverlayProps): null {
   const { panelId, symbol, timeframe, dataSource, marketType } = chart;
-  const { chartRef, seriesRef, rendererRef, barsRef, chartVersion, barsTick, loadOlder } = chart;
+  const { chartRef, seriesRef, rendererRef, barsRef, chartVersion, barsTick, need } = chart;
   const barsAhead = useBarsAhead(chart);
   const instances = useIndicators(panelId);
   const [recomputed, recompute] = useReducer((count: number) => count + 1, 0);
@@ -18,7 +18,7 @@ export function DrawnIndicators(chart: ChartOverlayProps): null {
 
   useEffect(() => {
     const [kit, candles] = chartVersion > 0 ? [chartRef.current, seriesRef.current] : [];
-    const renderer = kit && candles ? new IndicatorManager(kit, candles) : null;
+    const renderer = kit && candles ? new IndicatorManager(kit, candles, need) : null;
     managerRef.current = rendererRef.current = renderer;
     return () => {
       // A chart that goes takes its indicators off itself, while it still stands.
@@ -26,7 +26,7 @@ export function DrawnIndicators(chart: ChartOverlayProps): null {
       quietly(() => renderer?.dispose());
       rendererRef.current = null;
     };
-  }, [chartRef, seriesRef, rendererRef, chartVersion]);
+  }, [chartRef, seriesRef, rendererRef, need, chartVersion]);
 
   useEffect(() => {
     const manager = managerRef.current;
@@ -38,14 +38,12 @@ export function DrawnIndicators(chart: ChartOverlayProps): null {
         instances.filter((instance) => !instance.versteckt),
         barsRef.current,
       );
-      if (manager.lacksBars) loadOlder();
     } catch (error) {
       console.error("[indicators] sync failed", error);
     }
   }, [
     rendererRef,
     barsRef,
-    loadOlder,
     instances,
     symbol,
     barsAhead,

@@ -1,14 +1,17 @@
+import type { ChartHandles } from "../../chart/contract";
 import { type ChartApi, paperColour, quietly } from "../../chart/kit";
 import type { Pane } from "../../chart/pane";
 import { LINE_CONTRAST, readableOn } from "../../chart/readable-colour";
 import { SeriesLayer } from "../../chart/series-layer";
 import type { TextRoom } from "../../chart/texts/text-room";
+import type { Reach } from "../../feeds/chart-data/bar-needs";
 import type { IndicatorContext } from "../../feeds/maths/study";
 import { NONE } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import type { IndicatorDefinition, IndicatorFill } from "../catalogue";
 import { type IndicatorRun, runIndicator } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
+import { instanceLabel } from "../instance-label";
 import type { FollowedBars } from "./followed-bars";
 import { type Near, nearestTo } from "./hover/nearest";
 import { paintFill } from "./painting/fills";
@@ -39,6 +42,9 @@ export class DrawnIndicator {
   private _length = 0;
   private _context: IndicatorContext | null = null;
   private _moves = -1;
+  /** As the legend calls it. */
+  private _name = "";
+  private _isWhole = true;
   private _host: HostSeries | null = null;
   private readonly _layer: SeriesLayer<IndicatorInstance>;
   private readonly _levels: readonly AxisLevel[];
@@ -48,6 +54,7 @@ export class DrawnIndicator {
     private readonly _bars: FollowedBars,
     readonly definition: IndicatorDefinition,
     private _instance: IndicatorInstance,
+    private readonly _need: ChartHandles["need"],
     /** All that share its pane, itself among them. */
     private readonly _paneMates: () => readonly DrawnIndicator[],
   ) {
@@ -78,10 +85,6 @@ export class DrawnIndicator {
     return this._instance;
   }
 
-  get lacksBars(): boolean {
-    return this._run?.lacksBars ?? false;
-  }
-
   /** Of its first line, at the newest bar. */
   get newestValue(): number {
     this._catchUp();
@@ -97,6 +100,7 @@ export class DrawnIndicator {
   }
 
   detach(): void {
+    this._need(this._name, null);
     const host = this._host;
     quietly(() => host?.detachPrimitive(this._layer));
     this._host = null;
@@ -105,9 +109,12 @@ export class DrawnIndicator {
   /** Until it is called again, what it has stays drawn over the bars that it belongs to. */
   show(instance: IndicatorInstance, context: IndicatorContext | null): void {
     const { list } = this._bars;
-    const run = list === this._list && haveSameParams(this._instance, instance) ? this._run : null;
-    if (run && (context === this._context || !run.readsContext)) run.follow(list);
-    else this._run = runIndicator(instance, list, context);
+    const last = list === this._list && haveSameParams(this._instance, instance) ? this._run : null;
+    const isCurrent = last && (context === this._context || !last.readsContext);
+    const run = isCurrent ? last : runIndicator(instance, list, context);
+    if (isCurrent) run.follow(list);
+    this._run = run;
+    this._tellReach(instanceLabel(instance).text, run.reach);
     this._list = list;
     this._instance = instance;
     this._context = context;
@@ -169,10 +176,18 @@ export class DrawnIndicator {
     return this._inView.slots;
   }
 
+  private _tellReach(name: string, reach: Reach): void {
+    if (name !== this._name) this._need(this._name, null);
+    this._name = name;
+    const { bars = 0 } = reach;
+    // A period that began before the bars has no values by itself; an average over too few of them has false ones.
+    this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
+  }
+
   private _readSlots(): void {
     this._inView = null;
     this._length = this._list.length;
-    this._slots = (this._run?.slots ?? []).flatMap(({ output }, at) => {
+    this._slots = (this._isWhole && this._run ? this._run.slots : []).flatMap(({ output }, at) => {
       const slot = this.definition.slots[at] as DrawnSlot["slot"];
       return output.value === NONE ? [] : drawnSlot(this.definition, this._instance, slot, output);
     });

@@ -22,7 +22,7 @@ beforeEach(async () => {
   chart.setSeriesData(bars, 0);
   chart.fitView(bars);
   await frame();
-  manager = new IndicatorManager(chart.kit, chart.candles);
+  manager = new IndicatorManager(chart.kit, chart.candles, () => "whole");
 });
 afterEach(() => {
   chart.remove();
@@ -54,7 +54,7 @@ test("a pane that the user has resized keeps its share on the next chart", async
   chart.kit.panes()[1]?.setStretchFactor(2);
   manager.leave();
   const next = openTestChart({ timeframe: "H1" });
-  new IndicatorManager(next.kit, next.candles).sync([make("rsi")], []);
+  new IndicatorManager(next.kit, next.candles, () => "whole").sync([make("rsi")], []);
   const [candles, pane] = next.kit.panes().map((of) => of.getStretchFactor());
   expect(pane).toBe(candles);
   next.remove();

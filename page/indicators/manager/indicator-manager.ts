@@ -1,4 +1,4 @@
-import type { ChartIndicators, IndicatorHit } from "../../chart/contract";
+import type { ChartHandles, ChartIndicators, IndicatorHit } from "../../chart/contract";
 import { type CandleSeries, type ChartApi, quietly } from "../../chart/kit";
 import type { IndicatorContext } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
@@ -33,6 +33,7 @@ export class IndicatorManager implements ChartIndicators {
   constructor(
     private readonly _chart: ChartApi,
     private readonly _candles: CandleSeries,
+    private readonly _need: ChartHandles["need"],
   ) {
     this._shares = new PaneShares(_chart);
   }
@@ -57,11 +58,6 @@ export class IndicatorManager implements ChartIndicators {
     if (anchors.length !== before.length || anchors.some((anchor, at) => anchor !== before[at]))
       this._shares.share(this._panes());
     this._show(instances);
-  }
-
-  /** Older bars would change what is drawn at the newest. */
-  get lacksBars(): boolean {
-    return [...this._entries.values()].some(({ drawn }) => drawn.lacksBars);
   }
 
   hitAt(paneIndex: number, x: number, y: number): IndicatorHit | null {
@@ -104,7 +100,7 @@ export class IndicatorManager implements ChartIndicators {
     if (!definition) return;
     const isShared = sharesPane(instance);
     const mates = () => (isShared ? this._sharing().map((entry) => entry.drawn) : [drawn]);
-    const drawn: DrawnIndicator = new DrawnIndicator(this._chart, this._bars, definition, instance, mates);
+    const drawn: DrawnIndicator = new DrawnIndicator(this._chart, this._bars, definition, instance, this._need, mates);
     const anchor = definition.target === "subpane" ? this._addAnchor(drawn, isShared) : null;
     drawn.attach(anchor?.series ?? this._candles);
     this._entries.set(instance.id, { drawn, anchor, isShared });

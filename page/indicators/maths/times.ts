@@ -1,4 +1,4 @@
-import { aheadOfNames, utcOfBarTime } from "../../chart/bar-time";
+import { aheadOfNames, barTimeOf, utcOfBarTime } from "../../chart/bar-time";
 import type { Study } from "../../feeds/maths/study";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { Candle } from "../../state/types";
@@ -25,35 +25,49 @@ export function periodClock(barsAhead: BarsAhead | null, timeframe: string): (ti
   return (time) => utcOfBarTime(time, ahead);
 }
 
+/** When the period that holds a bar began, by the bars' clock. */
+export function periodBegin(time: number, period: Period, barsAhead: BarsAhead | null, timeframe: string): number {
+  const ahead = aheadOfNames(barsAhead, timeframe);
+  return barTimeOf(periodStart(utcOfBarTime(time, ahead), period), ahead);
+}
+
 /** The bars of a study by their periods. */
 export interface Periods {
   /** Whether a new period begins with the bar; the first bar always begins one. */
   begins(at: number): boolean;
   /** When the first bar's period began, by the bars' clock, if that was before the bar; else null. */
   cutFrom: number | null;
-  /** Whether the newest period, and so many before it, are there from their beginning. */
-  hasWhole(before: number): boolean;
+  /** When the newest period began, or the one so many before it. */
+  begin(before?: number): number;
 }
 
-export function periodsOf(study: Study, period: Period): Periods {
+/** For values that lean on the newest period, and on so many before it. */
+export function periodsOf(study: Study, period: Period, before = 0): Periods {
+  const periods = periodsIn(study, period);
+  study.reachBackTo(periods.begin(before));
+  return periods;
+}
+
+/** For who has something else in place of the bars that are missing. */
+export function periodsIn(study: Study, period: Period): Periods {
   const { barsAhead = 0, timeframe = "" } = study.context ?? {};
   const utcOf = periodClock(barsAhead, timeframe);
-  const startOf = ({ time }: { time: number }) => periodStart(utcOf(time), period);
-  const start = study.column((at) => startOf(study.bars[at] ?? { time: 0 }));
-  const { bars } = study;
-  const [first] = bars;
-  const missing = first ? utcOf(first.time) - startOf(first) : 0;
-  const isCut = first !== undefined && missing >= medianBarSpacing(bars);
+  const start = study.column((at) => periodStart(utcOf(study.bars[at]?.time ?? 0), period));
+  const beginOf = ({ time }: { time: number }) => periodBegin(time, period, barsAhead, timeframe);
+  const [first] = study.bars;
   return {
     begins: (at) => start(at) !== start(at - 1),
-    cutFrom: isCut ? first.time - missing : null,
-    hasWhole(before) {
-      let newest = bars.at(-1);
+    cutFrom: first && beginOf(first) < first.time ? beginOf(first) : null,
+    begin(before = 0) {
+      const newest = study.bars.at(-1);
+      let begin = newest ? beginOf(newest) : Number.POSITIVE_INFINITY;
       for (let count = 0; newest && count < before; count++) {
-        const from = startOf(newest);
-        newest = bars.findLast((bar) => startOf(bar) < from);
+        const earlier = study.bars.findLast(({ time }) => time < begin);
+        // Nobody knows yet when there was trade before.
+        if (!earlier) return begin - 1;
+        begin = beginOf(earlier);
       }
-      return newest !== undefined && first !== undefined && (!isCut || startOf(newest) > startOf(first));
+      return begin;
     },
   };
 }

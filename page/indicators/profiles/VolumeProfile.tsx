@@ -3,8 +3,8 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
-import type { Candle } from "../../state/types";
-import { periodClock, periodStart } from "../maths/times";
+import { useT } from "../../texts";
+import { periodBegin, periodClock } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { createProfileLayer, type ShownProfiles } from "./profile-layer";
 import { type ProfileOverlaySettings, useProfileOverlaySettings } from "./profile-store";
@@ -21,10 +21,14 @@ export function VolumeProfile(chart: ChartOverlayProps) {
     () => profilesOf(chart, bereich, periodClock(barsAhead, timeframe)),
     [chart.barsRef, bereich, barsAhead, timeframe, barsTick, viewTick, chartVersion],
   );
+  const name = useT()("profilOverlay.toggleLabel");
+  const { need, barsRef } = chart;
   useEffect(() => {
-    const { barsRef, loadOlder } = chart;
-    if (lacksBars(barsRef.current, bereich, periodClock(barsAhead, timeframe))) loadOlder();
-  }, [chart.barsRef, chart.loadOlder, bereich, barsAhead, timeframe, barsTick]);
+    const newest = barsRef.current.at(-1);
+    const period = PERIODS[bereich];
+    need(name, period && newest ? { since: periodBegin(newest.time, period, barsAhead, timeframe) } : null);
+  }, [need, barsRef, name, bereich, barsAhead, timeframe, barsTick]);
+  useEffect(() => () => void need(name, null), [need, name]);
   const { text } = look.colours;
   const { background } = look.design;
   const shown = useMemo<ShownProfiles>(
@@ -35,7 +39,15 @@ export function VolumeProfile(chart: ChartOverlayProps) {
   return null;
 }
 
-const SESSIONS = { jeTag: "tag", jeWoche: "woche", jeMonat: "monat" } as const;
+/** What is seen has no beginning that could be missing. */
+const PERIODS = {
+  sichtbar: null,
+  tag: "tag",
+  woche: "woche",
+  jeTag: "tag",
+  jeWoche: "woche",
+  jeMonat: "monat",
+} as const;
 
 function profilesOf(
   { barsRef, chartRef, visibleBars }: ChartOverlayProps,
@@ -44,22 +56,11 @@ function profilesOf(
 ) {
   const bars = barsRef.current;
   if (bereich === "jeTag" || bereich === "jeWoche" || bereich === "jeMonat")
-    return { sessions: buildSessionProfiles(bars, SESSIONS[bereich], utcOf) };
+    return { sessions: buildSessionProfiles(bars, PERIODS[bereich], utcOf) };
   const isDrawn = Boolean(quietly(() => chartRef.current?.timeScale().getVisibleRange()));
   return {
     single: computeOverlayProfile(selectProfileBars(bars, bereich, isDrawn ? visibleBars() : "unknown", utcOf)),
   };
-}
-
-/** The day or week of one profile began before the first bar. */
-function lacksBars(
-  bars: readonly Candle[],
-  bereich: ProfileOverlaySettings["bereich"],
-  utcOf: (time: number) => number,
-): boolean {
-  const [first, last] = [bars[0], bars.at(-1)];
-  if ((bereich !== "tag" && bereich !== "woche") || !first || !last) return false;
-  return utcOf(first.time) > periodStart(utcOf(last.time), bereich);
 }
 
 const RECOMPUTE_MS = 80;

@@ -1,6 +1,6 @@
 import type { BarRange } from "../../chart/price-chart/visible-bars";
 import type { Candle } from "../../state/types";
-import { periodStart } from "../maths/times";
+import { type Period, periodStart } from "../maths/times";
 import { computePriceStepProfile, fittingStep, type PriceStepProfile, profilePriceStep } from "./price-steps";
 import { computeSessionProfiles } from "./session-profiles";
 
@@ -13,7 +13,13 @@ export type SessionProfile = OverlayProfile & Pick<PriceStepProfile, "von" | "bi
 const MAX_SESSIONS = 60;
 const BARS_WITHOUT_VIEW = 300;
 
-/** The candles of one profile. `view` is what is seen of them: "unknown" before the chart has been drawn. */
+/** A part of a day would have levels of its own, beside the true ones. */
+const isCut = (candles: readonly Candle[], period: Period, utcOf: (time: number) => number): boolean => {
+  const first = utcOf(candles[0]?.time ?? 0);
+  return first > periodStart(first, period);
+};
+
+/** The candles of one profile, none where the day or week began before them. `view` is what is seen of them: "unknown" before the chart has been drawn. */
 export function selectProfileBars(
   candles: readonly Candle[],
   bereich: "sichtbar" | "tag" | "woche",
@@ -24,7 +30,8 @@ export function selectProfileBars(
   if (!last) return [];
   if (bereich !== "sichtbar") {
     const start = periodStart(utcOf(last.time), bereich);
-    return candles.slice(candles.findLastIndex(({ time }) => utcOf(time) < start) + 1);
+    const before = candles.findLastIndex(({ time }) => utcOf(time) < start);
+    return before < 0 && isCut(candles, bereich, utcOf) ? [] : candles.slice(before + 1);
   }
   if (view === "unknown") return candles.slice(-BARS_WITHOUT_VIEW);
   return view ? candles.slice(view.from, view.to + 1) : [];
@@ -39,15 +46,16 @@ export function computeOverlayProfile(candles: readonly Candle[]): OverlayProfil
   return profile && drawable(profile, stufe);
 }
 
-/** A profile for every day, week or month. */
+/** A profile for every day, week or month that the candles hold from its beginning. */
 export function buildSessionProfiles(
   candles: readonly Candle[],
   mode: "tag" | "woche" | "monat",
-  utcOf?: (time: number) => number,
+  utcOf = (time: number) => time,
 ): SessionProfile[] {
   if (!hasVolume(candles)) return [];
-  const { stufe, profile } = computeSessionProfiles(candles, mode, utcOf ? { utcOf } : {});
-  return profile.slice(-MAX_SESSIONS).map((session) => ({
+  const { stufe, profile } = computeSessionProfiles(candles, mode, { utcOf });
+  const whole = profile.slice(isCut(candles, mode, utcOf) ? 1 : 0);
+  return whole.slice(-MAX_SESSIONS).map((session) => ({
     ...drawable(session, stufe),
     von: session.von,
     bis: session.bis,

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Candle } from "../../state/types";
-import { periodClock } from "../maths/times";
+import { testBars } from "../engine/test-bars";
+import { type Period, periodBegin, periodClock } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { computePriceStepProfile, profilePriceStep } from "./price-steps";
 import { formatLevel } from "./profile-layer";
@@ -115,6 +116,28 @@ test("one profile is of what is seen, of the last day or of the last week", () =
   // 16 days and 16 hours: the last day is a Friday.
   expect(count("tag", null)).toBe(16);
   expect(count("woche", null)).toBe(4 * 24 + 16);
+});
+
+test.each([
+  ["M1", 60],
+  ["M5", 300],
+  ["M15", 900],
+])("%s: a part of a day, week or month is never drawn for the whole of it", (timeframe, seconds) => {
+  const all = testBars(12_000, seconds);
+  const newest = all.at(-1)?.time ?? 0;
+  for (const count of [500, 1100, 1700, 5000, 9000]) {
+    const bars = all.slice(-count);
+    const holds = (period: Period) => (bars[0]?.time ?? 0) <= periodBegin(newest, period, 0, timeframe);
+    for (const range of ["tag", "woche"] as const) {
+      const [shown, whole] = [bars, all].map((of) => computeOverlayProfile(selectProfileBars(of, range, null)));
+      expect(shown).toEqual(holds(range) ? whole : null);
+    }
+    for (const each of ["tag", "woche", "monat"] as const) {
+      const shown = buildSessionProfiles(bars, each);
+      expect(shown).toEqual(buildSessionProfiles(all, each).slice(-shown.length || all.length));
+      expect(shown.length > 0).toBe(holds(each));
+    }
+  }
 });
 
 test("a setting out of its range takes its default", () => {

@@ -4,7 +4,7 @@ import { type Column, NONE, type Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../definition";
 import type { VwapAnchor } from "../indicator-options";
 import { priceOf } from "../maths/prices";
-import { periodsOf } from "../maths/times";
+import { periodsIn } from "../maths/times";
 import { allTimeExtremes } from "./all-time-extremes";
 import { historySums, NO_SUMS, type VwapSums } from "./history-sums";
 import { marketOf } from "./market-history";
@@ -19,9 +19,11 @@ interface Vwap {
 export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
   const anchor = params.choice("anker") as VwapAnchor;
   if (anchor === "tag" || anchor === "woche" || anchor === "monat") {
-    const { begins, cutFrom, hasWhole } = periodsOf(study, anchor);
+    const { begins, cutFrom, begin } = periodsIn(study, anchor);
     // Only the newest period is worth a request.
-    const before = study.ask(() => (cutFrom === null ? NO_SUMS : hasWhole(0) ? null : sumsBeforeBars(study, cutFrom)));
+    const before = study.ask(() =>
+      cutFrom === null ? NO_SUMS : cutFrom < begin() ? null : sumsBeforeBars(study, cutFrom),
+    );
     return vwapOf(study, (at) => (at === 0 ? (before ?? UNKNOWN_SUMS) : begins(at) ? NO_SUMS : null));
   }
   const time = study.ask(() => anchorTime(study, anchor, params.values.ankerZeit));
@@ -56,7 +58,7 @@ function sumsBeforeBars(study: Study, time: number): VwapSums | null {
   const { bars, context } = study;
   if (time >= (bars[0]?.time ?? time)) return NO_SUMS;
   const market = marketOf(context);
-  study.lacksBars = !market;
+  if (!market) study.reachBackTo(time);
   return market && historySums(market, time, bars);
 }
 

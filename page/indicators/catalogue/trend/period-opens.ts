@@ -1,7 +1,7 @@
 import { NONE } from "../../../feeds/maths/study";
 import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { periodsOf } from "../../maths/times";
+import { periodsIn, periodsOf } from "../../maths/times";
 import { flag, slot } from "../parts";
 
 const PERIODS = ["tag", "woche", "monat"] as const;
@@ -28,9 +28,8 @@ export const periodOpens: IndicatorDefinition = {
   compute: (study, params) => {
     const open = study.price((bar) => bar.open);
     const outputs = PERIODS.map((period) => {
-      const { begins, cutFrom, hasWhole } = periodsOf(study, period);
-      if (!params.flag(`zeige_${period}`)) return [period, { value: NONE, starts: begins }];
-      study.lacksBars ||= !hasWhole(0);
+      if (!params.flag(`zeige_${period}`)) return [period, { value: NONE, starts: periodsIn(study, period).begins }];
+      const { begins, cutFrom } = periodsOf(study, period);
       const isKnown = (at: number) => at > 0 || cutFrom === null;
       const value = study.column((at, own) => (begins(at) ? (isKnown(at) ? open(at) : Number.NaN) : own(at - 1)));
       return [period, { value, starts: begins }];

@@ -70,8 +70,7 @@ interface Prices {
 
 /** What the period before each bar's own reached, and which periods are recent enough to be shown. */
 function periodLevels(study: Study, period: Period, count: number) {
-  const { begins, cutFrom, hasWhole } = periodsOf(study, period);
-  study.lacksBars = !hasWhole(1);
+  const { begins, cutFrom } = periodsOf(study, period, 1);
   const number = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
   const high = study.column((at, own) => (begins(at) ? study.high(at) : Math.max(own(at - 1), study.high(at))));
   const low = study.column((at, own) => (begins(at) ? study.low(at) : Math.min(own(at - 1), study.low(at))));
