@@ -225,8 +225,11 @@ test("a list that slides when its last position goes takes no press for a moment
   });
   const newest = () => seen.evaluate((found) => found.at(-1));
   await expect.poll(newest).toEqual({ row: expect.stringMatching(/^SOLUSDT/), isLocked: false });
-  const close = { market: "futures", symbol: "SOLUSDT", side: "long", action: "close", orderType: "market", size: "7" };
-  world.server.crypto.account("bitget").order({ ...close, leverage_acknowledged: true }, "last");
+  const account = world.server.crypto.account("bitget");
+  // How many coins the account was given goes by the market.
+  const size = String(account.futures.position("SOLUSDT", "long")?.size);
+  const close = { market: "futures", symbol: "SOLUSDT", side: "long", action: "close", orderType: "market", size };
+  account.order({ ...close, leverage_acknowledged: true }, "last");
   await expect.poll(newest).toEqual({ row: expect.stringMatching(/^ETHUSDT/), isLocked: false });
   const wasLocked = await seen.evaluate((found) =>
     found.some(({ row, isLocked }) => row?.startsWith("ETH") && isLocked),
