@@ -81,7 +81,7 @@ function Question() {
           <dd>{tradeable.length}</dd>
           <dt>{t("closeAll.openPnl")}</dt>
           <dd>
-            <ProfitSums rows={tradeable} />
+            <ProfitSums rows={tradeable} missing={[]} />
           </dd>
         </dl>
         {unclear.length > 0 && <Notice tone="warning">{unclearText(unclear)}</Notice>}

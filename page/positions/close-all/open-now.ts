@@ -1,24 +1,20 @@
-import { isCurrent } from "../../state/accounts/account-figures";
 import { type AccountNews, openMtPositions } from "../../state/accounts/account-news";
 import { refreshBridgeData, subscribeBridgeData } from "../../state/accounts/bridge-data";
+import { silentAccounts } from "../../state/accounts/silent-accounts";
 import type { Connection } from "../../state/types";
 import { type CloseAllPosition, closable, splitTradeablePositions } from "./close-all-rules";
 
 export interface OpenNow {
   tradeable: readonly CloseAllPosition[];
   blockedRemote: readonly CloseAllPosition[];
-  /** Ids of the accounts that haven't been heard of lately, or never: they may hold more than is known. */
+  /** Ids of accounts that may hold more than is known. */
   silent: readonly string[];
 }
 
 export function openNow(news: Pick<AccountNews, "positions" | "now">, connections: readonly Connection[]): OpenNow {
-  const silent = connections.filter(
-    ({ id, platform, enabled }) =>
-      platform !== "crypto" && enabled && !isCurrent(news.positions.get(id)?.toldAt, news.now),
-  );
   return {
     ...splitTradeablePositions(closable(openMtPositions(news)), connections),
-    silent: silent.map(({ id }) => id),
+    silent: [...silentAccounts(news, connections).keys()],
   };
 }
 

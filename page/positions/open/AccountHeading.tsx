@@ -22,4 +22,4 @@ export function AccountHeading({ line: { name, currency, age, isEmpty } }: { lin
 }
 
 export const lastSeen = (t: Lookup, age: number | undefined): string =>
-  t("positions.lastSeen", { age: formatAge(age) });
+  age === undefined ? t("positions.neverSeen") : t("positions.lastSeen", { age: formatAge(age) });

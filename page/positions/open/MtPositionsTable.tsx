@@ -125,7 +125,7 @@ function columnsOf(
       header: t("positions.pl"),
       align: "right",
       width: (isTiny ? 68 : 74) * text,
-      cell: ({ profit }) => <Profit value={profit ?? 0} />,
+      cell: ({ profit }) => (profit === null ? "—" : <Profit value={profit} />),
     },
     price("sl", "positions.sl"),
     price("tp", "positions.tp"),

@@ -13,13 +13,14 @@ import { useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useConnections } from "../../state/accounts/broker-store";
 import { ServerAccountsStore } from "../../state/accounts/connections";
 import type { MtPosition } from "../../state/accounts/mt-position";
+import { type SilentAccounts, silentAccounts } from "../../state/accounts/silent-accounts";
 import type { LinkGroup } from "../../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { useT } from "../../texts";
 import { exchangeAccounts } from "../../trading/crypto/exchange-accounts";
 import { Button, EmptyState, LoadingState, Panel, PanelBody, PanelHeader, ToastsOf, useLoaded } from "../../ui";
 import { lastSeen } from "./AccountHeading";
-import { linesByAccount, type SilentAccounts, silentAccounts } from "./account-lines";
+import { linesByAccount } from "./account-lines";
 import { MtPositionsTable } from "./MtPositionsTable";
 import styles from "./PositionsPanel.module.css";
 import { ProfitSums } from "./ProfitSums";
@@ -53,7 +54,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
         title={connected ? "Verbunden" : isEmpty ? "Keine Bridge-Verbindung" : "Offline"}
         detail={
           <>
-            {!isEmpty && <Summary rows={visible} silent={silent} />}
+            {!isEmpty && <Summary rows={visible} silent={silent} nameOf={nameOf} />}
             {isServerMissing && <span className={styles.missing}> · {t("positions.serverMissing")}</span>}
           </>
         }
@@ -82,22 +83,28 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
 
 /** What nobody has confirmed for a while, of the accounts that the panel shows. */
 function useSilentAccounts(hidden: HiddenConnections): SilentAccounts {
-  const told = useAccountNews(({ positions }) => positions);
+  const positions = useAccountNews((news) => news.positions);
   const now = useAccountNews((news) => news.now);
   const connections = useConnections();
   useBrokerNames();
   return useMemo(() => {
-    const silent = silentAccounts(told, now, (id) => connections.some((connection) => connection.id === id));
+    const silent = silentAccounts({ positions, now }, connections);
     return new Map(filterVisibleConnections([...silent], hidden, ([id]) => id));
-  }, [told, now, connections, hidden]);
+  }, [positions, now, connections, hidden]);
 }
 
-const Summary = ({ rows, silent }: { rows: readonly MtPosition[]; silent: SilentAccounts }) => (
-  <>
-    · {rows.length} {rows.length === 1 ? "Position" : "Positionen"} ·{" "}
-    <ProfitSums rows={rows} old={rows.filter(({ connectionId }) => silent.has(connectionId))} />
-  </>
-);
+type SummaryProps = Pick<NoPositionsProps, "silent" | "nameOf"> & { rows: readonly MtPosition[] };
+
+function Summary({ rows, silent, nameOf }: SummaryProps) {
+  const old = rows.filter(({ connectionId }) => silent.has(connectionId));
+  const untold = [...silent.keys()].filter((id) => !old.some(({ connectionId }) => connectionId === id));
+  return (
+    <>
+      · {rows.length} {rows.length === 1 ? "Position" : "Positionen"} ·{" "}
+      <ProfitSums rows={rows} missing={untold.map(nameOf)} old={old} />
+    </>
+  );
+}
 
 interface NoPositionsProps {
   /** Others may have some. */

@@ -1,32 +1,45 @@
 import { Fragment } from "react";
+import { Missing } from "../../controls/Missing";
+import type { MtPosition } from "../../state/accounts/mt-position";
+import { sumOf, type Told } from "../../state/told";
 import { classes } from "../../ui";
 import { formatPositionNumber } from "../../ui/format";
-import { type OpenProfit, profitByCurrency } from "./account-lines";
 import styles from "./ProfitSums.module.css";
 
-interface Props {
-  rows: readonly OpenProfit[];
-  /** Those of them that nobody confirms any more: no sum with one in it is that of now. */
+type OpenProfit = Pick<MtPosition, "symbol" | "profit" | "currency">;
+
+interface Props extends Told<OpenProfit> {
+  /** Those of the rows that nobody confirms any more: no sum with one in it is that of now. */
   old?: readonly OpenProfit[];
 }
 
-/** What open positions are worth together. */
-export function ProfitSums({ rows, old = [] }: Props) {
-  const sums = [...profitByCurrency(rows)];
-  return sums.map(([currency, total], at) => (
-    <Fragment key={currency}>
-      {at > 0 && " · "}
-      <b
-        className={classes(
-          styles.sum,
-          total >= 0 ? styles.gain : styles.loss,
-          old.some((row) => row.currency === currency) && styles.old,
-        )}
-      >
-        {total >= 0 && "+"}
-        {formatPositionNumber(total)}
-      </b>
-      {sums.length > 1 && ` ${currency ?? ""}`}
-    </Fragment>
-  ));
+/** What open positions are worth together, by currency: dollars and euros make no figure together. */
+export function ProfitSums({ rows, missing, old = [] }: Props) {
+  const sums = [...new Set(rows.map(({ currency }) => currency))].map((currency) => {
+    const told = { rows: rows.filter((row) => row.currency === currency), missing: [] };
+    return { currency, ...sumOf(told, (row) => row.profit, nameOf) };
+  });
+  return (
+    <>
+      {sums.map(({ currency, sum }, at) => (
+        <Fragment key={currency}>
+          {at > 0 && " · "}
+          <b
+            className={classes(
+              styles.sum,
+              sum !== null && (sum >= 0 ? styles.gain : styles.loss),
+              old.some((row) => row.currency === currency) && styles.old,
+            )}
+          >
+            {sum !== null && sum >= 0 && "+"}
+            {sum === null ? "—" : formatPositionNumber(sum)}
+          </b>
+          {sums.length > 1 && ` ${currency ?? ""}`}
+        </Fragment>
+      ))}
+      <Missing of={[...missing, ...sums.flatMap((sum) => sum.missing)]} />
+    </>
+  );
 }
+
+const nameOf = ({ symbol }: OpenProfit) => symbol ?? "?";

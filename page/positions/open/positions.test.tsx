@@ -113,10 +113,12 @@ test("the cents that a small move was rounded by don't tell what a large one is 
   expect(book.priced()[0]?.profit).toBeCloseTo(219.27, 2);
 });
 
-test("dollars and yen make no sum together, and grow old by themselves", () => {
-  const yen = { currency: "JPY", profit: -15_000 };
-  const { container } = render(<ProfitSums rows={[yen, { currency: "USD", profit: 90 }, yen]} old={[yen]} />);
-  expect(container.textContent).toBe("-30,000.00 JPY · +90.00 USD");
+test("dollars and yen make no sum together, grow old by themselves, and say what they lack", () => {
+  const yen = { symbol: "USDJPY", currency: "JPY", profit: -15_000 };
+  const dollars = { symbol: "XAUUSD", currency: "USD", profit: 90 };
+  const rows = [yen, dollars, yen, { ...dollars, symbol: "US30", profit: null }];
+  const { container } = render(<ProfitSums rows={rows} missing={["Nordwind"]} old={[yen]} />);
+  expect(container.textContent).toBe("-30,000.00 JPY · +90.00 USD ohne Nordwind, US30");
   expect([...container.querySelectorAll("b")].map(({ className }) => className.includes("old"))).toEqual([true, false]);
 });
 
@@ -622,12 +624,17 @@ test("says that there are none only while the account says so, and greys what ha
   act(() => pushes.send({ connection_id: "A", positions: [] }));
   await settle();
   expect(screen.getByText("Du hast keine offenen Positionen.")).toBeTruthy();
+  const { connections, setConnections } = BrokerStore.getState();
+  const [own] = connections as [Connection];
+  // Another account of the user's, of which neither its bridge nor the server has told anything.
+  act(() => setConnections([own, { ...own, id: "B", state: "connecting" }]));
+  expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
+  expect(screen.getByText(/: noch keine Daten/)).toBeTruthy();
+  act(() => setConnections(connections));
   act(() => ServerAccountsStore.setState({ isMissing: true }));
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   expect(screen.getByText("Positionen unbekannt")).toBeTruthy();
   act(() => ServerAccountsStore.setState({ isMissing: false }));
-  const { connections, setConnections } = BrokerStore.getState();
-  const [own] = connections as [Connection];
   act(() => setConnections([own, { ...own, id: "crypto-okx", platform: "crypto", state: "connecting" }]));
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   act(() => setConnections(connections));
