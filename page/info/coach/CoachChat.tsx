@@ -1,5 +1,6 @@
 import { Radar, Stethoscope, Zap } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { Missing } from "../../controls/Missing";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { Button, PanelBody, Spinner, TextField } from "../../ui";
@@ -42,9 +43,12 @@ export function CoachChat({ coach, children }: Props) {
         <div ref={content} className={styles.content}>
           {children}
           <ol className={styles.chat} role="log">
-            {chat.map(({ role, text: said, warnings }, at) => (
+            {chat.map(({ role, text: said, warnings, missing = [] }, at) => (
               <li key={at} ref={role === "user" ? lastQuestion : undefined} className={styles.line} data-role={role}>
-                <b>{role === "user" ? t("coach.you") : "Coach"}:</b>
+                <b>
+                  {role === "user" ? t("coach.you") : "Coach"}
+                  <Missing of={missing} />:
+                </b>
                 <div className={styles.text}>{said}</div>
                 <CoachWarnings warnings={warnings} />
               </li>

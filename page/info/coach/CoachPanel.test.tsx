@@ -1,9 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeAccountEvent } from "../../../src/page-api/types";
 import { DrawingsStore } from "../../chart/drawings/drawings-store";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { AuthStore } from "../../state/server/auth-store";
-import { installHost, later, serverOf } from "../../state/test-host";
+import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { onEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
@@ -41,6 +42,8 @@ let reply: () => unknown;
 let plans: () => unknown;
 let questions: Record<string, unknown>[];
 let deals: () => unknown;
+let positions: () => unknown;
+let figures: ReturnType<typeof pushChannel<BridgeAccountEvent>>;
 
 beforeEach(() => {
   vi.stubGlobal("fetch", async () => new Response("null"));
@@ -48,6 +51,8 @@ beforeEach(() => {
   reply = () => ({ text: "Gut." });
   plans = () => ({ ok: true, plans: [] });
   deals = () => ({ ok: true, result: { deals: [] } });
+  positions = () => [position("BTCUSDT", "long"), position("ETHUSDT", "long"), position("ETHUSDT", "short")];
+  figures = pushChannel();
   const server = serverOf({
     "/api/ai/coach": ({ body }) => {
       questions.push(body as Record<string, unknown>);
@@ -57,14 +62,14 @@ beforeEach(() => {
     "/api/crypto/trade/positions": () => ({
       ok: true,
       spot: { assets: [{ coin: "USDT", available: 1, valueUsdt: 1000 }] },
-      futures: { positions: [position("BTCUSDT", "long"), position("ETHUSDT", "long"), position("ETHUSDT", "short")] },
+      futures: { positions: positions() },
       konto: { guthabenUsdt: 500 },
     }),
   });
   installHost({
     api: server,
     app: { getVersion: async () => "1.2.3", logsTail: async (lines) => [`${lines} lines`] },
-    bridge: { historyDeals: async () => deals() as never },
+    bridge: { historyDeals: async () => deals() as never, onAccount: figures.on },
   });
   AuthStore.setState({ authenticated: true, loading: false, userId: "anna" });
   BrokerStore.getState().resetBrokerAuswahl();
@@ -168,6 +173,21 @@ test("an exchange account is told with its free money, and with the stops that a
   plans = () => Promise.reject(500);
   await ask("Und jetzt?");
   expect(lastContext().positions).toMatchObject([{ sl: null, stopsUnknown: true }, unknown, unknown]);
+});
+
+test("the coach is told no other account's money for that of a silent exchange, and the user whom he doesn't know", async () => {
+  act(() => BrokerStore.setState({ connections: [EXCHANGE], activeBroker: EXCHANGE }));
+  act(() => figures.send({ connection_id: "mt-1", balance: 120, equity: 120 } as BridgeAccountEvent));
+  positions = () => Array.from({ length: 25 }, (_, at) => position(`C${at}USDT`, "long"));
+  await ask("Wie stehe ich?");
+  expect(lastContext().positions).toHaveLength(20);
+  expect(screen.getByRole("log").textContent).toContain("Coach ohne 5 weitere Positionen:Gut.");
+  positions = () => {
+    throw 502;
+  };
+  await ask("Und jetzt?");
+  expect([lastContext().account, lastContext().positions]).toEqual([undefined, undefined]);
+  expect(screen.getByRole("log").textContent).toContain("Coach ohne Bitget:Gut.");
 });
 
 test("the health check sends what the host wrote, a scan the last question", async () => {

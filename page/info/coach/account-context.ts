@@ -1,9 +1,14 @@
 import { toCents } from "../../positions/history/deals";
-import { isCurrent } from "../../state/accounts/account-figures";
-import { accountNewsNow, currentFigures } from "../../state/accounts/account-news";
+import { nameOfAccount } from "../../state/accounts/account-name";
+import { accountNewsNow, currentFigures, openMtPositions } from "../../state/accounts/account-news";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { silentAccounts } from "../../state/accounts/silent-accounts";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition, CryptoPositionsReply, PositionTpslPlan } from "../../state/server/crypto-types";
+import { type Told, wholeSumOf } from "../../state/told";
+import { allPositions } from "../../trading/crypto/positions/position-figures";
 import { readCryptoPositions } from "../../trading/crypto/positions/positions-feed";
+import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 import { kindOfPlan, liesAbove, matchPositionForPlan, readPositionPlans } from "../../trading/crypto/stops/tpsl-plans";
 
 export interface CoachAccount {
@@ -27,20 +32,21 @@ export interface CoachPosition {
 
 interface AccountContext {
   account?: CoachAccount;
-  positions: readonly CoachPosition[];
+  positions: Told<CoachPosition>;
 }
 
 const MAX_SYMBOL_LENGTH = 32;
 
-/** The money of the given MetaTrader account, or of the first one, and the positions of all: those on the symbol first. */
+/** The money of the given MetaTrader account, or else of the first one, and the positions of all: those on the symbol first. */
 export function metaTraderContext(symbol: string, connectionId: string | null): AccountContext {
   const news = accountNewsNow();
-  const ids = [...news.summaries.keys()];
-  const figures = currentFigures(news, ids.find((id) => id === connectionId) ?? ids[0] ?? "");
+  const [first = ""] = news.summaries.keys();
+  // Another account's money would be a wrong answer.
+  const figures = currentFigures(news, connectionId ?? first);
   const base = symbol.toUpperCase().split(".")[0] ?? "";
-  const positions = [...news.positions.values()]
-    .filter(({ toldAt }) => isCurrent(toldAt, news.now))
-    .flatMap(({ rows }) => rows)
+  const silent = silentAccounts(news, BrokerStore.getState().connections);
+  const positions = openMtPositions(news)
+    .filter((row) => !silent.has(row.connectionId))
     .flatMap((row): CoachPosition[] => {
       const { type, volume } = row;
       if ((type !== "buy" && type !== "sell") || volume === null || row.symbol === null) return [];
@@ -59,44 +65,47 @@ export function metaTraderContext(symbol: string, connectionId: string | null): 
   const isOfChart = (position: CoachPosition) => position.symbol.toUpperCase().startsWith(base);
   return {
     ...(figures && { account: { balance: figures.balance, equity: figures.equity, profit: figures.profit } }),
-    positions: [...positions.filter(isOfChart), ...positions.filter((position) => !isOfChart(position))],
+    positions: {
+      rows: [...positions.filter(isOfChart), ...positions.filter((position) => !isOfChart(position))],
+      missing: [...silent.keys()].map((id) => nameOfAccount(id, id)),
+    },
   };
 }
 
-/** Fails when the exchange can't be asked. */
 export async function exchangeContext(exchange: string): Promise<AccountContext> {
   const [reply, plans] = await Promise.all([
-    readCryptoPositions(exchange),
+    readCryptoPositions(exchange).catch(() => null),
     readPositionPlans(exchange).catch(() => null),
   ]);
+  const missing = allPositions(reply) ? [] : [nameOfAccount(accountOf(exchange), exchange)];
+  if (!reply) return { positions: { rows: [], missing } };
   const open = (reply.futures?.positions ?? []).filter(({ size }) => finiteOrNull(size));
   const exits = plans && exitsOf(open, plans);
-  return {
-    account: exchangeAccount(reply),
-    positions: open.map((position) => {
-      const found = exits?.get(position);
-      return {
-        symbol: position.symbol.slice(0, MAX_SYMBOL_LENGTH),
-        side: position.holdSide === "short" ? "sell" : "buy",
-        volume: position.size,
-        entry: finiteOrNull(position.openPriceAvg),
-        sl: found?.sl ?? null,
-        tp: found?.tp ?? null,
-        profit: finiteOrNull(position.unrealizedPL),
-        stopsUnknown: !found,
-      };
-    }),
-  };
+  const rows = open.map((position): CoachPosition => {
+    const found = exits?.get(position);
+    return {
+      symbol: position.symbol.slice(0, MAX_SYMBOL_LENGTH),
+      side: position.holdSide === "short" ? "sell" : "buy",
+      volume: position.size,
+      entry: finiteOrNull(position.openPriceAvg),
+      sl: found?.sl ?? null,
+      tp: found?.tp ?? null,
+      profit: finiteOrNull(position.unrealizedPL),
+      stopsUnknown: !found,
+    };
+  });
+  return { account: exchangeAccount(reply), positions: { rows, missing } };
 }
 
 /** Money that lies free in the futures account belongs to it like the margin of its positions. */
-function exchangeAccount({ spot, futures, konto }: CryptoPositionsReply): CoachAccount {
-  const sum = (values: readonly unknown[] = []) =>
-    values.reduce<number>((all, one) => all + (finiteOrNull(one) ?? 0), 0);
-  const inFutures = finiteOrNull(konto?.guthabenUsdt) ?? sum(futures?.positions.map(({ marginSize }) => marginSize));
-  const balance = sum(spot?.assets.map(({ valueUsdt }) => valueUsdt)) + inFutures;
-  const profit = sum(futures?.positions.map(({ unrealizedPL }) => unrealizedPL));
-  return { balance: toCents(balance), equity: toCents(balance + profit), profit: toCents(profit), currency: "USDT" };
+function exchangeAccount(reply: CryptoPositionsReply): CoachAccount {
+  const told = { rows: allPositions(reply) ?? [], missing: allPositions(reply) ? [] : ["?"] };
+  const profit = wholeSumOf(told, ({ unrealizedPL }) => unrealizedPL);
+  const inFutures = finiteOrNull(reply.konto?.guthabenUsdt) ?? wholeSumOf(told, ({ marginSize }) => marginSize);
+  const coins = (reply.spot?.assets ?? []).reduce((sum, { valueUsdt }) => sum + (finiteOrNull(valueUsdt) ?? 0), 0);
+  const balance = inFutures === null ? null : toCents(coins + inFutures);
+  const equity = balance === null || profit === null ? null : toCents(balance + profit);
+  return { balance, equity, profit, currency: "USDT" };
 }
 
 type Exits = { sl?: number; tp?: number };

@@ -1,12 +1,15 @@
 import { DrawingsStore } from "../../chart/drawings/drawings-store";
 import { chartInUse } from "../../chart/open-charts";
 import { isExchange } from "../../feeds/price-account";
+import { nameOfAccount } from "../../state/accounts/account-name";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { bindingOf } from "../../state/trade-route/symbol-route";
 import type { Connection } from "../../state/types";
 import { placeOf } from "../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { t } from "../../texts";
+import { exchangeAccounts } from "../../trading/crypto/exchange-accounts";
 import { type CoachAccount, type CoachPosition, exchangeContext, metaTraderContext } from "./account-context";
 import { type ChartContext, chartContext } from "./chart-context";
 import type { CoachDeal } from "./coach-deals";
@@ -47,8 +50,14 @@ export function shownMarket(): Pick<CoachContext, "symbol" | "timeframe" | "brok
   };
 }
 
+export interface SeenContext {
+  context: CoachContext;
+  /** Whose positions the coach doesn't know. */
+  missing: readonly string[];
+}
+
 /** Each part for itself: one that can't be had is left out. */
-export async function buildCoachContext(appVersion: string): Promise<CoachContext> {
+export async function buildCoachContext(appVersion: string): Promise<SeenContext> {
   const market = shownMarket();
   const { symbol, timeframe } = market;
   const { activeBroker, connections } = BrokerStore.getState();
@@ -56,13 +65,23 @@ export async function buildCoachContext(appVersion: string): Promise<CoachContex
   const exchange = exchangeOf(connectionId, activeBroker, connections);
   const [chart, atExchange] = await Promise.all([
     chartContext(symbol, timeframe, connectionId),
-    exchange === null ? null : exchangeContext(exchange).catch(() => null),
+    exchange === null ? null : exchangeContext(exchange),
   ]);
   const metaTrader = metaTraderContext(symbol, connectionId);
-  const account = atExchange?.account ?? metaTrader.account;
-  const positions = [...(atExchange?.positions ?? []), ...metaTrader.positions].slice(0, MAX_POSITIONS);
+  // Not another account's while the exchange is silent.
+  const { account } = atExchange ?? metaTrader;
+  const held = [...(atExchange?.positions.rows ?? []), ...metaTrader.positions.rows];
+  const positions = held.slice(0, MAX_POSITIONS);
+  const unsent = held.length - positions.length;
+  const others = exchangeAccounts(connections, {}).shown.filter(({ id }) => exchangeOfConnection(id) !== exchange);
+  const missing = [
+    ...(atExchange?.positions.missing ?? []),
+    ...others.map(({ id, broker }) => nameOfAccount(id, broker)),
+    ...metaTrader.positions.missing,
+    ...(unsent > 0 ? [t("coach.morePositions", { count: unsent })] : []),
+  ];
   const drawings = drawingsOn(symbol);
-  return {
+  const context = {
     ...market,
     ...chart,
     ...(drawings.length > 0 && { drawings }),
@@ -76,6 +95,7 @@ export async function buildCoachContext(appVersion: string): Promise<CoachContex
       .slice(0, MAX_CONNECTIONS)
       .map(({ broker, platform, state, local }) => ({ broker, platform, state, local: local === true })),
   };
+  return { context, missing };
 }
 
 /** Where the symbol is traded: its binding decides, else the active account if it has the symbol. */

@@ -32,6 +32,8 @@ export interface CoachLine {
   role: "user" | "coach";
   text: string;
   warnings?: readonly string[];
+  /** Whose positions the coach didn't know. */
+  missing?: readonly string[] | undefined;
 }
 
 const HISTORY_TURNS = 8;

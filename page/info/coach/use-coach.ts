@@ -56,7 +56,7 @@ export const optionLabel = (t: Lookup, option: CoachOption): string =>
   option.kind === "scan" ? t(SCOPE_TEXTS[option.scope]) : option.label;
 
 type Ask = <T>(ask: () => Promise<T>) => Promise<T>;
-type Answer = CoachAnswer & Pick<CoachReply, "warnings">;
+type Answer = CoachAnswer & Pick<CoachReply, "warnings"> & Pick<CoachLine, "missing">;
 
 export function useCoach() {
   const [state, setState] = useState(NOTHING);
@@ -97,11 +97,12 @@ export function useCoach() {
       const deals = coachDealRows(history.rows);
       if (deals.length === 0) return { failure: "coach.noDeals" };
       try {
-        const context = { ...(await ask(() => buildCoachContext(appVersion))), broker: label, deals: sentDeals(deals) };
+        const seen = await ask(() => buildCoachContext(appVersion));
+        const context = { ...seen.context, broker: label, deals: sentDeals(deals) };
         const { text, warnings } = await ask(() => askCoach({ mode, context }));
         const card = mode === "analyze" ? readGradeCard(text) : null;
         const currency = accountNewsNow().summaries.get(id)?.currency ?? null;
-        const stats = reviewStats({ rows: deals, missing: history.missing });
+        const stats = reviewStats({ rows: deals, missing: [...history.missing, ...seen.missing] });
         return { review: { stats, currency, card, text, warnings } };
       } catch (error) {
         return { failure: coachFailure(error) };
@@ -114,15 +115,15 @@ export function useCoach() {
     const history = coachHistory(state.chat);
     const asked: readonly CoachLine[] = [...state.chat, { role: "user", text: line }];
     void run({ busy: "chat", chat: asked, options: [], actions: [] }, async (ask) => {
-      const say = (text: string, warnings: readonly string[] = []) => [
+      const say = (text: string, more: Pick<CoachLine, "warnings" | "missing"> = {}) => [
         ...asked,
-        { role: "coach", text, warnings } as const,
+        { role: "coach", text, ...more } as const,
       ];
       try {
-        const { text, options, actions, warnings } = await answer(ask, history);
+        const { text, options, actions, warnings, missing } = await answer(ask, history);
         const hasOffer = options.length + actions.length > 0;
         const said = text || (hasOffer ? "" : t("coach.errUnknown"));
-        return { chat: said || warnings.length > 0 ? say(said, warnings) : asked, options, actions };
+        return { chat: said || warnings.length > 0 ? say(said, { warnings, missing }) : asked, options, actions };
       } catch (error) {
         return { chat: say(t(coachFailure(error))) };
       }
@@ -135,8 +136,8 @@ export function useCoach() {
     if (trimmed === "" || isRunning.current) return false;
     lastQuestion.current = trimmed;
     talk(trimmed, async (ask, history) => {
-      const context = await ask(() => buildCoachContext(appVersion));
-      return answerOf(await ask(() => askCoach({ mode: "ask", question: trimmed, history, context })));
+      const { context, missing } = await ask(() => buildCoachContext(appVersion));
+      return { ...answerOf(await ask(() => askCoach({ mode: "ask", question: trimmed, history, context }))), missing };
     });
     return true;
   };
@@ -144,7 +145,7 @@ export function useCoach() {
   const checkHealth = () =>
     talk(t("coach.diagButton"), async (ask, history) => {
       const [logTail, seen] = await Promise.all([ask(readLog), ask(() => buildCoachContext(appVersion))]);
-      const context: CoachContext = { ...seen, diagnostics: { logTail } };
+      const context: CoachContext = { ...seen.context, diagnostics: { logTail } };
       const request = { mode: "ask", question: t("coach.diagQuestion"), history, context } as const;
       const answer = answerOf(await ask(() => askCoach(request)));
       // A scan would ask the last question again.
