@@ -4,12 +4,13 @@ import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { coinsPerUnit, requestCoinOf } from "../../feeds/base-coin";
+import { worldTime } from "../../state/foreign-clock";
 import { useT } from "../../texts";
 import { ClockNotice } from "../overlays/LateNotice";
 import { useLiqBlasenSettings } from "../overlays/liq-blasen-store";
 import { useServerData } from "../overlays/use-server-data";
 import { createBubblesLayer, type ShownBubbles } from "./bubbles-layer";
-import { aggregateLiqBubbles, liqBubblesPath, readLiqBubbles } from "./liq-bubbles";
+import { aggregateLiqBubbles, liqBubblesHours, liqBubblesPath, readLiqBubbles } from "./liq-bubbles";
 
 const POLL_MS = 60_000;
 
@@ -25,9 +26,11 @@ export function LiqBubbles(chart: ChartOverlayProps) {
 
   // The counter stands for the bars, which change in place.
   const bubbles = useMemo(() => {
-    const found = raw && barsAhead !== null ? aggregateLiqBubbles(raw, barsRef.current, minUsd, barsAhead) : [];
+    const since = worldTime() / 1000 - liqBubblesHours(timeframe) * 3600;
+    const found =
+      raw && barsAhead !== null ? aggregateLiqBubbles(raw, barsRef.current, { minUsd, barsAhead, since }) : [];
     return found.map((bubble) => ({ ...bubble, price: bubble.price * coinsPerUnit(symbol) }));
-  }, [raw, barsRef, barsTick, minUsd, barsAhead, symbol]);
+  }, [raw, barsRef, barsTick, minUsd, barsAhead, symbol, timeframe]);
   const { text } = look.colours;
   const { background } = look.design;
   const shown = useMemo<ShownBubbles>(

@@ -18,8 +18,10 @@ test("sums each side of a candle at its mean price", () => {
     { time: 100, seite: "short", usd: 7, price: 70 },
     { time: 300, seite: "short", usd: 5, price: 50 },
   ]);
-  expect(aggregateLiqBubbles(bubbles, bars, 4000)).toHaveLength(1);
-  expect(aggregateLiqBubbles([bubble(110, 1, 1)], bars, 0, 100)).toMatchObject([{ time: 200 }]);
+  expect(aggregateLiqBubbles(bubbles, bars, { minUsd: 4000 })).toHaveLength(1);
+  expect(aggregateLiqBubbles([bubble(110, 1, 1)], bars, { barsAhead: 100 })).toMatchObject([{ time: 200 }]);
+  // Of a candle that began before the question's time nobody knows the whole.
+  expect(aggregateLiqBubbles(bubbles, bars, { since: 101 })).toMatchObject([{ time: 300 }]);
 });
 
 test.each([

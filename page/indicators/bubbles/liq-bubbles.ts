@@ -28,12 +28,15 @@ const STEPS = ["M1", "M5", "M15", "M30", "H1", "H4"];
 /** About as many as a chart shows at once. */
 const CANDLES = 400;
 
-/** Asks for steps as long as the chart's candles, up to a day. */
-export function liqBubblesPath(coin: string, timeframe: string): string {
-  const step = timeframeSeconds(STEPS.includes(timeframe) ? timeframe : "D1");
-  const hours = Math.min(168, Math.max(6, Math.round((step * CANDLES) / 3600)));
-  return `/api/public/daten/liquidationen-blasen?symbol=${encodeURIComponent(coin)}&schritt=${step}&stunden=${hours}`;
-}
+/** As long as the chart's candles, up to a day. */
+const stepOf = (timeframe: string) => timeframeSeconds(STEPS.includes(timeframe) ? timeframe : "D1");
+
+/** How far back is asked for. */
+export const liqBubblesHours = (timeframe: string): number =>
+  Math.min(168, Math.max(6, Math.round((stepOf(timeframe) * CANDLES) / 3600)));
+
+export const liqBubblesPath = (coin: string, timeframe: string): string =>
+  `/api/public/daten/liquidationen-blasen?symbol=${encodeURIComponent(coin)}&schritt=${stepOf(timeframe)}&stunden=${liqBubblesHours(timeframe)}`;
 
 /** Throws at an answer that tells nothing: "none" is said only when the server said so. */
 export function readLiqBubbles(answer: unknown): readonly LiqBubble[] {
@@ -50,17 +53,25 @@ const isBubble = (value: unknown): value is LiqBubble =>
   [value.t, value.p, value.usd].every(isPositive) &&
   (value.seite === "long" || value.seite === "short");
 
-/** Bubbles older than the first candle are left out. `barsAhead` is by how much the bars' times run ahead of UTC. */
+interface BubblesWanted {
+  minUsd?: number;
+  /** By how much the bars' times run ahead of UTC. */
+  barsAhead?: BarsAhead;
+  /** From when on bubbles were asked for (seconds): a candle that began before lacks some of its own. */
+  since?: number;
+}
+
+/** Only of candles that are known as a whole. */
 export function aggregateLiqBubbles(
   bubbles: readonly LiqBubble[],
   bars: readonly { time: number }[],
-  minUsd = 0,
-  barsAhead: BarsAhead = 0,
+  { minUsd = 0, barsAhead = 0, since = 0 }: BubblesWanted = {},
 ): LiqBubbleAggregate[] {
+  const first = barTimeOf(since, barsAhead);
   const sums = new Map<string, LiqBubbleAggregate>();
   for (const { t, p, usd, seite } of bubbles) {
     const time = bars[lastBarAt(bars, barTimeOf(t, barsAhead))]?.time;
-    if (time === undefined) continue;
+    if (time === undefined || time < first) continue;
     const key = `${seite}${time}`;
     const sum = sums.get(key);
     if (!sum) sums.set(key, { time, seite, usd, price: p });
