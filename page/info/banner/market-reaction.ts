@@ -25,20 +25,11 @@ export function reactionSymbols(event: Pick<BannerEvent, "markets">, favourites:
   return [...new Set(names)].filter((name) => /^[A-Z0-9]{3,12}$/.test(name)).slice(0, REACTION_SYMBOL_LIMIT);
 }
 
-/** Null when nothing could be learned. */
-export async function fetchMarketReaction(
-  releaseMs: number,
-  symbols: readonly string[],
-): Promise<MarketReaction[] | null> {
-  if (symbols.length === 0) return null;
+export async function fetchMarketReaction(releaseMs: number, symbols: readonly string[]): Promise<MarketReaction[]> {
   const query = `seit=${Math.round(releaseMs)}&symbole=${encodeURIComponent(symbols.join(","))}`;
-  try {
-    const answer = await apiClient.get(`/api/market/reaktion?${query}`);
-    const list: unknown[] = isRecord(answer) && Array.isArray(answer.reaktionen) ? answer.reaktionen : [];
-    return list.flatMap(readReaction);
-  } catch {
-    return null;
-  }
+  const answer = await apiClient.get(`/api/market/reaktion?${query}`);
+  const list: unknown[] = isRecord(answer) && Array.isArray(answer.reaktionen) ? answer.reaktionen : [];
+  return list.flatMap(readReaction);
 }
 
 function readReaction(value: unknown): MarketReaction[] {

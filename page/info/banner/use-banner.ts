@@ -1,7 +1,7 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { worldTime } from "../../state/foreign-clock";
-import { startPoll } from "../../state/poll";
 import { SettingsStore } from "../../state/settings-store";
+import { useAnswer } from "../../state/use-answer";
 import { useNow } from "../../state/use-now";
 import { FavoritesStore } from "../../state/workspace/favorites-store";
 import { fetchNearDays } from "../events/event-client";
@@ -84,17 +84,10 @@ function useMarketReaction(event: BannerEvent | undefined, favourites: readonly 
   const time = event?.time ?? null;
   const isOpen = time !== null && now >= time && now - time <= ACTIVE_MS;
   const symbols = event && isOpen ? reactionSymbols(event, favourites).join(",") : "";
-  const subject = `${event?.id} ${time}`;
-  const [known, setKnown] = useState({ subject: "", values: NOTHING });
-  useEffect(() => {
-    if (time === null || symbols === "") return;
-    const poll = startPoll({
-      everyMs: MARKET_REACTION_POLL_MS,
-      restsHidden: true,
-      ask: () => fetchMarketReaction(time, symbols.split(",")),
-      take: (values) => values && setKnown({ subject, values }),
-    });
-    return poll.end;
-  }, [time, symbols, subject]);
-  return known.subject === subject ? known.values : NOTHING;
+  const source = {
+    everyMs: MARKET_REACTION_POLL_MS,
+    restsHidden: true,
+    ask: () => fetchMarketReaction(time ?? 0, symbols.split(",")),
+  };
+  return useAnswer(`${event?.id} ${time}`, symbols === "" ? null : source, symbols).value ?? NOTHING;
 }

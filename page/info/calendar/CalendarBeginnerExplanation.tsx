@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
+import { useTold } from "../../state/use-answer";
 import { useT } from "../../texts";
 import { Disclosure } from "../../ui";
 import type { BeginnerBlock, BeginnerExplanation } from "../events/beginner";
@@ -32,19 +33,17 @@ function useBeginnerBlock(event: CalendarEvent) {
   // An explanation belongs to these figures: with others it is asked for again.
   const key = JSON.stringify([eventId, zeitUtc, version, ist, erwartet, vorher]);
   const [openedFor, setOpenedFor] = useState<string | null>(null);
-  const [fetched, setFetched] = useState<{ key: string; block: BeginnerBlock | null } | null>(null);
-  const answer = fetched?.key === key ? fetched : null;
-  const isPending = openedFor === key && !anfaenger?.erklaerung && !answer && zeitUtc !== null;
-  // Each reload brings the same event as a new record.
-  useEffect(() => {
-    if (!isPending) return;
+  const isWanted = openedFor === key && !anfaenger?.erklaerung && zeitUtc !== null;
+  const { block } = useTold<{ block?: BeginnerBlock | null }>(isWanted ? key : null, {}, (tell) => {
     const abort = new AbortController();
-    void fetchBlock(event, abort.signal).then((block) => {
-      if (!abort.signal.aborted) setFetched({ key, block });
-    });
+    void fetchBlock(event, abort.signal).then((found) => tell({ block: found }));
     return () => abort.abort();
-  }, [isPending, key]);
-  return { block: answer?.block ?? anfaenger ?? null, isPending, onOpen: () => setOpenedFor(key) };
+  });
+  return {
+    block: block ?? anfaenger ?? null,
+    isPending: isWanted && block === undefined,
+    onOpen: () => setOpenedFor(key),
+  };
 }
 
 /** Null also when the figures have changed since the event was shown. */

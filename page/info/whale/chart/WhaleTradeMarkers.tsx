@@ -1,9 +1,9 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
 import { useSeriesMarkers } from "../../../chart/use-series-markers";
-import { startPoll } from "../../../state/poll";
 import { steadyNow } from "../../../state/steady-clock";
+import { useAnswer } from "../../../state/use-answer";
 import { useT } from "../../../texts";
 import { Select } from "../../../ui";
 import { fetchWhaleFeed, type WhaleFeed } from "../whale-data";
@@ -13,7 +13,8 @@ import { whaleCoinOf, whaleMarkers } from "./whale-markers";
 
 const POLL_MS = 60_000;
 const KNOWN_FOR_MS = 600_000;
-const MOST_FAILURES = 2;
+/** While newer answers fail. */
+const HOLDS_MS = 3 * POLL_MS;
 
 /** Where large traders bought and sold the chart's coin, and the choice of how much of it is shown. */
 export function WhaleTradeMarkers(chart: ChartOverlayProps) {
@@ -51,26 +52,14 @@ const heard = new Map<string, { feed: WhaleFeed; at: number }>();
 
 /** Null when the server has had nothing to say for a while. */
 function useCoinFeed(coin: string, isWanted: boolean): WhaleFeed | null {
-  const [feed, setFeed] = useState<WhaleFeed | null>(null);
-  useEffect(() => {
-    if (!isWanted) return;
-    const known = heard.get(coin);
-    if (known && steadyNow() - known.at < KNOWN_FOR_MS) setFeed(known.feed);
-    const poll = startPoll({
-      everyMs: POLL_MS,
-      ask: () => fetchWhaleFeed(coin),
-      take: (next) => {
-        heard.set(coin, { feed: next, at: steadyNow() });
-        setFeed(next);
-      },
-      failed: (_, failures) => {
-        if (failures <= MOST_FAILURES) return;
-        heard.delete(coin);
-        setFeed(null);
-      },
-      restsHidden: true,
-    });
-    return poll.end;
-  }, [coin, isWanted]);
-  return isWanted ? feed : null;
+  const ask = async () => {
+    const feed = await fetchWhaleFeed(coin);
+    heard.set(coin, { feed, at: steadyNow() });
+    return feed;
+  };
+  const source = isWanted ? { everyMs: POLL_MS, holdsMs: HOLDS_MS, restsHidden: true, ask } : null;
+  const { value, askedAt } = useAnswer(coin, source);
+  const last = askedAt === null ? heard.get(coin) : undefined;
+  const before = last && steadyNow() - last.at < KNOWN_FOR_MS ? last.feed : null;
+  return isWanted ? (value ?? before) : null;
 }

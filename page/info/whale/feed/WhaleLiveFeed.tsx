@@ -1,10 +1,10 @@
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
 import { refusalOf } from "../../../../src/page-api/refusal";
-import { startPoll } from "../../../state/poll";
+import { useAnswer } from "../../../state/use-answer";
 import { useT } from "../../../texts";
 import { formatShortDateTime } from "../../../texts/times";
 import { classes, LoadingState, Notice, Section } from "../../../ui";
-import { fetchWhaleFeed, type WhaleCluster, type WhaleFeed, type WhalePosition, type WhaleTrade } from "../whale-data";
+import { fetchWhaleFeed, type WhaleCluster, type WhalePosition, type WhaleTrade } from "../whale-data";
 import { formatUsdCompact, formatUsdPrice, formatUsdResult } from "../whale-formats";
 import { WalletAddressLink } from "./WalletAddressLink";
 import styles from "./WhaleLiveFeed.module.css";
@@ -134,19 +134,7 @@ const Side = ({ isUp, children }: { isUp: boolean; children: ReactNode }) => (
 
 /** `failure` names the text that says why the last request brought nothing; what was known stays. */
 function useWhaleFeed() {
-  const [known, setKnown] = useState<{ feed: WhaleFeed | null; failure: string | null }>({ feed: null, failure: null });
-  useEffect(() => {
-    const poll = startPoll({
-      everyMs: POLL_MS,
-      ask: () => fetchWhaleFeed(),
-      take: (feed) => setKnown({ feed, failure: null }),
-      failed: (error) => {
-        const failure = refusalOf(error)?.status === 401 ? "walLive.nichtAngemeldet" : "walLive.nichtErreichbar";
-        setKnown(({ feed }) => ({ feed, failure }));
-      },
-      restsHidden: true,
-    });
-    return poll.end;
-  }, []);
-  return known;
+  const { value, fault } = useAnswer("", { everyMs: POLL_MS, ask: () => fetchWhaleFeed(), restsHidden: true });
+  const text = refusalOf(fault)?.status === 401 ? "walLive.nichtAngemeldet" : "walLive.nichtErreichbar";
+  return { feed: value, failure: fault === null ? null : text };
 }
