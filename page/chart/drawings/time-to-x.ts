@@ -15,7 +15,7 @@ export function timeToX(scale: TimeScale, time: number): number | null {
 
 /**
  * Where a time lies among the bars, 2.5 being the middle between the third and the fourth. In front of the loaded bars
- * and behind the last it goes on: a line that began there must keep its slope, whatever the timeframe.
+ * and behind the last it goes on by the market's week: a line that began there must keep its slope, whatever the timeframe.
  */
 export function positionOfTime(scale: TimeScale, time: number): number | null {
   // The first at or after the time, else the last.
@@ -23,9 +23,11 @@ export function positionOfTime(scale: TimeScale, time: number): number | null {
   const at = near === null ? null : timeAt(scale, near);
   if (near === null || at === null) return null;
   if (time === at) return near;
-  if (time > at) return near + placesBehind(scale, near, at, time);
   const before = near > 0 ? timeAt(scale, near - 1) : null;
-  return near - (at - time) / (before === null ? meanDistance(scale) : at - before);
+  if (time < at && before !== null) return near - (at - time) / (at - before);
+  const trading = weekOn(scale);
+  if (trading) return near + trading.week.tradedBetween(at, time) / trading.seconds;
+  return near + (time - at) / (time < at ? meanDistance(scale) : lastDistance(scale, near));
 }
 
 /** The time at a position, in whole seconds; the reverse of `positionOfTime`. */
@@ -36,7 +38,8 @@ export function timeOfPosition(scale: TimeScale, position: number): number | nul
   if (at === null) return null;
   if (position === edge) return at;
   const trading = weekOn(scale);
-  if (trading && position > last) return trading.week.timeAfter(at, (position - last) * trading.seconds);
+  if (trading && (position > last || position < 0))
+    return trading.week.timeAfter(at, (position - edge) * trading.seconds);
   const next = position > edge && edge < last ? timeAt(scale, edge + 1) : null;
   const distance = next !== null ? next - at : position < 0 ? meanDistance(scale) : lastDistance(scale, last);
   return Number.isFinite(distance) ? Math.round(at + (position - edge) * distance) : at;
@@ -47,12 +50,6 @@ const lastPosition = (scale: TimeScale): number => scale.timeToIndex(kitTime(Num
 function timeAt(scale: TimeScale, position: number): number | null {
   const x = scale.logicalToCoordinate(position as Logical);
   return x === null ? null : (scale.coordinateToTime(x) as number | null);
-}
-
-/** How many places it is from the last one, at a time, to a later time. */
-function placesBehind(scale: TimeScale, last: number, at: number, time: number): number {
-  const trading = weekOn(scale);
-  return trading ? trading.week.tradedBetween(at, time) / trading.seconds : (time - at) / lastDistance(scale, last);
 }
 
 const lastDistance = (scale: TimeScale, last: number) => distanceOver(scale, last - 1, last);

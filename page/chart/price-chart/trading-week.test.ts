@@ -74,7 +74,7 @@ test.each<[string, Market, TimeframeCode, string]>([
   ["a currency before Christmas", forex, "M15", "2026-12-23T12:00"],
   ["a currency on days before Christmas", forex, "D1", "2026-12-10T12:00"],
   ["a coin on an account by UTC while the clocks change", { ...coins, ahead: 0 }, "H1", "2026-10-30T12:00"],
-])("the places ahead of %s are those of the candles to come", (_, market, timeframe, now) => {
+])("the places around %s are those of the candles that were and will be", (_, market, timeframe, now) => {
   const length = timeframeSeconds(timeframe);
   const known = openChart(market, timeframe, at(now));
   const scale = chart.kit.timeScale();
@@ -87,6 +87,17 @@ test.each<[string, Market, TimeframeCode, string]>([
   const times = steps.map((step) => coming[step - 1]?.time ?? 0);
   expect(steps.map((step) => timeOfPosition(scale, last + step))).toEqual(times);
   expect(times.map((time) => positionOfTime(scale, time))).toEqual(steps.map((step) => last + step));
+
+  const first = known[0]?.time ?? 0;
+  const earlier = barsOf(market, timeframe, at(now) - Math.max(4 * WEEK, 600 * length), at(now));
+  const before = earlier.map(({ time }) => time).filter((time) => time < first);
+  const back = [1, 20, 79, 150].filter((step) => step <= before.length);
+  const past = back.map((step) => before.at(-step) ?? 0);
+  // The few hours of a Sunday count as such.
+  const isGuess = timeframe === "D1" && market.ahead !== "newYorkClose";
+  for (const [index, time] of past.entries())
+    expect(Math.abs((positionOfTime(scale, time) ?? 0) + (back[index] ?? 0))).toBeLessThan(isGuess ? 3 : 1e-9);
+  if (!isGuess) expect(back.map((step) => timeOfPosition(scale, -step))).toEqual(past);
 
   // What was drawn there stays there when they have come, one by one or all at once.
   for (const [from, count] of [

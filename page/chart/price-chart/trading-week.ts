@@ -13,6 +13,9 @@ export const TELLING_TIMEFRAMES = ["M15", "H1"];
 
 export const tellingCount = (timeframe: string): number => (WEEKS * WEEK) / timeframeSeconds(timeframe) + 1;
 
+/** Lines of some months, or of last winter, are drawn on. */
+const YEARS_BACK = 1;
+
 type Bars = readonly Pick<Candle, "time">[];
 
 /**
@@ -52,7 +55,7 @@ export class TradingWeek {
       this._before.push(whole);
     }
     this._whole = whole;
-    this._year = yearOf(bars.at(-1)?.time ?? 0);
+    this._year = yearOf(bars.at(-1)?.time ?? 0) - YEARS_BACK;
   }
 
   /** For how many seconds the market trades from one time to another. */
@@ -60,15 +63,16 @@ export class TradingWeek {
     return this._tradedUntil(to) - this._tradedUntil(from);
   }
 
-  /** When it will have traded for so many seconds more: at the end of a rest, never within. */
+  /** When it will have traded for so many seconds more, or had for so many less: at the end of a rest, never within. */
   timeAfter(from: number, seconds: number): number {
+    const isAfter = (time: number) => this.tradedBetween(from, time) > seconds;
     let length = WEEK;
-    while (this.tradedBetween(from, from + length) <= seconds) length *= 2;
-    let [before, after] = [from, from + length];
+    while (isAfter(from - length) || !isAfter(from + length)) length *= 2;
+    let [before, after] = [from - length, from + length];
     while (after - before > 1) {
       const middle = Math.floor((before + after) / 2);
-      if (this.tradedBetween(from, middle) <= seconds) before = middle;
-      else after = middle;
+      if (isAfter(middle)) after = middle;
+      else before = middle;
     }
     return before;
   }
