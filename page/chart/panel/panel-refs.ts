@@ -25,9 +25,9 @@ export interface PanelRefs {
    * must not decide how prices are written, nor to what step a dragged stop is rounded.
    */
   readonly meansSinceRef: RefObject<number>;
-  /** The user has taken over the price axis. */
   /** Of what is drawn on the chart. */
   readonly needs: BarNeeds;
+  /** The user has taken over the price axis. */
   readonly userScaledRef: RefObject<boolean>;
   readonly lastInputMsRef: RefObject<number>;
   readonly bitgetLastTickMsRef: RefObject<number>;
