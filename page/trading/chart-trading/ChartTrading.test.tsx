@@ -15,14 +15,16 @@ import { useOpenTicket } from "../../state/trade-route/open-tickets";
 import { sendEvent } from "../../state/window-events";
 import { t } from "../../texts";
 import { toast, watchPlace } from "../../ui";
+import { ExchangePositionLines } from "../chart-lines/positions/ExchangePositionLines";
 import { CommandsStore } from "../commands/running-commands";
-import { dispatchCloseRequest } from "../crypto/maker/close-requests";
+import { ASKER } from "../crypto/acts/test-account";
 import { MakerRunStore, RunsStore } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { keepRule } from "../crypto/pair/kept-rules";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
 import { OrderSizeUnitStore } from "../crypto/size-units";
 import { ChartTrading } from "./ChartTrading";
+import { dispatchCloseRequest } from "./close-requests";
 import { useChartHandelPrefs } from "./prefs-store";
 
 const TRADE = "/api/crypto/trade";
@@ -82,7 +84,10 @@ function serve() {
       if (!exchange.status) throw 404;
       return { found: true, orderId: "9", status: exchange.status, gefuellteMenge: 1 };
     },
-    [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: [{ ...LONG, markPrice: exchange.markPrice }] } }),
+    [`${TRADE}/positions`]: () => ({
+      ok: true,
+      futures: { positions: [{ ...LONG, openPriceAvg: 25_000, markPrice: exchange.markPrice }] },
+    }),
   });
 }
 
@@ -338,7 +343,7 @@ test("an account that can't be read any more opens nothing, and closes all the s
   await settle(10_100);
   expect(screen.getByRole("button", { name: "Kaufen" })).toHaveProperty("disabled", true);
   expect(orders()).toEqual([]);
-  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  act(() => dispatchCloseRequest(CLOSE, ASKER));
   await settle();
   expect(orders()).toMatchObject([{ body: { action: "close", size: "0.3" } }]);
 });
@@ -351,7 +356,7 @@ test.each([
   await show();
   exchange.meta = meta();
   await settle(10_100);
-  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  act(() => dispatchCloseRequest(CLOSE, ASKER));
   await settle();
   expect(orders()).toMatchObject([
     { path: "POST /order", body: { action: "close", orderType: "market", size: "0.3" } },
@@ -381,20 +386,18 @@ test("another unit takes back what its amount was meant for, and leaves a cancel
 
 test("a close on a community exchange asks for nothing but that exchange, and who says no finds it noted", async () => {
   setLeverageAcknowledged(false);
-  await show({ tier: "community" });
-  expect(dispatchCloseRequest({ ...CLOSE, exchange: "mexc" })).toBe(false);
-  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  render(<ExchangePositionLines {...chart} digits={1} crypto={{ ...crypto, tier: "community" }} />);
+  await settle();
+  const pressX = () => act(() => record.getState().lines.positions?.lines.cryptoEntries?.[0]?.onRemove?.());
+  pressX();
   await press(t("cryptoTrade.communityAck.cancel"));
   expect(MakerRunStore.getState().ausgang["bitget|BTCUSDT|long"]?.text).toBe(t("chartHandel.abgebrochen"));
 
-  act(() => void dispatchCloseRequest({ ...CLOSE, menge: "0.1" }));
+  pressX();
   act(() => void fireEvent.click(screen.getByLabelText(t("cryptoTrade.communityAck.checkbox"))));
   await press(t("cryptoTrade.communityAck.confirm"));
-  expect(orders()).toMatchObject([
-    {
-      body: { action: "close", side: "long", size: "0.1", unverified_acknowledged: true, leverage_acknowledged: true },
-    },
-  ]);
+  const acknowledged = { unverified_acknowledged: true, leverage_acknowledged: true };
+  expect(orders()).toMatchObject([{ body: { action: "close", side: "long", size: "0.3", ...acknowledged } }]);
 });
 
 test("a margin in USD is never sent with another leverage than the one that it was reckoned with", async () => {
@@ -455,7 +458,7 @@ test("a position can be closed while the chart still sends a stop for it", async
   await press(t("chartOrder.stopSetzen"));
   await press(t("chartOrder.bestaetigen"));
   expect(orders().map(({ path }) => path)).toEqual(["POST /plan-order"]);
-  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  act(() => dispatchCloseRequest(CLOSE, ASKER));
   await settle();
   expect(orders().map(({ path }) => path)).toEqual(["POST /plan-order", "POST /order"]);
   answer();
@@ -481,13 +484,14 @@ test("a close that was drafted for one position is none of the next one of its s
 test("a close whose answer was lost is never called a failure", async () => {
   await show();
   exchange.fails = 502;
-  act(() => void dispatchCloseRequest(CLOSE));
+  act(() => dispatchCloseRequest(CLOSE, ASKER));
   await settle(5000);
   expect(told().join()).toContain(t("cryptoTrade.err.closeOutcomeUnclear"));
   expect(MakerRunStore.getState().ausgang).toEqual({});
-  // Another one asks first, which nobody would see on a hidden chart: it must be asked of somebody else.
-  endPlace();
-  expect(dispatchCloseRequest(CLOSE)).toBe(false);
+  const before = orders().length;
+  act(() => dispatchCloseRequest(CLOSE, ASKER));
+  await settle();
+  expect([orders().length, told().at(-1)]).toEqual([before, expect.stringContaining("Trotzdem")]);
 });
 
 const WAITING = {

@@ -6,13 +6,11 @@ import { toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue"
 import { useEvent } from "../../state/window-events";
 import { usePlaceInSight } from "../../ui";
 import { runOfOrder } from "../crypto/acts/take-away";
-import { registerCloseRequestHandler } from "../crypto/maker/close-requests";
 import { MakerRunStore, makerRunKey } from "../crypto/maker/maker-runs";
 import { usePairPrices } from "../crypto/positions/pair-prices";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import styles from "./ChartTrading.module.css";
 import { ChartDesk, type DeskView } from "./chart-desk";
-import { closeOnChart } from "./close-road";
 import { QuickTradeBar } from "./QuickTradeBar";
 import { TradeBox } from "./TradeBox";
 import { tradeLines } from "./trade-lines";
@@ -79,11 +77,10 @@ function PairTrading({ chart, exchange, pair }: Props) {
   );
 }
 
-/** Reads while the chart is seen, and takes closes whatever the server says of the account's state: they are tried there. */
+/** Reads while the chart is seen. */
 function useDeskLife(desk: ChartDesk, { exchangeRecord }: ChartOverlayProps, isShown: boolean): void {
   useEffect(() => desk.open(), [desk]);
   useEffect(() => (isShown ? desk.followMarket() : undefined), [desk, isShown]);
-  useEffect(() => registerCloseRequestHandler((request) => closeOnChart(desk, request)), [desk]);
 
   const rule = desk.state((state) => state.market.rule);
   useEffect(() => {

@@ -241,10 +241,6 @@ export class ChartDesk {
     return true;
   }
 
-  get hasEnded(): boolean {
-    return this._hasEnded;
-  }
-
   private _ask(action: SentAction): void {
     const { gates } = this.view();
     const price = this.price();

@@ -1,7 +1,9 @@
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import type { CloseRequest } from "../crypto/maker/close-requests";
+import { amountToClose, type CloseRequest, positionToClose } from "../crypto/acts/closing-order";
 import type { HoldSide } from "../crypto/orders/order-lines";
-import { amountToClose, positionToClose } from "../crypto/sending/close-order";
+
+/** For what a chart asks of its own position. */
+export { closePosition as dispatchCloseRequest } from "../crypto/acts/close-position";
 
 interface OwnPositions {
   exchangeId: string | null;
@@ -9,16 +11,14 @@ interface OwnPositions {
   positionen: readonly CryptoPosition[];
 }
 
-/** The position that is meant and how much of it to close; null when it isn't one of these, or nobody can say how much. */
+/** Which of a chart's positions is meant, and how much of it to close; null when it is none, or nobody can say how much. */
 export function resolveCloseRequest(
   request: CloseRequest,
   { exchangeId, exSym, positionen }: OwnPositions,
-): { holdSide: HoldSide; menge: string; available: number; cTime: CryptoPosition["cTime"] } | null {
-  const { exchange, symbol, holdSide, menge } = request;
-  if (!exchangeId || exchange !== exchangeId || symbol !== exSym) return null;
-  const position = positionToClose(positionen, request);
-  if (!position) return null;
-  const { available, cTime } = position;
-  const amount = amountToClose(menge, available);
-  return amount === null ? null : { holdSide, menge: amount, available, cTime };
+): { holdSide: HoldSide; menge: string } | null {
+  const { exchange, symbol, holdSide } = request;
+  const isOwn = exchangeId !== null && exchange === exchangeId && symbol === exSym;
+  const position = isOwn ? positionToClose(positionen, request) : undefined;
+  const menge = position ? amountToClose(request.menge, position.available) : null;
+  return menge === null ? null : { holdSide, menge };
 }

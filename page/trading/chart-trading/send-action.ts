@@ -1,4 +1,4 @@
-import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoSymbolRule } from "../../state/server/crypto-types";
 import { t } from "../../texts";
 import { formatPrice } from "../../ui";
 import { tellFault, tellOutcome } from "../commands/tell-outcome";
@@ -6,7 +6,6 @@ import { makerRunKey, textOfHeld } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
 import { type HoldSide, openSize } from "../crypto/orders/order-lines";
-import { closingOrder, pressClose } from "../crypto/sending/close-order";
 import {
   type ExchangeCommand,
   type ExchangeOutcome,
@@ -103,35 +102,6 @@ export function sendChartAction(action: SentAction, road: TradeRoad): Sent {
   }
 }
 
-interface ClosedPosition {
-  seite: HoldSide;
-  menge: string;
-  available: number;
-  cTime: CryptoPosition["cTime"];
-  asMaker: boolean;
-}
-
-/** Closes at the market price, or as a maker. */
-export function sendClose(
-  road: TradeRoad,
-  rule: CryptoSymbolRule | null,
-  { seite: holdSide, menge, available, cTime, asMaker }: ClosedPosition,
-): Sent {
-  const check = closingOrder({ symbol: road.pair, holdSide, available }, menge, rule);
-  if (!check.ok) return refused(road, errorText(check.errorKey));
-  const request = requestOf(road, check.body);
-  const values = { seite: sideText(holdSide), menge: request.size };
-  return pressClose({
-    ...road,
-    request,
-    position: { available },
-    asMaker,
-    startRun: () => startRun(road, rule, request, t("chartHandel.schliessenGuenstig", values), cTime),
-    done: () => t("chartHandel.schliessenSchnell", values),
-    failed: ({ message }) => message,
-  });
-}
-
 const moved = ({ seite, art }: { seite: HoldSide; art: "oeffnen" | "schliessen" }) =>
   ({ side: seite, action: art === "schliessen" ? "close" : "open" }) as const;
 
@@ -187,26 +157,15 @@ function run(
 ): Sent {
   if (!check.ok) return refused(road, errorText(check.errorKey));
   const request = requestOf(road, check.body);
-  return pressExchangeAction({ kind: "order", request }, road, async () =>
-    startRun(road, rule, request, t(done, { seite, menge: request.size }))
-      ? { result: "done", message: "" }
-      : refused(road, textOfHeld(makerRunKey(request.exchange, request.symbol, request.side))),
-  );
-}
-
-/** False when another run holds the side. */
-function startRun(
-  road: TradeRoad,
-  rule: CryptoSymbolRule | null,
-  request: FuturesRequest,
-  text: string,
-  cTime?: CryptoPosition["cTime"],
-): boolean {
-  const { panelId } = road;
-  if (!startOrderRun({ request, pricePrecision: rule?.pricePrecision, cTime })) return false;
-  const told = { id: "", name: nameOfCommand({ kind: "order", request }), panelId };
-  tellOutcome(told, { result: "done", message: "" }, { text });
-  return true;
+  const command = { kind: "order", request } as const;
+  return pressExchangeAction(command, road, async () => {
+    if (!startOrderRun({ request, pricePrecision: rule.pricePrecision }))
+      return refused(road, textOfHeld(makerRunKey(request.exchange, request.symbol, request.side)));
+    const started = { result: "done", message: "" } as const;
+    const text = t(done, { seite, menge: request.size });
+    tellOutcome({ id: "", name: nameOfCommand(command), panelId: road.panelId }, started, { text });
+    return started;
+  });
 }
 
 interface Move {

@@ -1,5 +1,5 @@
 import { t } from "../../texts";
-import { isPlaceShown, toast } from "../../ui";
+import { toast } from "../../ui";
 import { type CommandPlace, CommandsStore, warningAt } from "./running-commands";
 
 interface Question {
@@ -27,10 +27,6 @@ export function askFirst(panelId: string, { place, warning, command, onYes }: Qu
     action: { label: t("trade.sendAnyway"), onClick: onYes },
   });
 }
-
-/** Whether something would be asked where nobody sees it: then another view must take the command. */
-export const asksUnseen = (panelId: string, place: CommandPlace): boolean =>
-  warningAt(place) !== null && !isPlaceShown(panelId);
 
 /** Its ground has gone. */
 export function dropQuestion(panelId: string): void {

@@ -11,7 +11,8 @@ import { t } from "../../texts";
 import { toast } from "../../ui";
 import { CryptoPositionsSection } from "../open-positions/CryptoPositionsSection";
 import { TradePanel } from "../TradePanel";
-import { dispatchCloseRequest } from "./maker/close-requests";
+import { closePosition } from "./acts/close-position";
+import { ASKER } from "./acts/test-account";
 import { MakerEntryStore } from "./maker-store";
 import { keepRule } from "./pair/kept-rules";
 import { CryptoFormsStore } from "./panel/crypto-form";
@@ -225,7 +226,7 @@ test.each(["told", "unlisted"] as const)(
     await press(positions.getByRole("button", { name: "Ausführen" }));
     await settle(7000);
     const rest = { exchange: "kraken", symbol: "TONUSDT", holdSide: "long", cTime: "7" } as const;
-    act(() => void dispatchCloseRequest(rest));
+    act(() => closePosition(rest, ASKER));
     await settle(200);
     const order = { action: "close", orderType: "market" };
     expect(sent).toMatchObject([

@@ -17,12 +17,13 @@ import { SettingsStore } from "../../../state/settings-store";
 import { useTicketInUse } from "../../../state/trade-route/open-tickets";
 import { useT } from "../../../texts";
 import { plainNumber } from "../../../ui";
+import { dispatchCloseRequest } from "../../chart-trading/close-requests";
 import { tellFault } from "../../commands/tell-outcome";
 import { TranchenList } from "../../crypto/entries/TranchenList";
 import { previewLines } from "../../crypto/liquidation/preview-line";
-import { dispatchCloseRequest } from "../../crypto/maker/close-requests";
-import { hurryClose, isClosingAt, makerRunKey } from "../../crypto/maker/maker-runs";
+import { isClosingAt, makerRunKey } from "../../crypto/maker/maker-runs";
 import { PositionsStatusHint } from "../../crypto/positions/PositionsStatusHint";
+import { useRiskGates } from "../../crypto/risk/use-risk-gates";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { useLineOwner } from "../use-line-owner";
 import styles from "./ExchangePositionLines.module.css";
@@ -61,10 +62,12 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const place = SettingsStore((state) => state.positionsSchildOrt);
   const fields = SettingsStore((state) => state.positionsSchildFelder);
 
-  const close = (position: CryptoPosition | undefined, menge?: string) => {
-    if (position && askToClose(exchangeId, position, menge)) return;
-    const isHeld = position !== undefined && position.available <= 0;
-    tellFault(chart.panelId, t(isHeld ? "chart.positionHeld" : "chart.positionCloseNoPanel"));
+  const { exchangeName, tier } = crypto;
+  const gates = useRiskGates({ exchange: exchangeId, exchangeName, tier, remembers: "page" });
+  const close = ({ symbol, holdSide, cTime }: CryptoPosition, menge?: string) => {
+    const request = { exchange: exchangeId ?? "", symbol, holdSide, cTime: cTime ?? null, ...(menge && { menge }) };
+    const place = menge ? "an entry on the chart" : "the pill on the chart";
+    dispatchCloseRequest(request, { place, panelId: chart.panelId, gates });
   };
   const closeTranche = (id: string) => {
     const tranche = tranches.find((each) => each.id === id);
@@ -73,7 +76,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
     if (isClosingAt(makerRunKey(exchangeId ?? "", pair ?? "", tranche.seite)))
       return tellFault(chart.panelId, t("maker.schliesstSchon"));
     const position = positions.find(({ holdSide }) => holdSide === tranche.seite);
-    close(position, plainNumber(tranche.menge));
+    if (position) close(position, plainNumber(tranche.menge));
   };
   const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
   const { lines, chips } = positionLines(input);
@@ -98,16 +101,9 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
           <TranchenList eintraege={tranches} luecken={gaps} quelleFehlt={isMissing} onSchliessen={closeTranche} />
         )}
       </div>
+      {gates.dialogs}
     </>
   );
-}
-
-/** Answers whether somebody closes it. */
-function askToClose(exchange: string | null, position: CryptoPosition, menge?: string): boolean {
-  const { symbol, holdSide, cTime = null, available } = position;
-  if (!exchange) return false;
-  if (!(available > 0)) return !menge && hurryClose(makerRunKey(exchange, symbol, holdSide));
-  return dispatchCloseRequest({ exchange, symbol, holdSide, cTime, ...(menge && { menge }) });
 }
 
 /** A draft for one size or entry price is none for another. */

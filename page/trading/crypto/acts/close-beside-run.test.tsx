@@ -5,12 +5,12 @@ import { ExchangePositionLines } from "../../chart-lines/positions/ExchangePosit
 import { ChartTrading } from "../../chart-trading/ChartTrading";
 import { CryptoPositionsSections } from "../../open-positions/CryptoPositionsSections";
 import { TradePanel } from "../../TradePanel";
-import { dispatchCloseRequest } from "../maker/close-requests";
-import { closeRestNow } from "../maker/immediate-close";
+import { restRequest } from "../maker/immediate-close";
 import { MakerToastStack } from "../maker/MakerToastStack";
 import { MakerEntryStore } from "../maker-store";
 import { TranchenStore } from "../tranchen-view-store";
-import { chart, record, testAccount } from "./test-account";
+import { closePosition } from "./close-position";
+import { ASKER, chart, record, testAccount } from "./test-account";
 
 let { account, end } = {} as ReturnType<typeof testAccount>;
 const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -22,7 +22,8 @@ const HALF = "0.15";
 /** As the pill of a position does on a chart. */
 const fromPill = (isAll: boolean) => {
   const { symbol, holdSide, cTime = null } = account.position();
-  act(() => void dispatchCloseRequest({ exchange: "bitget", symbol, holdSide, cTime, ...(!isAll && { menge: HALF }) }));
+  const request = { exchange: "bitget", symbol, holdSide, cTime, ...(!isAll && { menge: HALF }) };
+  act(() => closePosition(request, ASKER));
 };
 
 /** Every place from which a position is closed: all of it, or half. */
@@ -36,7 +37,6 @@ const PLACES: Record<string, { view?: () => React.ReactNode; close: (isAll: bool
     },
   },
   "a chart": { view: () => <ChartTrading {...chart} />, close: fromPill },
-  "a chart beside the order panel": { view: () => <TradePanel panelId="trade" />, close: fromPill },
   "the order panel": {
     view: () => <TradePanel panelId="trade" />,
     close: async (isAll) => {
@@ -48,7 +48,10 @@ const PLACES: Record<string, { view?: () => React.ReactNode; close: (isAll: bool
     },
   },
   "a notice": {
-    close: (isAll) => closeRestNow("bitget|BTCUSDT|long", { menge: isAll ? "0.3" : HALF }),
+    close: (isAll) => {
+      const rest = restRequest("bitget|BTCUSDT|long", { menge: isAll ? "0.3" : HALF });
+      if (rest) closePosition(rest, { ...ASKER, panelId: "" });
+    },
   },
 };
 
@@ -93,11 +96,29 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     expect([account.closed, account.run().laeuft]).toEqual([[HALF], true]);
   });
 
+  test("a close that was refused stays in sight, and can be pressed for again from there", async () => {
+    account.refuses = true;
+    render(<MakerToastStack />);
+    await close(place, true);
+    account.refuses = false;
+    press(t("makerLauf.sofort"));
+    press(t("makerLauf.jaSofort"));
+    await settle(3000);
+    expect([account.closed, screen.queryByRole("button", { name: t("makerLauf.sofort") })]).toEqual([["0.3"], null]);
+  });
+
   test("a run of another pair stands against nothing", async () => {
     account.start("open", "ETHUSDT");
     await close(place, true);
     expect([account.closed, account.run("ETHUSDT").laeuft]).toEqual([["0.3"], true]);
   });
+});
+
+test("two presses at once are one close", async () => {
+  fromPill(false);
+  fromPill(false);
+  await settle(3000);
+  expect(account.closed).toEqual([HALF]);
 });
 
 test.each([0.31, 0.2])(

@@ -5,8 +5,7 @@ import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore, isInTheWay, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
-import type { CloseRequest } from "../maker/close-requests";
-import { hurryClose, makerRunKey, RunsStore, recordMakerFailure, runsAt } from "../maker/maker-runs";
+import { hurryClose, leaveAtOnce, makerRunKey, RunsStore, recordMakerFailure, runsAt } from "../maker/maker-runs";
 import { type PositionLeft, positionLeft } from "../maker/use-position-left";
 import { MakerEntryStore } from "../maker-store";
 import { mayRunToClose, type OrderErrorKey } from "../order-rules";
@@ -14,9 +13,10 @@ import { ruleOf, useRuleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
 import { knownCryptoPositions, lastCryptoPositions } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
-import { amountToClose, closingOrder, positionToClose, pressClose } from "../sending/close-order";
 import { accountOf, nameOfCommand } from "../sending/exchange-commands";
+import { pressExchangeAction, sendExchangeCommand } from "../sending/send-exchange-command";
 import { startOrderRun } from "../sending/start-order-run";
+import { amountToClose, type CloseRequest, closingOrder, positionToClose } from "./closing-order";
 import type { WayOut } from "./way-out";
 
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available">;
@@ -51,9 +51,11 @@ export function useCloseTerms(position: Closable, request: Parameters<typeof clo
 
 export interface CloseAsker {
   place: WayOut;
-  /** Where the answer is told. */
+  /** Where the answer is told; "" over the page. */
   panelId: string;
   gates: Pick<RiskGates, "withCommunityAck" | "communityFlag">;
+  /** Nothing stands against it, and it leaves now. */
+  onLeave?: () => void;
 }
 
 /**
@@ -70,58 +72,76 @@ export function closePosition(request: CloseRequest, asker: CloseAsker): void {
 }
 
 async function send(request: CloseRequest, asker: CloseAsker, isWanted = false): Promise<void> {
-  const { exchange, symbol, holdSide, menge } = request;
-  const { panelId, gates } = asker;
+  const { exchange, symbol, holdSide, menge, cTime } = request;
+  const { panelId, gates, onLeave } = asker;
   const pressedAt = steadyNow();
-  const fail = (text: string) => {
-    noteFailure(request, text);
-    tellFault(panelId, text, null);
-  };
-  const place = { account: accountOf(exchange), symbol, side: holdSide };
-  if (isInTheWay(runningAt(CommandsStore.getState(), place), "close"))
+  const key = makerRunKey(exchange, symbol, holdSide);
+  if (isInTheWay(runningAt(CommandsStore.getState(), placeOf(request)), "close"))
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
-  // Another press must not begin a close of its own meanwhile.
-  const lookUp = (ask: () => Promise<unknown>) => whileFree(place, { action: "close" }, ask);
-
-  let told = lastCryptoPositions(exchange);
-  let position: Closable | undefined = positionToClose(told?.futures?.positions, request);
-  if (!position && menge === undefined && hurryClose(makerRunKey(exchange, symbol, holdSide))) return;
-  // Whoever wants out waits for no list that says enough. A run that has only just ended may have held the rest.
-  if (!position || Number(menge) > withoutDust(position.available)) {
-    await lookUp(async () => {
-      told = await knownCryptoPositions(exchange);
-    });
-    position = told ? positionToClose(told.futures?.positions, request) : asTold(request);
+  const last = positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
+  // A run holds all of it.
+  if (!last && menge === undefined && hurryClose(key)) return;
+  const terms = await termsNow(request, last);
+  if (!terms.ok) {
+    const isShown = noteFailure(request, terms.fault);
+    if (panelId || !isShown) tellFault(panelId, terms.fault, null);
+    return;
   }
-  if (!position) return fail(t(WHY_NONE[positionLeft(told, request).state]));
+  const { isMaker, isAll } = terms;
+  const order = { ...terms.body, exchange, ...gates.communityFlag() };
+  const command = { kind: "order", request: order } as const;
+  const values = { symbol, seite: t(`makerLauf.seite.${holdSide}`), menge: order.size };
+  const startRun = () => {
+    const pricePrecision = ruleOf(exchange, symbol, "futures")?.pricePrecision;
+    if (!startOrderRun({ request: order, pricePrecision, cTime: cTime ?? undefined })) return null;
+    const started = { result: "done", message: "" } as const;
+    const text = t("chartHandel.schliessenGuenstig", values);
+    tellOutcome({ id: "", name: nameOfCommand(command), panelId }, started, { text });
+    return started;
+  };
+  const press = { panelId, pressedAt, done: () => t("makerLauf.ausGefuelltZu", values) };
+  const onWanted = () => void send(request, asker, true);
+  const outcome = await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
+    onLeave?.();
+    const started = isMaker ? startRun() : null;
+    if (started) return started;
+    // Whoever closes all wants out: what goes on there is stopped, and what it has left is seen to at its end.
+    if (isAll) leaveAtOnce(key);
+    return sendExchangeCommand(command, press);
+  });
+  if (outcome?.result === "refused" || outcome?.result === "unsent") noteFailure(request, outcome.message);
+}
+
+type TermsNow = (Extract<CloseTerms, { ok: true }> & { isAll: boolean }) | { ok: false; fault: string };
+
+/** Whoever wants out waits for no list, and for no rules, where what was told last says enough. */
+async function termsNow(request: CloseRequest, last: Closable | undefined): Promise<TermsNow> {
+  const { exchange, symbol, menge } = request;
+  // Another press must not begin a close of its own meanwhile.
+  const lookUp = (ask: () => Promise<unknown>) => whileFree(placeOf(request), { action: "close" }, ask);
+  let position = last;
+  // A run that has only just ended may have held the rest.
+  if (!position || Number(menge) > withoutDust(position.available)) {
+    const answer = knownCryptoPositions(exchange);
+    await lookUp(() => answer);
+    const told = await answer;
+    position = told ? positionToClose(told.futures?.positions, request) : asTold(request);
+    if (!position) return { ok: false, fault: t(WHY_NONE[positionLeft(told, request).state]) };
+  }
   let terms = closeTerms(position, request);
   if (!terms.ok && terms.errorKey === "closeRuleUnavailable") {
     await lookUp(() => readMeta(exchange, symbol, "futures").catch(() => null));
     terms = closeTerms(position, request);
   }
-  if (!terms.ok) return fail(t(`cryptoTrade.err.${terms.errorKey}`));
-
-  const order = { ...terms.body, exchange, ...gates.communityFlag() };
-  const values = { symbol, seite: t(`makerLauf.seite.${holdSide}`), menge: order.size };
-  const outcome = await pressClose({
-    request: order,
-    position,
-    asMaker: terms.isMaker,
-    startRun: () => {
-      const pricePrecision = ruleOf(exchange, symbol, "futures")?.pricePrecision;
-      if (!startOrderRun({ request: order, pricePrecision, cTime: request.cTime ?? undefined })) return false;
-      const told = { id: "", name: nameOfCommand({ kind: "order", request: order }), panelId };
-      tellOutcome(told, { result: "done", message: "" }, { text: t("chartHandel.schliessenGuenstig", values) });
-      return true;
-    },
-    panelId,
-    isWanted,
-    pressedAt,
-    onWanted: () => void send(request, asker, true),
-    done: () => t("makerLauf.ausGefuelltZu", values),
-  });
-  if (outcome?.result === "refused" || outcome?.result === "unsent") noteFailure(request, outcome.message);
+  if (!terms.ok) return { ok: false, fault: t(`cryptoTrade.err.${terms.errorKey}`) };
+  return { ...terms, isAll: Number(terms.body.size) === withoutDust(position.available) };
 }
+
+const placeOf = ({ exchange, symbol, holdSide: side }: CloseRequest) => ({
+  account: accountOf(exchange),
+  symbol,
+  side,
+});
 
 /** The word of whoever asks for it, where no list can be had. */
 const asTold = ({ symbol, holdSide, menge }: CloseRequest): Closable | undefined =>
@@ -134,9 +154,10 @@ const WHY_NONE: Record<PositionLeft["state"], string> = {
   unknown: "cryptoTrade.err.exchangeUnreachable",
 };
 
-function noteFailure(request: CloseRequest, text: string): void {
+/** Answers whether a notice shows it. */
+function noteFailure(request: CloseRequest, text: string): boolean {
   const { exchange, symbol, holdSide, cTime } = request;
   const all = () => plainNumber(positionLeft(lastCryptoPositions(exchange), request).size);
   const key = makerRunKey(exchange, symbol, holdSide);
-  recordMakerFailure(key, text, "close", request.menge ?? all(), cTime ?? undefined);
+  return recordMakerFailure(key, text, "close", request.menge ?? all(), cTime ?? undefined);
 }

@@ -12,6 +12,7 @@ import { toast, watchPlace } from "../../../ui";
 import { RunsStore } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { startOrderRun } from "../sending/start-order-run";
+import type { CloseAsker } from "./close-position";
 
 const TRADE = "/api/crypto/trade";
 const RULE = {
@@ -47,6 +48,7 @@ export function testAccount() {
     runs: [] as ServerRun[],
     /** The market takes a run's order before its stop comes. */
     filledOnStop: false,
+    refuses: false,
     /** Sizes of market closes. */
     closed: [] as string[],
     run: (of = "BTCUSDT") => account.runs.findLast(({ symbol }) => symbol === of) as ServerRun,
@@ -98,6 +100,7 @@ export function testAccount() {
       account.own = Number(price);
       return { ok: true, orderId: "own", clientOid: "own" };
     }
+    if (account.refuses) throw 400;
     if (method === "POST") {
       account.closed.push(size ?? "");
       account.size = Number((account.size - Number(size)).toFixed(3));
@@ -162,6 +165,13 @@ export function testAccount() {
     },
   };
 }
+
+/** Whoever has nothing to be asked about. */
+export const ASKER: CloseAsker = {
+  place: "the pill on the chart",
+  panelId: "c1",
+  gates: { withCommunityAck: (next) => next(), communityFlag: () => ({}) },
+};
 
 const ENTRIES = ["a", "b", "c"].map((id, zeitMs) => ({ id, zeitMs, preis: 25_000, menge: 0.1, gebuehr: null }));
 const ORDER = { symbol: "BTCUSDT", market: "futures", orderType: "limit", status: "live", filledSize: 0 };

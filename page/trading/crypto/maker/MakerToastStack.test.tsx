@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { installHost, serverOf } from "../../../state/test-host";
+import { toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
-import { type CloseRequest, registerCloseRequestHandler } from "./close-requests";
 import { MakerToastStack } from "./MakerToastStack";
 import { makerRunStoppers, noteRun, RunsStore, runOf } from "./maker-runs";
 import type { MakerRunOutcome } from "./run-types";
@@ -22,17 +22,12 @@ const ABORTED: Omit<MakerRunOutcome, "zeitMs"> = {
 const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
 const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 3, available: 3, cTime: "5" };
 
-const closes: CloseRequest[] = [];
 const orders: object[] = [];
 let positions: object[];
-let ends: () => void;
-let takes: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
   RunsStore.setState({ runs: {} });
-  closes.length = 0;
-  takes = true;
   orders.length = 0;
   positions = [POSITION];
   const server = serverOf({
@@ -47,11 +42,10 @@ beforeEach(() => {
     },
   });
   installHost({ api: { fetch: server.fetch } });
-  ends = registerCloseRequestHandler((request) => takes && closes.push(request) > 0);
 });
 afterEach(() => {
   cleanup();
-  ends();
+  for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();
 });
 
@@ -90,11 +84,11 @@ test("the rest is closed at once only when no order is left, without a second qu
   expect(stop).not.toHaveBeenCalled();
   press("Ja, jetzt");
   expect(stop).toHaveBeenCalledTimes(1);
-  expect(closes).toEqual([]);
+  expect(orders).toEqual([]);
   await pass(1000);
   end({});
-  const rest = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null, menge: "0.6", sofort: true };
-  expect(closes).toEqual([rest]);
+  await pass(100);
+  expect(orders).toMatchObject([{ side: "long", action: "close", orderType: "market", size: "0.6" }]);
   expect(RunsStore.getState().runs).toEqual({});
 });
 
@@ -109,15 +103,14 @@ test.each<[string, Partial<MakerRunOutcome>, number]>([
   await pass(after);
   end(outcome);
   await pass(100);
-  expect(closes).toEqual([]);
+  expect(orders).toEqual([]);
   const mayClose = screen.queryByRole("button", { name: "Sofort zum Marktpreis" }) !== null;
   expect([mayClose, screen.queryByText(/^Erst die liegende Order/) !== null]).toEqual(
     after > 120_000 ? [true, false] : [false, true],
   );
 });
 
-test("a close that needs a question first is said where no view takes it, and can be pressed for again once one does", async () => {
-  takes = false;
+test("a close that needs a question first asks it over the page, and its notice stays until it leaves", async () => {
   leaveOpen("before", [{ account: "crypto-bitget", symbol: "BTCUSDT", side: "long" }], "may still run");
   onTestFinished(() => closeQuestion("before"));
   render(<MakerToastStack />);
@@ -125,35 +118,35 @@ test("a close that needs a question first is said where no view takes it, and ca
   await pass(100);
   press("Sofort zum Marktpreis");
   press("Ja, jetzt");
-  screen.getByText(/^Das Trade-Fenster zeigt gerade/);
+  await pass(100);
+  expect(orders).toEqual([]);
   screen.getByText("BTCUSDT Long: NICHT geschlossen");
-  takes = true;
-  press("Sofort zum Marktpreis");
-  press("Ja, jetzt");
-  expect(closes).toMatchObject([{ menge: "0.6", sofort: true }]);
+  const [question] = toast.overPage(toast.list());
+  act(() => question?.action?.onClick());
+  await pass(100);
+  expect(orders).toMatchObject([{ size: "0.6" }]);
+  expect(screen.queryByText("BTCUSDT Long: NICHT geschlossen")).toBeNull();
 });
 
 test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
   ["its own position", {}, { sent: [{ side: "long", action: "close", orderType: "market", size: "0.6" }], says: null }],
-  ["a later position", { cTime: "9" }, { sent: [], says: /Position ist geschlossen$/ }],
   ["what waits in an order", { available: 0 }, { sent: [], says: /^Die ganze Position wartet schon/ }],
 ])("without a view of the account a close at once meets %s", async (_name, position, { sent, says }) => {
-  takes = false;
   render(<MakerToastStack />);
   end({ cTime: "5" });
   await pass(100);
   positions = [{ ...POSITION, ...position }];
+  await pass(4000);
   press("Sofort zum Marktpreis");
   press("Ja, jetzt");
-  expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
   await pass(3000);
   expect(orders).toMatchObject(sent);
   expect(orders).toHaveLength(sent.length);
   if (says) screen.getByText(says);
+  else expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
 });
 
 test("a rest that can't be read closes nothing, and above all not everything", async () => {
-  takes = false;
   render(<MakerToastStack />);
   end({ cTime: "5", rest: "0,6 BTC" });
   await pass(100);
@@ -165,7 +158,6 @@ test("a rest that can't be read closes nothing, and above all not everything", a
 });
 
 test("who closes all of a position doesn't wait for the pair's rules", async () => {
-  takes = false;
   positions = [{ ...POSITION, symbol: "NEWUSDT" }];
   render(<MakerToastStack />);
   end({ cTime: "5", gefuellt: "0", rest: "3" }, "bitget|NEWUSDT|long");

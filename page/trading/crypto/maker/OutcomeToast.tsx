@@ -1,12 +1,15 @@
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
+import { useConnections } from "../../../state/accounts/broker-store";
 import { type Lookup, useT } from "../../../texts";
 import { Badge, IconButton, plainNumber, useWindowSeen } from "../../../ui";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
+import { closePosition } from "../acts/close-position";
+import { useRiskGates } from "../risk/use-risk-gates";
 import { ConfirmedButton } from "./ConfirmedButton";
-import { closeRestNow, placeOfRun, takeCloseIntent } from "./immediate-close";
+import { placeOfRun, restRequest, takeCloseIntent } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
-import { dismissEnd, isUnknownEnd, needsOrderCheck } from "./maker-runs";
+import { dismissEnd, isUnknownEnd, needsOrderCheck, parseMakerRunKey } from "./maker-runs";
 import { type MakerRunOutcome, UNDELIVERED_STOP } from "./run-types";
 import { type PositionLeft, usePositionLeft } from "./use-position-left";
 import { useRunNames } from "./use-run-names";
@@ -26,18 +29,19 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
   const names = useRunNames(runKey);
   const isSeen = useWindowSeen();
   const [isHovered, setHovered] = useState(false);
-  const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
   const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, placeOfRun(runKey)), "close"));
   /** All of that side was to be closed while the run still opened more of it. */
   const [wantsOut, setWantsOut] = useState(false);
   const { art, zeitMs } = outcome;
   const dismiss = () => dismissEnd(id);
-  const closeNow = (rest: Parameters<typeof closeRestNow>[1] = outcome) => {
-    const result = closeRestNow(runKey, rest);
-    setClosed(result);
-    if (result === "ok") dismiss();
+  const { exchange } = parseMakerRunKey(runKey) ?? {};
+  const tier = useConnections().find(({ id }) => id === placeOfRun(runKey).account)?.tier ?? null;
+  const gates = useRiskGates({ exchange, exchangeName: names.account, tier, remembers: "page" });
+  const closeNow = (rest: Parameters<typeof restRequest>[1] = outcome) => {
+    const request = restRequest(runKey, rest);
+    const place = "the notice of a run that has ended";
+    if (request) closePosition(request, { place, panelId: "", gates, onLeave: dismiss });
   };
-  useEffect(() => setClosed(null), [zeitMs]);
   useEffect(() => {
     // What was free of the position is still on its way.
     if (isClosing) return;
@@ -57,7 +61,6 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
     return () => clearTimeout(timer);
   }, [art, isHovered, isSeen, zeitMs, isClosing, stillOpen]);
 
-  // Where nobody took it the user is told where to go, and presses again from there.
   const canClose = left?.state === "held" || left?.state === "unknown";
   const isClosed = left?.state === "closed";
   const mustCheck = needsOrderCheck(outcome);
@@ -79,7 +82,6 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
       {linesOf(t, outcome, left).map((line) => (
         <div key={line}>{line}</div>
       ))}
-      {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
       {left && !isClosed && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
       {stillOpen && (
         <div className={styles.buttons}>
@@ -99,10 +101,12 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
             label={t("makerLauf.sofort")}
             hint={t("makerLauf.sofortHint")}
             question={t("makerLauf.sicher", { menge: stillToClose(outcome, left) })}
+            disabled={isClosing}
             onConfirm={closeNow}
           />
         </div>
       )}
+      {gates.dialogs}
     </div>
   );
 }

@@ -1,7 +1,6 @@
 import type { CommandPlace } from "../../commands/running-commands";
+import type { CloseRequest } from "../acts/closing-order";
 import { accountOf } from "../sending/exchange-commands";
-import { dispatchCloseRequest } from "./close-requests";
-import { closeUnseen } from "./close-unseen";
 import { changeRun, isRecentAbortedClose, isRecentEnd, needsOrderCheck, parseMakerRunKey, runOf } from "./maker-runs";
 import type { MakerRunOutcome } from "./run-types";
 
@@ -11,16 +10,14 @@ export function placeOfRun(runKey: string): CommandPlace {
   return { account: accountOf(exchange), symbol, side };
 }
 
-/** Offers what a run has left open to whoever can close it now. Nothing for a run that can't be named. */
-export function closeRestNow(
+/** To close what a run has left open. Null for one that can't be named. */
+export function restRequest(
   runKey: string,
   { rest, menge, cTime }: Pick<MakerRunOutcome, "rest" | "menge" | "cTime">,
-): "ok" | "kein_empfaenger" | null {
-  const run = parseMakerRunKey(runKey);
-  if (!run) return null;
-  const { exchange, symbol, seite: holdSide } = run;
-  const request = { exchange, symbol, holdSide, cTime: cTime ?? null, menge: rest ?? menge, sofort: true };
-  return dispatchCloseRequest(request) || closeUnseen(request) ? "ok" : "kein_empfaenger";
+): CloseRequest | null {
+  const { exchange, symbol, seite: holdSide } = parseMakerRunKey(runKey) ?? {};
+  if (!exchange || !symbol || !holdSide) return null;
+  return { exchange, symbol, holdSide, cTime: cTime ?? null, menge: rest ?? menge, sofort: true };
 }
 
 /**

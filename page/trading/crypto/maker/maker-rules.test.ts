@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { powerOfTenth } from "../../../state/numbers";
 import { t } from "../../../texts";
 import { ProtokollStore } from "../../commands/protocol-store";
-import { dispatchCloseRequest, registerCloseRequestHandler } from "./close-requests";
 import {
   isRecentAbortedClose,
   MakerRunStore,
@@ -121,19 +120,4 @@ test("which way an order goes", () => {
   expect(makerMode({ aktiv: true, istMarkt: true, laeuft: true })).toBe("blockieren");
   expect(makerMode({ aktiv: true, istMarkt: false, laeuft: true })).toBe("normal");
   expect(makerMode({ aktiv: true, istMarkt: true, laeuft: false })).toBe("maker");
-});
-
-test("the newest view that can close takes the request", () => {
-  const asked: string[] = [];
-  const view = (name: string, takes: boolean) => () => {
-    asked.push(name);
-    return takes;
-  };
-  const request = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null } as const;
-  expect(dispatchCloseRequest(request)).toBe(false);
-  const ends = [view("old", true), view("middle", true), view("new", false)].map(registerCloseRequestHandler);
-  expect(dispatchCloseRequest(request)).toBe(true);
-  expect(asked).toEqual(["new", "middle"]);
-  for (const end of ends) end();
-  expect(dispatchCloseRequest(request)).toBe(false);
 });

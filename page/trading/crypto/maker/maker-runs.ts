@@ -168,7 +168,7 @@ export function makerOutcome(
 
 /**
  * For a run that was refused before it started: told like a run's outcome, unless one runs there, or an earlier one may have
- * left an order that the user must still hear of.
+ * left an order that the user must still hear of: then it stands in the log alone, and the answer is false.
  */
 export function recordMakerFailure(
   key: string,
@@ -176,15 +176,16 @@ export function recordMakerFailure(
   aktion: MakerAction,
   menge: string,
   cTime?: CryptoPosition["cTime"],
-): void {
-  if (!key) return;
+): boolean {
+  if (!key) return false;
   logProtokoll("fehler", protocolPlaceOf(key), text, { menge });
   const isHeld = Object.values(RunsStore.getState().runs).some(
     (run) => run.key === key && (run.progress || (run.outcome && !run.isRead && needsOrderCheck(run.outcome))),
   );
-  if (isHeld) return;
+  if (isHeld) return false;
   forgetEnds(key);
   noteRun(newClientId(), { key, outcome: makerOutcome({ art: "fehler", text }, menge, 0, aktion, cTime) });
+  return true;
 }
 
 /** Something may still be in the market: the user must look, and nothing may be closed by itself. */

@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
 import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
+import { positionToClose } from "../acts/closing-order";
 import {
   refreshCryptoPositions,
   subscribeCryptoPositions,
   subscribePositionsFeedStatus,
 } from "../positions/positions-feed";
-import { positionToClose } from "../sending/close-order";
 import { parseMakerRunKey } from "./maker-runs";
 import type { MakerRunOutcome } from "./run-types";
 

@@ -40,7 +40,7 @@ test("what a pair's sizes are cut by outlives a start, and the next pair that is
   expect([known("BTCUSDT", "futures"), known("SOLUSDT", "spot")]).toEqual([RULE, RULE]);
   expect(known("BTCUSDT", "spot")).toBe(null);
 
-  const { closingOrder } = await import("../sending/close-order");
+  const { closingOrder } = await import("../acts/closing-order");
   const half = closingOrder(LONG, LONG.available / 2, known("BTCUSDT", "futures"));
   expect(half).toMatchObject({ ok: true, body: { size: "0.07" } });
 });

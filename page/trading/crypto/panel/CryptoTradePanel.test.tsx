@@ -11,7 +11,6 @@ import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
-import { type CloseRequest, dispatchCloseRequest } from "../maker/close-requests";
 import { RunsStore } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { OrderSizeUnitStore } from "../size-units";
@@ -338,9 +337,7 @@ test("all of a position is closed, also when the exchange's figure for it is a h
   await press("radio", "Schliessen");
   await press("button", t("cryptoTrade.closeBtn"));
   await press("button", "Ja, schliessen");
-  expect(dispatchCloseRequest(REQUEST)).toBe(true);
-  await settle();
-  expect(sent.map(({ body }) => body.size)).toEqual(["0.0119", "0.0119"]);
+  expect(sent.map(({ body }) => body.size)).toEqual(["0.0119"]);
 });
 
 test.each([
@@ -351,29 +348,6 @@ test.each([
   await open("futures");
   await press("radio", "Schliessen");
   screen.getByText(text);
-});
-
-const REQUEST: CloseRequest = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null, sofort: true };
-
-test("a close that is asked for from elsewhere is taken when it can start, by the futures' rules also on the spot market", async () => {
-  positions = [LONG];
-  await open("spot");
-  expect(dispatchCloseRequest({ ...REQUEST, cTime: "another" })).toBe(false);
-  expect(dispatchCloseRequest({ ...REQUEST, symbol: "ETHUSDT" })).toBe(false);
-  let release = () => {};
-  answer = () => new Promise((resolve) => (release = () => resolve(ok({ orderId: "1" }))));
-  // What is left of an entry is reckoned, and no step less of it is closed for that.
-  expect(dispatchCloseRequest({ ...REQUEST, menge: "0.011899999999999999" })).toBe(true);
-  await settle();
-  release();
-  await settle();
-  expect(sent.splice(0).map(({ body }) => body.size)).toEqual(["0.0119"]);
-  expect(dispatchCloseRequest(REQUEST)).toBe(true);
-  expect(dispatchCloseRequest(REQUEST)).toBe(false);
-  await settle();
-  expect(sent.map(({ body }) => body.size)).toEqual(["0.0125"]);
-  release();
-  await settle();
 });
 
 test("a maker run gets the size that the exchange takes; a second one for the side is refused", async () => {

@@ -15,14 +15,12 @@ import { dropFault } from "../../commands/tell-outcome";
 import ticket from "../../Ticket.module.css";
 import { TicketHeader } from "../../TicketHeader";
 import { isMainTradePanel } from "../../use-panel-connection";
-import { registerCloseRequestHandler } from "../maker/close-requests";
 import { useRuleOf } from "../pair/kept-rules";
 import { PositionsStatusHint } from "../positions/PositionsStatusHint";
 import { usePairPrices } from "../positions/pair-prices";
 import { useRiskGates } from "../risk/use-risk-gates";
 import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
 import styles from "./CryptoPanel.module.css";
-import { closeInTicket } from "./close-position";
 import { type CryptoForm, changeCryptoForm, cryptoFormOf, formOfPair, useCryptoForm, useMarket } from "./crypto-form";
 import { firstLeverage } from "./crypto-ticket";
 import { FuturesForm } from "./FuturesForm";
@@ -60,9 +58,6 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
       leverage: firstLeverage(futures, cryptoFormOf(panelId).leverage, rule.maxLeverage),
     }),
   );
-  const hasPosition = positions?.futures?.positions.some((position) => position.symbol === pair) ?? false;
-  // A close that is asked for from elsewhere follows the futures' rules, whatever the panel shows.
-  usePairMeta(exchange, market === "spot" && hasPosition ? pair : null, "futures");
   const gates = useRiskGates({ exchange, exchangeName, tier: connection.tier, remembers: "view" });
   const runs = useMakerRun(exchange);
 
@@ -93,7 +88,6 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
     const typed = formOfPair(cryptoFormOf(panelId), pair, unit);
     changeCryptoForm(panelId, { ...typed, ...patch, typedFor: pair, typedIn: unit });
   };
-  useEffect(() => registerCloseRequestHandler((request) => closeInTicket(desk, request)), [desk]);
   useEffect(() => () => dropQuestion(panelId), [panelId]);
   useEffect(() => () => dropFault(panelId), [panelId, exchange, symbol, market]);
   useOpenTicket({ panelId, symbol, account: connection.id, market });

@@ -1,11 +1,20 @@
 import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
-import type { CloseRequest } from "../maker/close-requests";
-import { leaveAtOnce, makerRunKey, runsAt } from "../maker/maker-runs";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
-import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
-import { type CommandPress, pressExchangeAction, sendExchangeCommand } from "./send-exchange-command";
+
+/** What is to be closed: a futures position of an exchange, or a part of it. */
+export interface CloseRequest {
+  exchange: string;
+  symbol: string;
+  holdSide: "long" | "short";
+  /** When the position was opened, as the exchange stamps it; null takes whichever is open. */
+  cTime: string | number | null;
+  /** In coins; the whole position without it. */
+  menge?: string;
+  /** At the market price, whatever the settings say. */
+  sofort?: boolean;
+}
 
 /**
  * At the market price. Nobody reads about the risks of leverage before he may leave, and whoever closes all needs no rule:
@@ -47,29 +56,4 @@ export function amountToClose(asked: string | undefined, held: number): string |
   // An amount that is nothing but dust must not pass for none: it is left to be refused as too small.
   const wanted = withoutDust(amount) || amount;
   return plainNumber(Math.min(wanted, available));
-}
-
-interface PressedCloseOrder extends CommandPress {
-  position: Pick<CryptoPosition, "available">;
-  request: CryptoFuturesOrderRequest & { exchange: string };
-  /** The settings want it so. */
-  asMaker: boolean;
-  /** False when another run holds the side. */
-  startRun: () => boolean;
-}
-
-/**
- * The road of every close: by a maker run, or to the market, where it goes at once beside a run on that side. Whoever closes
- * all wants out: what goes on there is stopped, and what it has left is seen to at its end. Null when nothing was sent; the
- * user then knows why.
- */
-export function pressClose(close: PressedCloseOrder): Promise<ExchangeOutcome | null> {
-  const { request, asMaker, startRun, position, ...press } = close;
-  const command: ExchangeCommand = { kind: "order", request };
-  return pressExchangeAction(command, press, async (pressedAt) => {
-    const key = makerRunKey(request.exchange, request.symbol, request.side);
-    if (asMaker && runsAt(key).length === 0 && startRun()) return { result: "done", message: "" };
-    if (Number(request.size) === withoutDust(position.available)) leaveAtOnce(key);
-    return sendExchangeCommand(command, { ...press, pressedAt });
-  });
 }
