@@ -17,6 +17,7 @@ import { t } from "../../texts";
 import { toast, watchPlace } from "../../ui";
 import { ExchangePositionLines } from "../chart-lines/positions/ExchangePositionLines";
 import { CommandsStore } from "../commands/running-commands";
+import { dispatchCloseRequest } from "../crypto/acts/close-requests";
 import { ASKER } from "../crypto/acts/test-account";
 import { MakerRunStore, RunsStore } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
@@ -24,7 +25,6 @@ import { keepRule } from "../crypto/pair/kept-rules";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
 import { OrderSizeUnitStore } from "../crypto/size-units";
 import { ChartTrading } from "./ChartTrading";
-import { dispatchCloseRequest } from "./close-requests";
 import { useChartHandelPrefs } from "./prefs-store";
 
 const TRADE = "/api/crypto/trade";

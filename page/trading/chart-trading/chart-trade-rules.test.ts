@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { CryptoOpenOrder, CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
+import { resolveCloseRequest } from "../crypto/acts/close-requests";
 import { openSize, parseFuturesLimitOrderLines, parsePlanOrderLines } from "../crypto/orders/order-lines";
 import { parseChartAmount } from "./amount";
-import { resolveCloseRequest } from "./close-requests";
 import { closeAmountForPercent, limitOrStop } from "./drafts";
 import { checkMarginUse, isFreshAccount } from "./margin";
 import { tradableSize } from "./tradable-size";

@@ -1,9 +1,9 @@
-import type { CryptoPosition } from "../../state/server/crypto-types";
-import { amountToClose, type CloseRequest, positionToClose } from "../crypto/acts/closing-order";
-import type { HoldSide } from "../crypto/orders/order-lines";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { HoldSide } from "../orders/order-lines";
+import { amountToClose, type CloseRequest, positionToClose } from "./closing-order";
 
 /** For what a chart asks of its own position. */
-export { closePosition as dispatchCloseRequest } from "../crypto/acts/close-position";
+export { closePosition as dispatchCloseRequest } from "./close-position";
 
 interface OwnPositions {
   exchangeId: string | null;
