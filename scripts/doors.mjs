@@ -55,6 +55,13 @@ const imports = [...sources].flatMap((from) =>
 const faults = [...sources]
   .filter((file) => roomOf(file) === "page/state" && file.endsWith(".tsx"))
   .map((file) => `${file}: page/state holds no components`);
+// An answer that comes late would stand under the next account's or coin's name.
+for (const file of sources) {
+  const text = readFileSync(join(ROOT, file), "utf8");
+  const keepsAnswers = /\buse(State|Ref)\b/.test(text) && /\b(startPoll|keepAsking|pollAccount)\b/.test(text);
+  if (keepsAnswers && file !== "page/state/use-answer.ts")
+    faults.push(`${file}: keeps answers by itself, where useAnswer drops those to another question`);
+}
 for (const { from, to } of imports) {
   const [room, other] = [roomOf(from), roomOf(to)];
   if (!room || !other || other === room) continue;

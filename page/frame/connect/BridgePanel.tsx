@@ -10,7 +10,8 @@ import { type DerivedBridgeState, isOff, isRunning, terminalKey } from "./bridge
 import styles from "./connect.module.css";
 import { Mt4EaHelp } from "./Mt4EaHelp";
 import { TerminalScan } from "./TerminalScan";
-import { resultOf, useBridge, useBridgeStart } from "./use-bridge";
+import { resultOf, useBridge } from "./use-bridge";
+import { useBridgeStart } from "./use-bridge-start";
 import { useTasks } from "./use-tasks";
 
 const HEAD: Record<DerivedBridgeState, readonly [text: string, tone: Tone]> = {
@@ -25,7 +26,7 @@ const HEAD: Record<DerivedBridgeState, readonly [text: string, tone: Tone]> = {
 /** Links the MetaTrader terminals of this computer. */
 export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: DerivedBridgeState) => void }) {
   const t = useT();
-  const { state, snapshot, key, update, dropConnection } = useBridge();
+  const { state, snapshot, key, update, refresh } = useBridge();
   const start = useBridgeStart(state);
   const report = useRef(onStatusChange);
   report.current = onStatusChange;
@@ -48,7 +49,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
   const remove = (id: string) =>
     run(`remove ${id}`, async () => {
       await resultOf(bridge?.remove({ connection_id: id }), "remove");
-      dropConnection(id);
+      refresh();
       forgetAccount(id);
       forgetLinked();
     });

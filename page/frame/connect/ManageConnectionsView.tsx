@@ -1,15 +1,8 @@
-import { useEffect, useState } from "react";
 import { refusalOf } from "../../../src/page-api/refusal";
 import { useAccountName } from "../../state/accounts/account-name";
-import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
-import {
-  type BridgeData,
-  type BridgeDataConnection,
-  bridgeApi,
-  connectionsOf,
-  idOfBridgeData,
-} from "../../state/server/bridge-routes";
+import { type BridgeDataConnection, bridgeApi, connectionsOf, idOfBridgeData } from "../../state/server/bridge-routes";
+import { useAnswer } from "../../state/use-answer";
 import { useT } from "../../texts";
 import { Button, Dot, EmptyState, formatMoney, formatProfit, Marked, Notice, Spinner } from "../../ui";
 import styles from "./connect.module.css";
@@ -66,26 +59,11 @@ export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }
 }
 
 function useBridgeAnswers() {
-  const [state, setState] = useState<{ data?: BridgeData; error: string | null; loading: boolean }>({
-    error: null,
-    loading: true,
-  });
-  useEffect(() => {
-    const poll = startPoll({
-      everyMs: ASK_AGAIN_MS,
-      restsHidden: true,
-      ask: bridgeApi.data,
-      take: (data) => setState({ data, error: null, loading: false }),
-      failed: (reason) => {
-        const status = refusalOf(reason)?.status;
-        const isSignedOut = status === 401 || status === 403;
-        const error = isSignedOut ? "session_missing" : (reason as ApiError).message || "unknown";
-        setState((former) => ({ ...former, error, loading: false }));
-      },
-    });
-    return poll.end;
-  }, []);
-  return state;
+  const { value, fault } = useAnswer("", { everyMs: ASK_AGAIN_MS, restsHidden: true, ask: bridgeApi.data });
+  const status = refusalOf(fault)?.status;
+  const isSignedOut = status === 401 || status === 403;
+  const reason = isSignedOut ? "session_missing" : (fault as ApiError | null)?.message || "unknown";
+  return { data: value, error: fault === null ? null : reason, loading: value === null && fault === null };
 }
 
 interface ConnectionsProps {

@@ -1,4 +1,3 @@
-import { useEffect, useRef, useState } from "react";
 import type {
   BridgeCallResult,
   BridgeKeyStatus,
@@ -7,7 +6,8 @@ import type {
   BridgeUpdateStatus,
 } from "../../../src/page-api/types";
 import { startPoll } from "../../state/poll";
-import { type DerivedBridgeState, deriveBridgeState } from "./bridge-rules";
+import { useTold } from "../../state/use-answer";
+import { deriveBridgeState } from "./bridge-rules";
 
 const ASK_MS = 2500;
 
@@ -16,67 +16,46 @@ interface Watched {
   snapshot: BridgeStatusSnapshot | null;
   key: BridgeKeyStatus | null;
   update: BridgeUpdateStatus | null;
+  /** Asks at once what has become of a command. */
+  refresh(): void;
 }
+
+const UNKNOWN: Watched = { process: null, snapshot: null, key: null, update: null, refresh: () => {} };
 
 /** Follows the local bridge while the view is shown. */
 export function useBridge() {
-  const [watched, setWatched] = useState<Watched>({ process: null, snapshot: null, key: null, update: null });
-  useEffect(() => {
-    const bridge = window.terminal?.bridge;
-    if (!bridge) return;
-    let ended = false;
-    const take = <K extends keyof Watched>(field: K, value: Watched[K]) => {
-      // A host that failed answers a record with an error, an unknown value answers null: both keep what is known.
-      const failed = value === null || (typeof value === "object" && "error" in value);
-      if (!ended && !failed) setWatched((known) => (known[field] === value ? known : { ...known, [field]: value }));
-    };
-    const ignore = () => {};
-    const ask = () =>
-      Promise.all([
-        bridge.getState().then((answer) => take("process", answer.state ?? null), ignore),
-        bridge.getStatus().then((snapshot) => take("snapshot", snapshot), ignore),
-      ]);
-    const poll = startPoll({ everyMs: ASK_MS, ask, worksOffline: true, restsHidden: true });
-    bridge.keyStatus?.().then((status) => take("key", status), ignore);
-    bridge.getUpdateStatus?.().then((status) => take("update", status), ignore);
-    const ends = [
-      bridge.onState((state) => take("process", state)),
-      bridge.onStatus((snapshot) => take("snapshot", snapshot)),
-      bridge.onKeyStatus?.((status) => take("key", status)),
-      bridge.onUpdateStatus?.((status) => take("update", status)),
-    ];
-    return () => {
-      ended = true;
-      poll.end();
-      for (const end of ends) end?.();
-    };
-  }, []);
-  const dropConnection = (id: string) =>
-    setWatched((known) => ({
-      ...known,
-      snapshot: known.snapshot && {
-        ...known.snapshot,
-        connections: known.snapshot.connections?.filter((connection) => connection.id !== id) ?? [],
-      },
-    }));
-  return { ...watched, state: deriveBridgeState(watched.process, watched.snapshot), dropConnection };
+  const watched = useTold("", UNKNOWN, watchBridge);
+  return { ...watched, state: deriveBridgeState(watched.process, watched.snapshot) };
 }
 
-/** Starts a stopped bridge once while the view is shown; a start that couldn't even be asked for doesn't count. */
-export function useBridgeStart(state: DerivedBridgeState): () => Promise<void> {
-  const started = useRef(false);
-  const start = async () => {
-    started.current = true;
-    try {
-      await window.terminal?.bridge.start();
-    } catch {
-      started.current = false;
-    }
+function watchBridge(tell: (news: Partial<Watched>) => void) {
+  const bridge = window.terminal?.bridge;
+  if (!bridge) return;
+  const take = <K extends keyof Watched>(field: K, value: Watched[K]) => {
+    // A host that failed answers a record with an error, an unknown value answers null: both keep what is known.
+    const failed = value === null || (typeof value === "object" && "error" in value);
+    if (!failed) tell({ [field]: value });
   };
-  useEffect(() => {
-    if ((state === "stopped" || state === "error") && !started.current) void start();
-  }, [state]);
-  return start;
+  const ignore = () => {};
+  const ask = () =>
+    Promise.all([
+      bridge.getState().then((answer) => take("process", answer.state ?? null), ignore),
+      bridge.getStatus().then((snapshot) => take("snapshot", snapshot), ignore),
+    ]);
+  const poll = startPoll({ everyMs: ASK_MS, ask, worksOffline: true, restsHidden: true });
+  tell({ refresh: poll.askNow });
+  bridge.keyStatus?.().then((status) => take("key", status), ignore);
+  bridge.getUpdateStatus?.().then((status) => take("update", status), ignore);
+  const ends = [
+    poll.end,
+    bridge.onState((state) => take("process", state)),
+    bridge.onStatus((snapshot) => take("snapshot", snapshot)),
+    bridge.onKeyStatus?.((status) => take("key", status)),
+    bridge.onUpdateStatus?.((status) => take("update", status)),
+  ];
+  return () => {
+    for (const end of ends) end?.();
+  };
 }
 
 /** The result of a bridge call, or a failure with the bridge's own words. */

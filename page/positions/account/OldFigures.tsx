@@ -4,7 +4,7 @@ import { clockStampOf } from "../../state/steady-clock";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import styles from "./AccountPanel.module.css";
-import type { CryptoAccount } from "./use-crypto-accounts";
+import type { CryptoAccount } from "./follow-crypto-account";
 
 /** A MetaTrader account, or an exchange's with what that one has beside. */
 export type AccountRow = ConnectionAccountSummary & { isCurrent: boolean } & Partial<

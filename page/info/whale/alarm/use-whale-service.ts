@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { WhaleKeyStatus } from "../../../../src/page-api/types";
-import { startPoll } from "../../../state/poll";
+import { useAnswer } from "../../../state/use-answer";
 import { device } from "../protocol/device";
 import type { WhaleIntent } from "../protocol/trade-intent";
 import { createWhaleClient, isServiceRunning, type RegisteredDevice, type WhaleClient } from "../protocol/whale-client";
@@ -25,18 +25,8 @@ export function useKeyStatus() {
 
 /** Null while unknown. */
 export function useServiceHealth(): boolean | null {
-  const [isRunning, setRunning] = useState<boolean | null>(null);
-  useEffect(() => {
-    const poll = startPoll({
-      everyMs: POLL_MS,
-      ask: isServiceRunning,
-      take: setRunning,
-      failed: () => setRunning(false),
-      worksOffline: true,
-    });
-    return poll.end;
-  }, []);
-  return isRunning;
+  const { value, fault } = useAnswer("", { everyMs: POLL_MS, ask: isServiceRunning, worksOffline: true });
+  return fault === null ? value : false;
 }
 
 export type Link =
@@ -51,28 +41,16 @@ interface Alarm {
   intents: readonly WhaleIntent[];
 }
 
+const NO_INTENTS: readonly WhaleIntent[] = [];
+
 export function useWhaleIntents(registered: RegisteredDevice): Alarm {
   const client = useMemo(() => createWhaleClient(registered), [registered]);
-  const [link, setLink] = useState<Link>({ state: "asking" });
-  const [intents, setIntents] = useState<readonly WhaleIntent[]>([]);
   // What became of a confirmation that got no answer is asked for at once.
   const isSending = ConfirmationDesk(({ outcome }) => outcome.kind === "sending");
-  useEffect(() => {
-    if (isSending) return;
-    const poll = startPoll({
-      everyMs: POLL_MS,
-      ask: client.intents,
-      take: (list) => {
-        setIntents(list);
-        setLink({ state: "connected" });
-        settleBy(list);
-      },
-      failed: (error) => setLink(linkAfter(error)),
-      worksOffline: true,
-    });
-    return poll.end;
-  }, [client, isSending]);
-  return { client, link, intents };
+  const source = { everyMs: POLL_MS, ask: client.intents, take: settleBy, worksOffline: true };
+  const { value, fault } = useAnswer(JSON.stringify(registered), isSending ? null : source);
+  const link: Link = fault === null ? { state: value ? "connected" : "asking" } : linkAfter(fault);
+  return { client, link, intents: value ?? NO_INTENTS };
 }
 
 function linkAfter(error: unknown): Link {

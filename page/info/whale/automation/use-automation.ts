@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { refusalOf } from "../../../../src/page-api/refusal";
-import { startPoll } from "../../../state/poll";
 import { apiClient, soonOrFailed } from "../../../state/server/api-client";
 import { steadyNow } from "../../../state/steady-clock";
+import { useAnswer } from "../../../state/use-answer";
 import { isTooLate } from "../../../trading/commands/press";
 import {
   type AutomationSettings,
@@ -27,35 +27,25 @@ type Saving =
   | { state: "unclear"; wanted: WantedSettings };
 
 export function useAutomation() {
-  const [settings, setSettings] = useState<AutomationSettings | null>(null);
-  /** The last look at the server failed. */
-  const [isOld, setOld] = useState(false);
   const [edits, setEdits] = useState<Edits>({});
   const [saving, setSaving] = useState<Saving>({ state: "idle" });
   const isSaving = saving.state === "saving";
 
-  const take = (stored: AutomationSettings) => {
-    setSettings(stored);
-    setOld(false);
+  /** What a change has brought; an answer from before it would take it back. */
+  const [changed, setChanged] = useState<{ settings: AutomationSettings; at: number } | null>(null);
+  const take = (settings: AutomationSettings) => setChanged({ settings, at: steadyNow() });
+  const source = {
+    everyMs: POLL_MS,
+    restsHidden: true,
+    ask: look,
+    take: (stored: AutomationSettings) =>
+      setSaving((last) => {
+        if (last.state !== "unclear") return last;
+        return { state: areSame(last.wanted, stored) ? "saved" : "refused" };
+      }),
   };
-  // An answer from before a change would bring back what was changed: each change begins a new poll.
-  useEffect(() => {
-    if (isSaving) return;
-    const poll = startPoll({
-      everyMs: POLL_MS,
-      ask: look,
-      take: (stored) => {
-        take(stored);
-        setSaving((last) => {
-          if (last.state !== "unclear") return last;
-          return { state: areSame(last.wanted, stored) ? "saved" : "refused" };
-        });
-      },
-      failed: () => setOld(true),
-      restsHidden: true,
-    });
-    return poll.end;
-  }, [isSaving]);
+  const { value, askedAt, fault } = useAnswer("", isSaving ? null : source);
+  const settings = changed && changed.at > (askedAt ?? 0) ? changed.settings : value;
 
   // What is stored now may change elsewhere.
   useEffect(() => {
@@ -64,7 +54,8 @@ export function useAutomation() {
 
   return {
     settings,
-    isOld,
+    /** The last look at the server failed. */
+    isOld: fault !== null,
     edits,
     saving,
     edit(name: FieldName, text: string) {

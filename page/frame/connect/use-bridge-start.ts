@@ -1,0 +1,19 @@
+import { useEffect, useRef } from "react";
+import type { DerivedBridgeState } from "./bridge-rules";
+
+/** Starts a stopped bridge once while the view is shown; a start that couldn't even be asked for doesn't count. */
+export function useBridgeStart(state: DerivedBridgeState): () => Promise<void> {
+  const started = useRef(false);
+  const start = async () => {
+    started.current = true;
+    try {
+      await window.terminal?.bridge.start();
+    } catch {
+      started.current = false;
+    }
+  };
+  useEffect(() => {
+    if ((state === "stopped" || state === "error") && !started.current) void start();
+  }, [state]);
+  return start;
+}
