@@ -16,3 +16,18 @@ test.each([
   }, show).refresh();
   await vi.waitFor(() => expect(show.mock.calls).toEqual([[admin]]));
 });
+
+test("an administrator's late answer isn't taken for the role of the next user", async () => {
+  const show = vi.fn();
+  const answers: ((admin: boolean) => void)[] = [];
+  const role = createAdminRole(
+    () => new Promise((resolve) => answers.push((admin) => resolve({ status: 200, ok: true, data: { admin } }))),
+    show,
+  );
+  role.refresh();
+  role.refresh();
+  answers[1]?.(false);
+  answers[0]?.(true);
+  await new Promise(setImmediate);
+  expect(show.mock.calls).toEqual([[false]]);
+});

@@ -1,3 +1,4 @@
+import { latest } from "../../page-api/latest";
 import type { ApiFetchRequest, ApiFetchResult } from "../../page-api/types";
 import { APP_URL } from "../config";
 
@@ -18,10 +19,13 @@ export function createAdminRole(
 ): AdminRole {
   let timer: NodeJS.Timeout | undefined;
 
+  // Another user may have signed in meanwhile.
+  const question = latest();
   const refresh = () => {
+    const isNewest = question();
     fetch({ url: `${APP_URL}/api/konto/rolle` }).then(
-      ({ ok, data }) => show(ok === true && (data as { admin?: unknown } | null)?.admin === true),
-      () => show(false),
+      ({ ok, data }) => isNewest() && show(ok === true && (data as { admin?: unknown } | null)?.admin === true),
+      () => isNewest() && show(false),
     );
   };
   return {

@@ -1,3 +1,4 @@
+import type { ServerResponse } from "node:http";
 import { expect, test, vi } from "vitest";
 import { loopbackNet } from "../testing/loopback-net";
 import { mapResponse, StatusPoller } from "./status-poller";
@@ -50,4 +51,22 @@ test.each([
   remove();
   await poller.refresh();
   expect(heard).toHaveBeenCalledTimes(2);
+});
+
+test("a slow server is heard out, and an old answer never follows a newer one", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const answers: ServerResponse[] = [];
+  const poller = new StatusPoller(await loopbackNet((_request, response) => answers.push(response)));
+  poller.start();
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  vi.advanceTimersByTime(10_000);
+  const asked = poller.refresh();
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]?.end(bodyOf({ status: "connected" }));
+  await asked;
+  answers[0]?.writeHead(403).end();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([poller.getLast().state, answers.length]).toEqual(["connected", 2]);
+  poller.stop();
+  vi.useRealTimers();
 });

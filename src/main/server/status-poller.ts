@@ -1,3 +1,4 @@
+import { latest } from "../../page-api/latest";
 import { steadyNow } from "../../page-api/steady-clock";
 import type { ServerBridgeConnection, ServerBridgeStatus } from "../../page-api/types";
 import { APP_URL, BRIDGE_STATUS_PATH, STATUSBAR_POLL_INTERVAL_MS } from "../config";
@@ -12,13 +13,16 @@ export class StatusPoller {
   private _timer: NodeJS.Timeout | null = null;
   private _last: ServerBridgeStatus = record("unknown", null);
   private readonly _listeners = new Set<Listener>();
+  private readonly _question = latest();
+  private _running = 0;
 
   constructor(private readonly _send?: SendRequest) {}
 
   start(): void {
     if (this._timer) return;
     void this.refresh();
-    this._timer = setInterval(() => void this.refresh(), STATUSBAR_POLL_INTERVAL_MS);
+    // A server that takes longer would never be heard out.
+    this._timer = setInterval(() => this._running === 0 && void this.refresh(), STATUSBAR_POLL_INTERVAL_MS);
   }
 
   stop(): void {
@@ -28,7 +32,12 @@ export class StatusPoller {
 
   async refresh(): Promise<ServerBridgeStatus> {
     const since = steadyNow();
-    const answer = await this._ask();
+    const isNewest = this._question();
+    this._running += 1;
+    const answer = await this._ask().finally(() => {
+      this._running -= 1;
+    });
+    if (!isNewest()) return this._last;
     const isTurnedAway = answer.state === "error" && hasProxyTurnedAway(since);
     const status = isTurnedAway ? { ...answer, isTurnedAway } : answer;
     this._last = status;
