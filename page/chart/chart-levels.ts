@@ -1,6 +1,8 @@
 import { finiteOrNull, positiveOrNull } from "../state/numbers";
 import type { Candle } from "../state/types";
 
+/** Every chart has so many: a stop must not lie elsewhere for who has scrolled back. */
+const SEARCHED_BARS = 500;
 const FALLBACK_BARS = 30;
 
 /**
@@ -11,7 +13,8 @@ export function findSwingLevels(bars: readonly Candle[], n = 3): { swingHigh: nu
   let swingHigh: number | null = null;
   let swingLow: number | null = null;
   const price = bars.at(-1)?.close ?? 0;
-  for (let at = bars.length - 1 - n; at >= n && (swingHigh === null || swingLow === null); at--) {
+  const first = Math.max(0, bars.length - SEARCHED_BARS) + n;
+  for (let at = bars.length - 1 - n; at >= first && (swingHigh === null || swingLow === null); at--) {
     const { high, low } = bars[at] as Candle;
     if (swingHigh === null && high > price && isPivot(bars, at, n, (bar) => bar.high < high)) swingHigh = high;
     if (swingLow === null && low < price && isPivot(bars, at, n, (bar) => bar.low > low)) swingLow = low;

@@ -4,9 +4,12 @@ import type { Tick } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
+import { clearBarsCache } from "../../state/prices/bars-cache";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
+import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { QUICK_EMA_COLORS } from "../chart-look";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { account, letChartsRun } from "../price-chart/test-kit";
@@ -21,6 +24,7 @@ const ticks = pushChannel<Tick>();
 let panel: ChartPanelModel;
 let renders = 0;
 let answer = Promise.resolve();
+let held: number;
 
 function Panel() {
   panel = useChartPanel({ panelId: "p", symbol: "EURUSD", timeframe: "M15" });
@@ -32,6 +36,8 @@ const wait = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
 const lastClose = () => panel.overlay.barsRef.current.at(-1)?.close;
 
 beforeEach(async () => {
+  held = 200;
+  clearBarsCache();
   vi.useFakeTimers({ now: NOW });
   letChartsRun();
   installHost({
@@ -39,14 +45,14 @@ beforeEach(async () => {
       onTick: ticks.on,
       subscribeTicks: async () => ({ ok: true, result: {} }),
       symbols: async () => ({ ok: true, result: { symbols: Object.keys(PRICES).map(placeholderSymbol) } }),
-      history: async ({ symbol, timeframe, count }) => {
+      history: async ({ symbol, timeframe, count, from_pos = 0 }) => {
         await answer;
         const length = timeframe === "M1" ? 60 : 900;
         const newest = Math.floor(Date.now() / 1000 / length) * length;
         const price = PRICES[symbol as string] ?? 0;
-        const held = Math.min(Number(count), 200);
-        const bars = Array.from({ length: held }, (_, at) => {
-          return [newest - (held - 1 - at) * length, price, price, price, price, 1];
+        const first = Math.min(held, Number(from_pos) + Number(count));
+        const bars = Array.from({ length: Math.max(0, first - Number(from_pos)) }, (_, at) => {
+          return [newest - (first - 1 - at) * length, price, price, price, price, 1];
         });
         return { ok: true, result: { bars } };
       },
@@ -95,6 +101,28 @@ test("the means of live prices don't decide with how many decimals prices are wr
   }
   expect(panel.overlay.barsRef.current).toHaveLength(202);
   expect(panel.overlay.digits).toBe(5);
+});
+
+test("the toolbar's EMA 200 waits for the bars that it leans on", async () => {
+  held = 2000;
+  act(() => ChartToolsStore.getState().toggleIndicator("ema-200"));
+  act(() => panel.setSymbol("XAUUSD"));
+  const line = () =>
+    panel.overlay.chartRef.current
+      ?.panes()[0]
+      ?.getSeries()
+      .find((series) => {
+        const options = series.options();
+        return "color" in options && options.color === QUICK_EMA_COLORS[200];
+      });
+  await wait(100);
+  expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([500, 0]);
+  expect(panel.overlay.lackingStore.getState()).toEqual({ "EMA 200": "coming" });
+  await wait(1000);
+  // It begins with its 200th bar.
+  expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([1500, 1301]);
+  expect(panel.overlay.lackingStore.getState()).toEqual({});
+  act(() => ChartToolsStore.getState().toggleIndicator("ema-200"));
 });
 
 test("another kind of chart keeps the bars; another symbol begins without them", async () => {

@@ -72,6 +72,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
       digits,
       marginBars,
       futureBars,
+      barsTick,
     },
     barsChanged,
   );

@@ -1,8 +1,9 @@
 import { useEffect, useReducer, useRef } from "react";
-import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
+import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-tools-store";
 import { quietly } from "../kit";
 import type { ChartStyle } from "../price-chart/chart-style";
 import { type ChartLook, type ChartShape, PriceChart } from "../price-chart/price-chart";
+import { quickReach } from "../price-chart/quick-indicators";
 import { ChartControls } from "../price-lines/chart-controls";
 import { textsOf } from "../texts/chart-texts";
 import type { PanelRefs } from "./panel-refs";
@@ -20,6 +21,7 @@ export interface PriceChartInputs extends ChartShape {
   digits: number;
   marginBars: number;
   futureBars: number;
+  barsTick: number;
 }
 
 /**
@@ -28,7 +30,7 @@ export interface PriceChartInputs extends ChartShape {
  */
 export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreated: () => void): number {
   const { symbol, timeframe, dataIdentity, brokerConnId, hasBroker, kind, overlay, calendar } = inputs;
-  const { style, digits, marginBars, futureBars } = inputs;
+  const { style, digits, marginBars, futureBars, barsTick } = inputs;
   const [chartVersion, raiseChartVersion] = useReducer((version: number) => version + 1, 0);
   const quickIndicators = ChartToolsStore((state) => state.indicators);
   const create = useRef<() => () => void>(() => () => {});
@@ -59,7 +61,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     refs.dataMetaRef.current = { symbol, timeframe, dataIdentity };
     const bars = refs.barsRef.current;
     chart.setSeriesData(bars, 0);
-    chart.showQuickIndicators(quickIndicators, bars);
+    chart.showQuickIndicators(thoseWithBars(quickIndicators, refs), bars);
     refs.frames.follow(chart.kit);
     if (bars.length > 1 && lastLook.current) chart.lookAs(lastLook.current);
     else if (bars.length > 1) chart.fitView(bars);
@@ -101,14 +103,23 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
   useEffect(() => refs.priceChartRef.current?.setRightOffset(marginBars), [refs, marginBars]);
   useEffect(() => refs.priceChartRef.current?.setFutureBars(futureBars, refs.barsRef.current), [refs, futureBars]);
   useEffect(
-    () => refs.priceChartRef.current?.showQuickIndicators(quickIndicators, refs.barsRef.current),
-    [refs, quickIndicators],
+    () => refs.priceChartRef.current?.showQuickIndicators(thoseWithBars(quickIndicators, refs), refs.barsRef.current),
+    [refs, quickIndicators, barsTick],
   );
   useEffect(
     () => refs.prices.onPrice(() => refs.priceChartRef.current?.updateQuickIndicators(refs.barsRef.current)),
     [refs],
   );
   return chartVersion;
+}
+
+/** Over too few bars an average has other values: it waits for older ones. */
+function thoseWithBars(ids: readonly string[], { needs }: PanelRefs): string[] {
+  const told = QUICK_INDICATORS.map(({ id, label }) => {
+    const isShown = ids.includes(id);
+    return needs.need(label, isShown ? quickReach(id) : null) === "whole" && isShown ? [id] : [];
+  });
+  return told.flat();
 }
 
 /** A double click on the axis gives it back to the chart. */

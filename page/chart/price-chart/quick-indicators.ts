@@ -1,4 +1,5 @@
 import { HistogramSeries, type ISeriesApi, LineSeries, type LineWidth } from "lightweight-charts";
+import type { Reach } from "../../feeds/chart-data/bar-needs";
 import { ema, nextEma } from "../../feeds/maths/averages";
 import { Study } from "../../feeds/maths/study";
 import type { ChartColours } from "../../state/theme/theme-colors";
@@ -6,6 +7,16 @@ import type { Candle } from "../../state/types";
 import { QUICK_EMA_COLORS } from "../chart-look";
 import { type ChartApi, inOrder, kitTime, pointAt } from "../kit";
 import { QUIET } from "./long-series";
+
+const PERIODS = [20, 50, 200];
+const idOf = (period: number) => `ema-${period}`;
+
+/** How far back one of them leans, by the id of the toolbar. */
+export function quickReach(id: string): Reach {
+  const study = new Study([]);
+  for (const period of PERIODS) if (id === idOf(period)) ema(study, study.close, period);
+  return study.reach;
+}
 
 /**
  * What the toolbar switches on with one click. Their newest point is reckoned from the one before it; those that are off
@@ -20,7 +31,7 @@ export class QuickIndicators {
     colours: ChartColours,
   ) {
     this._volume = new VolumeColumns(_chart, colours);
-    this._all = [this._volume, ...[20, 50, 200].map((period) => new EmaLine(_chart, period))];
+    this._all = [this._volume, ...PERIODS.map((period) => new EmaLine(_chart, period))];
   }
 
   /** By the ids of the toolbar. */
@@ -104,7 +115,7 @@ class EmaLine implements QuickSeries {
     private readonly _chart: ChartApi,
     private readonly _period: number,
   ) {
-    this.id = `ema-${_period}`;
+    this.id = idOf(_period);
     this._series = _chart.addSeries(LineSeries, {
       ...QUIET,
       color: QUICK_EMA_COLORS[_period] ?? "#9aa4b2",

@@ -58,16 +58,15 @@ export class BarNeeds {
   private _wholenessOf(reach: Reach): Wholeness {
     const { length } = this._barsRef.current;
     const lack = this._lackOf(reach);
-    if (lack <= 0 && length > 0) return "whole";
+    if (lack <= 0) return "whole";
     const isTooMuch = length >= MOST_UNASKED || (this.neverRests && length + lack > MOST_UNASKED);
     return this.exhausted || isTooMuch ? "none" : "coming";
   }
 
   private _lackOf({ bars = 0, since = Number.POSITIVE_INFINITY }: Reach): number {
-    const [first] = this._barsRef.current;
-    if (!first) return 0;
+    const { length, 0: first } = this._barsRef.current;
     // All that there are is as much as an average can have. Of a week that began before them, a part stays a part.
-    const count = this.exhausted ? 0 : bars - this._barsRef.current.length;
-    return Math.max(count, Math.ceil((first.time - since) / timeframeSeconds(this.timeframe)));
+    const count = this.exhausted ? 0 : bars - length;
+    return first ? Math.max(count, Math.ceil((first.time - since) / timeframeSeconds(this.timeframe))) : count;
   }
 }

@@ -1,10 +1,15 @@
 import { type Column, NONE, type Study } from "./study";
-import { windowSum } from "./windows";
+import { WINDOW_REACH, windowSum } from "./windows";
+
+/** So many periods ago, what an average began with has no weight left that could be seen. */
+const EMA_REACH = 5;
+const WILDER_REACH = 8;
 
 /** In all of them a missing entry counts as 0, unless it comes before the first one and the rule says so. */
 
 export function sma(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {
   if (!(period >= 1)) return NONE;
+  study.reachBack(WINDOW_REACH * period);
   const sum = study.column(
     (at, own) => (own(at - 1) || 0) + (source(at) || 0) - (at >= period ? source(at - period) || 0 : 0),
   );
@@ -14,6 +19,7 @@ export function sma(study: Study, source: Column, period: number, place: Column 
 /** Begins with the plain mean of the first `period` entries. */
 export function ema(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {
   if (!(period >= 1)) return NONE;
+  study.reachBack(EMA_REACH * period);
   const entry: Column = (at) => source(at) || 0;
   return study.column((at, own) => {
     const here = place(at);
@@ -40,6 +46,7 @@ export const sinceFirstValue = (study: Study, source: Column): Column =>
 /** Wilder's: each new entry has the weight 1 / period. Begins with the mean of `period` entries from `first` on. */
 export function wilderAverage(study: Study, source: Column, period: number, first = 0): Column {
   const start = first + period - 1;
+  study.reachBack(WILDER_REACH * period);
   return study.column((at, own) => {
     if (at === start) return windowSum(source, at, period) / period;
     return at > start ? (own(at - 1) * (period - 1) + source(at)) / period : Number.NaN;
@@ -49,6 +56,7 @@ export function wilderAverage(study: Study, source: Column, period: number, firs
 /** The newest entry weighs `period`, the oldest 1. */
 export function wma(study: Study, source: Column, period: number): Column {
   if (!(period >= 1)) return NONE;
+  study.reachBack(WINDOW_REACH * period);
   const weights = (period * (period + 1)) / 2;
   return study.column((at) => {
     if (at < period - 1) return Number.NaN;

@@ -51,6 +51,11 @@ export class Study {
     return this.bars.length - 1;
   }
 
+  /** So many bars more, as averages are made of averages. */
+  reachBack(bars: number): void {
+    this.reach.bars += bars;
+  }
+
   /** The newest values lean on what was traded since then, by the bars' clock. */
   reachBackTo(time: number): void {
     this.reach.since = Math.min(this.reach.since, time);

@@ -1,6 +1,5 @@
 import { wilderAverage } from "../../../feeds/maths/averages";
 import type { Column, Study } from "../../../feeds/maths/study";
-import { windowSum } from "../../../feeds/maths/windows";
 import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { trueRange } from "../../maths/channels";
@@ -48,20 +47,15 @@ export const directionalIndicator: IndicatorDefinition = {
 function directions(study: Study, period: number) {
   const up: Column = (at) => study.high(at) - study.high(at - 1);
   const down: Column = (at) => study.low(at - 1) - study.low(at);
-  const all = wilderSum(study, trueRange(study), period);
+  // The first bar moved from nowhere.
+  const average = (source: Column) => wilderAverage(study, source, period, 1);
+  const all = average(trueRange(study));
   const share = (movement: Column): Column => {
-    const sum = wilderSum(study, movement, period);
-    return (at) => (all(at) === 0 ? 0 : (sum(at) / all(at)) * 100);
+    const part = average(movement);
+    return (at) => (all(at) === 0 ? 0 : (part(at) / all(at)) * 100);
   };
   return {
     plusDI: share((at) => (up(at) > down(at) && up(at) > 0 ? up(at) : 0)),
     minusDI: share((at) => (down(at) > up(at) && down(at) > 0 ? down(at) : 0)),
   };
 }
-
-/** Begins with the second bar, as the first one moved from nowhere. */
-const wilderSum = (study: Study, source: Column, period: number): Column =>
-  study.column((at, own) => {
-    if (at === period) return windowSum(source, at, period);
-    return at > period ? own(at - 1) - own(at - 1) / period + source(at) : Number.NaN;
-  });
