@@ -2,10 +2,12 @@ import { useMemo } from "react";
 import type { CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { useRuleOf } from "../../crypto/pair/kept-rules";
 import { openOrders, pairTerms, spotFills, useKnown } from "../../crypto/pair/pair-facts";
-import { computeSpotFillPosition } from "../../crypto/positions/spot-fills";
+import { useExchangePositions } from "../../crypto/panel/use-pair-data";
+import { computeSpotFillPosition, explains } from "../../crypto/positions/spot-fills";
 import {
   cryptoOrdersErrorReason,
   type OrdersFault,
+  openSizeOf,
   type SpotOrdersCheck,
   validateSpotOrdersResponse,
 } from "./spot-orders";
@@ -16,7 +18,7 @@ export interface SpotNews {
   /** Why they can't be read now. */
   fault: OrdersFault | null;
   rule: CryptoSymbolRule | null;
-  /** What the coins held cost on average; 0 without any. */
+  /** What the coins held cost on average; 0 without any, and while that isn't known of all. */
   average: number;
 }
 
@@ -38,10 +40,16 @@ export function useSpotNews({ exchange, pair }: SpotPair): SpotNews {
     [answer, askedAt, exchange, pair],
   );
   const fault = error === null ? (orders?.ok === false ? orders.grund : null) : cryptoOrdersErrorReason(error);
+  const { reply } = useExchangePositions(exchange);
   const average = useMemo(() => {
-    const { position, avgEntry } = computeSpotFillPosition(bought?.fills ?? []);
-    return position > 0 ? avgEntry : 0;
-  }, [bought]);
+    const holding = computeSpotFillPosition(bought?.fills ?? []);
+    const assets = reply?.spot?.assets;
+    if (!assets) return 0;
+    const free = assets.find(({ coin }) => pair === `${coin}USDT`)?.available ?? 0;
+    const sales = orders?.ok ? orders.orders.filter(({ side }) => side === "sell") : [];
+    const held = sales.reduce((sum, order) => sum + openSizeOf(order), free);
+    return explains(holding, held) ? holding.avgEntry : 0;
+  }, [bought, reply, orders, pair]);
   return useMemo(() => ({ orders, fault, rule, average }), [orders, fault, rule, average]);
 }
 

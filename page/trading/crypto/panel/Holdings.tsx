@@ -1,6 +1,6 @@
 import { useT } from "../../../texts";
 import { formatMoney, formatPercent, formatPrice, formatProfit } from "../../../ui";
-import { spotPositionWithPrice } from "../positions/spot-fills";
+import { explains, spotPositionWithPrice } from "../positions/spot-fills";
 import styles from "./CryptoPanel.module.css";
 import { baseCoinOf, significant } from "./crypto-ticket";
 import { Figures } from "./Figures";
@@ -10,12 +10,19 @@ import { useHoldings } from "./use-pair-data";
 /** What is held of the coin, and what it cost on average. */
 export function Holdings({ source }: { source: CryptoSource }) {
   const t = useT();
-  const { exchange, pair, mid, rule } = useTicket(source);
+  const { exchange, pair, mid, rule, positions } = useTicket(source);
   const answer = useHoldings(exchange, pair);
   const holding = answer && spotPositionWithPrice(answer.fills, mid ?? 0);
-  if (!holding || !(holding.position > 0)) return null;
-  const { position, avgEntry, marketValue, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
+  const assets = positions?.spot?.assets;
+  if (!assets || !holding || !(holding.position > 0)) return null;
+  const { avgEntry, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
+  const asset = assets.find(({ coin }) => coin === baseCoinOf(source));
+  // What waits in orders is only in its worth.
+  const held = Math.max(asset?.available ?? 0, mid ? (asset?.valueUsdt ?? 0) / mid : 0);
+  const isExplained = explains(holding, held);
+  const position = isExplained ? holding.position : held;
   const isPriced = mid !== null;
+  const result = isPriced && isExplained ? unrealizedPnl : null;
   const digits = Math.max(2, rule?.pricePrecision ?? 2);
   return (
     <div className={styles.box}>
@@ -25,15 +32,15 @@ export function Holdings({ source }: { source: CryptoSource }) {
       <Figures
         isWide
         of={[
-          { label: t("cryptoTrade.holdings.avgEntry"), value: formatPrice(avgEntry, digits) },
+          { label: t("cryptoTrade.holdings.avgEntry"), value: formatPrice(isExplained ? avgEntry : null, digits) },
           { label: t("cryptoTrade.holdings.price"), value: formatPrice(mid, digits) },
-          { label: t("cryptoTrade.holdings.value"), value: isPriced ? `${formatMoney(marketValue)} USDT` : "—" },
+          { label: t("cryptoTrade.holdings.value"), value: isPriced ? `${formatMoney(mid * position)} USDT` : "—" },
           {
             label: t("cryptoTrade.holdings.open"),
-            value: isPriced ? `${formatProfit(unrealizedPnl)} USDT (${formatPercent(unrealizedPct, 2)})` : "—",
-            result: isPriced ? unrealizedPnl : null,
+            value: result === null ? "—" : `${formatProfit(result)} USDT (${formatPercent(unrealizedPct, 2)})`,
+            result,
           },
-          ...(realizedPnl === 0
+          ...(realizedPnl === 0 || !isExplained
             ? []
             : [
                 {

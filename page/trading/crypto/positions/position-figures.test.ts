@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CryptoPosition, SpotFill } from "../../../state/server/crypto-types";
 import { livePositionPnl, totalMargin, totalUnrealizedPnl } from "./position-figures";
-import { computeSpotFillPosition, spotPositionWithPrice } from "./spot-fills";
+import { computeSpotFillPosition, explains, spotPositionWithPrice } from "./spot-fills";
 
 const LONG = {
   symbol: "BTCUSDT",
@@ -58,6 +58,11 @@ test.each([
   ["no amount is no fill", [buy({ baseAmount: 0 }), buy({ baseAmount: -1 })], { position: 0, costBasis: 0 }],
 ])("%s", (_, fills, expected) => {
   expect(computeSpotFillPosition(fills)).toMatchObject(expected);
+});
+
+test("an average is that of all coins only where the fills tell of all", () => {
+  const holding = computeSpotFillPosition([buy({ baseAmount: 0.05 })]);
+  expect([0, 0.051, 1.05].map((held) => explains(holding, held))).toEqual([true, true, false]);
 });
 
 test("without a price nothing is lost", () => {

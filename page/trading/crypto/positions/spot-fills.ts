@@ -64,6 +64,13 @@ export function spotPositionWithPrice(fills: readonly SpotFill[], price: number)
   return { ...holding, price: known, marketValue: known * position, unrealizedPnl, unrealizedPct };
 }
 
+/** Two sources never agree on the last coins: fees, dust, the price of a moment. */
+const SLACK = 1.05;
+
+/** Exchanges list fills only so far back: where more is held than they tell of, nobody knows what it has cost. */
+export const explains = ({ position }: Pick<SpotHolding, "position">, held: number): boolean =>
+  held <= position * SLACK;
+
 function feeOf({ feeCost, feeCurrency }: SpotFill) {
   const fee = isPositive(feeCost ?? 0) ? (feeCost as number) : 0;
   return {
