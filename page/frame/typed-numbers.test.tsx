@@ -56,7 +56,7 @@ const KEPT: Record<string, readonly Kept[]> = {
   "trading/crypto/panel/MakerBox": (
     ["geduldSek", "geduldSekSchliessen", "maxAbstandProzent", "abstandTicks"] as const
   ).map((field, at) => ({
-    show: () => <MakerBox isMarket runs={{ run: null } as Parameters<typeof MakerBox>[0]["runs"]} />,
+    show: () => <MakerBox isMarket exchange="bitget" pair="BTCUSDT" />,
     opener: 0,
     at,
     kept: () => maker()[field],

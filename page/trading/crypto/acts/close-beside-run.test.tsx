@@ -183,6 +183,16 @@ test("all of a position that a run is closing goes to the market at once by the 
   expect([account.closed, account.size]).toEqual([["0.3"], 0]);
 });
 
+test("a run that opens more is shown in the order panel wherever it was begun, and stopped from there", async () => {
+  render(<TradePanel panelId="trade" />);
+  account.start("open");
+  await settle(2000);
+  fireEvent.click(screen.getByRole("radio", { name: t("cryptoTrade.actionOpen") }));
+  press(t("maker.abbrechen"), screen.getByText(/^Long läuft · Order bei/).parentElement as HTMLElement);
+  await settle(2000);
+  expect(account.run().laeuft).toBe(false);
+});
+
 test("a run that closes a part is stopped by a close of all, and its part goes to the market as well", async () => {
   render(<MakerToastStack />);
   account.start("close");

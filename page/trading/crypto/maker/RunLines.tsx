@@ -8,22 +8,42 @@ import { ConfirmedButton } from "./ConfirmedButton";
 import { dismissEnd, isUnknownEnd, leaveAtOnce, makerRunKey, RunsStore, stopRun } from "./maker-runs";
 import styles from "./RunLines.module.css";
 import { failureText } from "./run-errors";
-import type { MakerRunOutcome, MakerRunProgress } from "./run-types";
+import type { MakerAction, MakerRunOutcome, MakerRunProgress } from "./run-types";
 
 /** The maker runs that close the position, wherever they were started, and then what became of them. */
 export function RunLines({ exchange, position }: { exchange: string; position: CryptoPosition }) {
+  const { symbol, holdSide, cTime } = position;
+  const key = makerRunKey(exchange, symbol, holdSide);
+  // An earlier position of the same side may be the one whose close has ended so.
+  const isAbout = (of: MakerRunOutcome["cTime"]) => of == null || String(of) === String(cTime);
+  return <Lines keys={[key]} aktion="close" isAbout={isAbout} />;
+}
+
+/** The same of those that open a position of the pair. */
+export function OpeningRunLines({ exchange, pair }: { exchange: string; pair: string }) {
+  const keys = (["long", "short"] as const).map((side) => makerRunKey(exchange, pair, side));
+  return <Lines keys={keys} aktion="open" />;
+}
+
+interface LinesProps {
+  keys: readonly string[];
+  aktion: MakerAction;
+  isAbout?: (cTime: MakerRunOutcome["cTime"]) => boolean;
+}
+
+function Lines({ keys, aktion, isAbout }: LinesProps) {
   const t = useT();
   const { runs } = RunsStore();
-  const key = makerRunKey(exchange, position.symbol, position.holdSide);
-  return Object.entries(runs).map(([id, run]) => {
-    const { progress, outcome, isRead } = run;
-    if (run.key !== key || (progress ?? outcome)?.aktion !== "close") return null;
-    if (progress) return <Running key={id} id={id} runKey={key} progress={progress} />;
-    if (!outcome || isRead || !isAbout(outcome, position)) return null;
+  return Object.entries(runs).map(([id, { key, progress, outcome, isRead }]) => {
+    if (!keys.includes(key) || (progress ?? outcome)?.aktion !== aktion) return null;
+    // Of those that open there may be one on either side.
+    const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
+    if (progress) return <Running key={id} id={id} runKey={key} progress={progress} side={side} />;
+    if (!outcome || isRead || isAbout?.(outcome.cTime) === false) return null;
     return (
       <div key={id} className={styles.line}>
         <span>
-          {outcomeText(t, outcome)} {outcome.orderOffen && !isUnknownEnd(outcome) && t("maker.stOrderOffen")}
+          {side} {outcomeText(t, outcome)} {outcome.orderOffen && !isUnknownEnd(outcome) && t("maker.stOrderOffen")}
         </span>
         <IconButton size="small" label={t("makerLauf.quittieren")} icon={<X />} onClick={() => dismissEnd(id)} />
       </div>
@@ -31,23 +51,36 @@ export function RunLines({ exchange, position }: { exchange: string; position: C
   });
 }
 
-/** An earlier position of the same side may be the one whose close has ended so. */
-const isAbout = ({ cTime }: MakerRunOutcome, position: CryptoPosition): boolean =>
-  cTime == null || String(cTime) === String(position.cTime);
-
-function Running({ id, runKey, progress }: { id: string; runKey: string; progress: MakerRunProgress }) {
+function Running({
+  id,
+  runKey,
+  progress,
+  side,
+}: {
+  id: string;
+  runKey: string;
+  progress: MakerRunProgress;
+  side: string;
+}) {
   const t = useT();
-  const { orderPreis, schritte: n, startMs, restMenge: menge } = progress;
+  const { aktion, ort, orderPreis, schritte: n, startMs, restMenge: menge } = progress;
   const sek = Math.max(0, Math.round((useNow() - startMs) / 1000));
+  const where = ort === "server" ? "maker.ortServer" : "maker.ortTerminal";
   return (
     <div className={styles.line}>
-      <span>{t("maker.stLaeuft", { preis: formatCryptoPrice(orderPreis), n, sek })}</span>
-      <ConfirmedButton
-        label={t("makerLauf.sofortWaehrend")}
-        hint={t("makerLauf.sofortWaehrendHint")}
-        question={t("makerLauf.sofortWaehrendFrage", { menge })}
-        onConfirm={() => leaveAtOnce(runKey)}
-      />
+      <span>
+        {side} {t("maker.stLaeuft", { preis: formatCryptoPrice(orderPreis), n, sek })}
+      </span>
+      {aktion === "open" ? (
+        <span data-tooltip={t(`${where}Hint`)}>{t(where)}</span>
+      ) : (
+        <ConfirmedButton
+          label={t("makerLauf.sofortWaehrend")}
+          hint={t("makerLauf.sofortWaehrendHint")}
+          question={t("makerLauf.sofortWaehrendFrage", { menge })}
+          onConfirm={() => leaveAtOnce(runKey)}
+        />
+      )}
       <Button size="small" onClick={() => stopRun(id)}>
         {t("maker.abbrechen")}
       </Button>

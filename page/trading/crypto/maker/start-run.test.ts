@@ -211,7 +211,7 @@ test.each([
   expect(page.runsAt(KEY)).toHaveLength(1);
   const order = { market: "futures", symbol: "BTCUSDT", side: "long", orderType: "market", size: "1" } as const;
   const request = { ...order, action: "open", leverage_acknowledged: true, exchange: "bitget" } as const;
-  expect(page.startOrderRun({ request, pricePrecision: 1 })).toBeNull();
+  expect(page.startOrderRun({ request, pricePrecision: 1 })).toBe(false);
   server.stop = 200;
   await pass(20_000);
   expect(server.runs).toMatchObject([{ laeuft: false }]);

@@ -27,7 +27,6 @@ import { FuturesForm } from "./FuturesForm";
 import type { CryptoSource, OrderDesk } from "./order-desk";
 import { SpotForm } from "./SpotForm";
 import { SubmitButton } from "./SubmitButton";
-import { useMakerRun } from "./use-maker-run";
 import { useExchangePositions, usePairMeta } from "./use-pair-data";
 
 export interface CryptoTradePanelProps {
@@ -59,7 +58,6 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
     }),
   );
   const gates = useRiskGates({ exchange, exchangeName, tier: connection.tier, remembers: "view" });
-  const runs = useMakerRun(exchange);
 
   const rule = useRuleOf(exchange, pair ?? "", market);
   // Where they can't be read, those that were read last serve whoever wants out.
@@ -81,7 +79,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
         }
       : null;
   const latest = useRef<OrderDesk>(null as never);
-  latest.current = { source, gates, runs, reload };
+  latest.current = { source, gates, reload };
   const desk = useRef(() => latest.current).current;
   const change = (patch: Partial<CryptoForm>) => {
     dropFault(panelId);
@@ -99,7 +97,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
     return (
       <>
         {errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`, { symbol: pair })}</Notice>}
-        <Form key={pair} source={source} desk={desk} runs={runs} onChange={change} />
+        <Form key={pair} source={source} desk={desk} onChange={change} />
       </>
     );
   };

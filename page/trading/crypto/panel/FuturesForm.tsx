@@ -14,17 +14,11 @@ import { MarketLine } from "./MarketLine";
 import { OrderTypeChoice } from "./OrderTypeChoice";
 import type { DeskNow } from "./order-desk";
 import { TpslSwitchRow } from "./TpslSwitchRow";
-import type { MakerRunOfPanel } from "./use-maker-run";
-
-interface FuturesFormProps extends FormProps {
-  desk: DeskNow;
-  runs: MakerRunOfPanel;
-}
 
 /** What makes the order stands first, in view with the button that sends it; what it is judged by follows. */
-export function FuturesForm({ source, desk, runs, onChange }: FuturesFormProps) {
+export function FuturesForm({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const t = useT();
-  const { form, pair } = source;
+  const { form, exchange, pair } = source;
   const notice = (
     <div className={styles.brief} data-tooltip={t("cryptoTrade.futuresNotice")}>
       <Warning text={t("cryptoTrade.futuresNotice")} />
@@ -65,7 +59,7 @@ export function FuturesForm({ source, desk, runs, onChange }: FuturesFormProps) 
             <OrderTypeChoice form={form} onChange={onChange} />
           </div>
           <AmountFields source={source} onChange={onChange} />
-          <MakerBox isMarket={form.orderType === "market"} runs={runs} />
+          <MakerBox isMarket={form.orderType === "market"} exchange={exchange} pair={pair} />
           <ExistingPositions source={source} />
           {notice}
           <LeverageFields source={source} desk={desk} onChange={onChange} />

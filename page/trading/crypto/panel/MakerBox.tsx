@@ -2,14 +2,13 @@ import { useState } from "react";
 import { useT } from "../../../texts";
 import { Button, Checkbox, classes, NumberField, Select } from "../../../ui";
 import { Warning } from "../../Warning";
+import { OpeningRunLines } from "../maker/RunLines";
 import { MAKER_ENTRY_LIMITS, type MakerEntrySettings, MakerEntryStore } from "../maker-store";
 import { TRANCHEN_VIEW_DEFAULTS, TranchenStore, type TranchenView } from "../tranchen-view-store";
 import styles from "./CryptoPanel.module.css";
-import { MakerRunLine } from "./MakerRunLine";
-import type { MakerRunOfPanel } from "./use-maker-run";
 
 /** Whether orders wait as makers behind the price, and how long. */
-export function MakerBox({ isMarket, runs }: { isMarket: boolean; runs: MakerRunOfPanel }) {
+export function MakerBox({ isMarket, ...of }: { isMarket: boolean; exchange: string; pair: string }) {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
   const { aktiv, aktivSchliessen } = MakerEntryStore(({ e }) => e);
@@ -47,7 +46,7 @@ export function MakerBox({ isMarket, runs }: { isMarket: boolean; runs: MakerRun
           <MakerSettings />
         </div>
       )}
-      {runs.run && <MakerRunLine run={runs.run} onDismiss={runs.dismiss} />}
+      <OpeningRunLines {...of} />
     </div>
   );
 }

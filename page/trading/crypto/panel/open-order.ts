@@ -6,6 +6,7 @@ import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
+import { startOrderRun } from "../sending/start-order-run";
 import { entryPrice, isPriced, orderOf } from "./crypto-ticket";
 import { leverageFault } from "./leverage-look";
 import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
@@ -23,7 +24,7 @@ export function openOrder(desk: DeskNow): void {
 
 function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { panelId, exchange, rule } = asked;
-  const { source, gates, runs } = desk();
+  const { source, gates } = desk();
   // The computer may also have slept over a question.
   dropOldPrices();
   const now = source && ticketOf(source);
@@ -52,7 +53,7 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   };
   if (mode === "blockieren") return void refuse();
   void pressExchangeAction(command, press, async () =>
-    runs.start({ request, pricePrecision: rule?.pricePrecision }) ? { result: "done", message: "" } : refuse(),
+    startOrderRun({ request, pricePrecision: rule?.pricePrecision }) ? { result: "done", message: "" } : refuse(),
   );
 }
 

@@ -5,7 +5,6 @@ import type { PairPrices, PairPricesStore } from "../positions/pair-prices";
 import type { PositionsFeedState } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
 import type { CryptoTicket } from "./crypto-ticket";
-import type { MakerRunOfPanel } from "./use-maker-run";
 
 /** What the panel shows and sends from. The price is read from its store, so that no tick renders the whole panel. */
 export interface CryptoSource extends Omit<CryptoTicket, "mid"> {
@@ -34,7 +33,6 @@ export interface OrderDesk {
   /** Null while the pair's rules aren't known. */
   source: CryptoSource | null;
   gates: RiskGates;
-  runs: MakerRunOfPanel;
   /** Reads rules and account anew. */
   reload(): void;
 }

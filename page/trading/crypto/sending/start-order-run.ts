@@ -2,7 +2,7 @@ import { newClientId } from "../../../state/client-id";
 import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
 import { makerRunKey, runsAt } from "../maker/maker-runs";
-import { isFinal, type MakerPlace, type MakerRunReport } from "../maker/run-types";
+import { isFinal } from "../maker/run-types";
 import { startMakerRun } from "../maker/start-run";
 import { MakerEntryStore } from "../maker-store";
 import { wakeExchange } from "../pair/account-news";
@@ -14,20 +14,18 @@ export interface OrderRun {
   pricePrecision: number | undefined;
   /** Of the position that it closes. */
   cTime?: CryptoPosition["cTime"];
-  melde?: (report: MakerRunReport) => void;
-  meldeOrt?: (place: MakerPlace) => void;
 }
 
 /**
- * Has an order follow the price of its own pair as a maker, whatever is shown meanwhile. Answers how to stop it; null when
- * another run holds that side.
+ * Has an order follow the price of its own pair as a maker, whatever is shown meanwhile. False when another run
+ * holds that side.
  */
-export function startOrderRun({ request, pricePrecision = 2, cTime, melde, meldeOrt }: OrderRun): (() => void) | null {
+export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun): boolean {
   const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;
   const key = makerRunKey(exchange, pair, side);
-  if (runsAt(key).length > 0) return null;
+  if (runsAt(key).length > 0) return false;
   const price = followRunPrice({ exchange, pair, market: "futures" });
-  return startMakerRun(
+  startMakerRun(
     {
       exchangeId: exchange,
       exSymbol: pair,
@@ -44,18 +42,17 @@ export function startOrderRun({ request, pricePrecision = 2, cTime, melde, melde
       pricePrecision,
       leverageAcknowledged: true,
       unverifiedAcknowledged: unverified_acknowledged === true,
-      ...(meldeOrt && { meldeOrt }),
     },
     {
       key,
       ueberServer: true,
       cTime,
       melde: (report) => {
-        melde?.(report);
         if (!isFinal(report)) return;
         price.end();
         wakeExchange(exchange);
       },
     },
   );
+  return true;
 }
