@@ -1,14 +1,25 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
-import { Badge, Cut, classes, fittingColumns, isCompactIn, Table, useRoom } from "../../ui";
+import {
+  Badge,
+  Cut,
+  classes,
+  fittingColumns,
+  isCompactIn,
+  Table,
+  usePlaceInSight,
+  useRoom,
+  useWindowSeen,
+} from "../../ui";
 import { useMovedRows } from "../../ui/use-moved-rows";
 import { formatSigned, sumFinite } from "../crypto/figures";
 import { RunLines } from "../crypto/maker/RunLines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
+import { watchPositionValues } from "../crypto/positions/positions-feed";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import { AccountLine } from "./AccountLine";
 import { CloseQuestion, type Share } from "./CloseQuestion";
@@ -30,6 +41,9 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   const { reply, state } = useExchangePositions(exchange);
   const known = reply?.futures?.positions;
   const positions = known ?? NONE;
+  const isSeen = [usePlaceInSight(panelId), useWindowSeen()].every(Boolean);
+  const hasOpen = positions.length > 0;
+  useEffect(() => (isSeen && hasOpen ? watchPositionValues(exchange) : undefined), [exchange, isSeen, hasOpen]);
   const gates = useRiskGates({
     exchange,
     exchangeName: label,

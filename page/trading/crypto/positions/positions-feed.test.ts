@@ -2,7 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PositionsStreamEvent } from "../../../../src/page-api/types";
 import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
-import { refreshCryptoPositions, subscribeCryptoPositions, subscribePositionsFeedStatus } from "./positions-feed";
+import {
+  refreshCryptoPositions,
+  subscribeCryptoPositions,
+  subscribePositionsFeedStatus,
+  watchPositionValues,
+} from "./positions-feed";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const stream = pushChannel<PositionsStreamEvent>();
@@ -82,6 +87,21 @@ test("while the server tells of changes the feed asks rarely, and at each of the
   expect(server.asked).toHaveLength(7);
   // The slow pace alone makes nothing old.
   expect(states).toEqual(["loading", "live"]);
+});
+
+test("what is looked at is asked for all the time, as a price that moves alone is no news to the server", async () => {
+  follow();
+  stream.send({ art: "verbunden", boerse: exchange });
+  await pass(0);
+  server.asked.length = 0;
+  const leave = [watchPositionValues(exchange), watchPositionValues(exchange)];
+  await pass(29_000);
+  expect(server.asked).toHaveLength(10);
+  for (const end of leave) end();
+  await pass(3000);
+  server.asked.length = 0;
+  await pass(60_000);
+  expect(server.asked).toHaveLength(3);
 });
 
 test("a stream that the page before had left open spares the server as well", async () => {

@@ -83,6 +83,18 @@ export function refreshCryptoPositions(exchange?: Exchange): void {
   for (const feed of source) feed?.refresh();
 }
 
+/** By exchange: how many views show what its positions are worth now. */
+const watched = new Map<string, number>();
+
+/** While somebody looks at it: the server's stream doesn't tell of a price that moves alone. Answers how to end it. */
+export function watchPositionValues(exchange: Exchange): () => void {
+  const key = exchangeKey(exchange);
+  const count = (by: number) => watched.set(key, (watched.get(key) ?? 0) + by);
+  if (!watched.get(key)) refreshCryptoPositions(exchange);
+  count(1);
+  return () => void count(-1);
+}
+
 /** The exchange doesn't offer what was asked for, and won't in a moment either. */
 export function isNotOffered(error: unknown): boolean {
   const { status, code } = refusalOf(error) ?? {};
@@ -97,7 +109,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
     news = { ...news, ...patch };
     tell(news);
   };
-  const pause = () => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS);
+  const pause = () => (isStreaming && !watched.get(exchangeKey(exchange)) ? POLL_BESIDE_STREAM_MS : POLL_MS);
   change({});
 
   const poll = startPoll({
