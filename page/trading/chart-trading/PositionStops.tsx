@@ -7,7 +7,7 @@ import { tpslLines } from "../chart-lines/positions/tpsl-lines";
 import { usePlans } from "../chart-lines/positions/use-pair-positions";
 import { WaitingLevels } from "../chart-lines/WaitingLevels";
 import { CommandsStore, runningAt } from "../commands/running-commands";
-import { useExchangePositions } from "../crypto/panel/use-pair-data";
+import { useExchangePositions, usePairMeta } from "../crypto/panel/use-pair-data";
 import { PositionTpslDialog } from "../crypto/stops/PositionTpslDialog";
 import { liesAbove, matchPositionForPlan } from "../crypto/stops/tpsl-plans";
 import { useClosingOrders } from "./use-closing-orders";
@@ -24,6 +24,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const t = useT();
   const { symbol, holdSide, markPrice, openPriceAvg } = position;
   const { rule, orders, isUnknown, asked, dropAsked } = useClosingOrders(panelId, exchange, position);
+  const { errorKey } = usePairMeta(exchange, symbol, "futures");
   const plans = usePlans(exchange, symbol);
   const { reply } = useExchangePositions(exchange);
   const positions = reply?.futures?.positions.filter((one) => one.symbol === symbol) ?? [];
@@ -64,6 +65,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
       onDone={onClose}
     >
       {waiting.length > 0 && <Field label={t("chart.tpsl.existing")}>{() => <WaitingLevels levels={waiting} />}</Field>}
+      {!rule && errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`, { symbol })}</Notice>}
       {isUnknown && <Notice tone="warning">{t("chart.tpsl.ordersUnknown")}</Notice>}
       {asked && (
         <ConfirmDialog

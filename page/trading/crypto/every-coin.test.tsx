@@ -201,8 +201,14 @@ test("who wants out needs no rules for all of it, and for a half or a stop those
   await press(execute());
   expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
 
-  keepRule("kraken", "TONUSDT", "futures", TON_RULE);
   position = held;
+  await settle(20_000);
+  await press(positions.getByRole("button", { name: "SL/TP" }));
+  const dialog = within(screen.getByRole("dialog"));
+  dialog.getByText(t("cryptoTrade.err.rulesUnread", { symbol: "TONUSDT" }));
+  await press(dialog.getByRole("button", { name: t("chart.tpsl.cancel") }));
+
+  keepRule("kraken", "TONUSDT", "futures", TON_RULE);
   await settle(20_000);
   await press(positions.getByRole("button", { name: "½" }));
   await press(execute());

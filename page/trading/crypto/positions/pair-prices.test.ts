@@ -3,7 +3,7 @@ import type { PositionsStreamEvent } from "../../../../src/page-api/types";
 import { FakeSocket } from "../../../feeds/lines/fake-socket";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/symbols/crypto-catalogue";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
-import { followRunPrice } from "./pair-prices";
+import { followRunPrice, isStillPrice } from "./pair-prices";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const stream = pushChannel<PositionsStreamEvent>();
@@ -113,4 +113,8 @@ test("where the market is followed, a run goes by its last trade and not by the 
     ts: Date.now(),
   });
   expect(price.now()).toBe(100.2);
+});
+
+test("an order that was asked about leaves by a price that has moved by half a percent at most", () => {
+  expect([99.4, 99.6, 100.4, 100.6].map((now) => isStillPrice(100, now))).toEqual([false, true, true, false]);
 });
