@@ -59,6 +59,9 @@ test("A asked, B chosen, B answers, A answers, B fails: never a word of A", asyn
   delete answers.B;
   await pass(MINUTE_MS);
   expect(result.current).toMatchObject({ value: "of B", fault: new Error("down"), isAsking: false });
+  rerender({ of: "A" });
+  rerender({ of: "B" });
+  expect(result.current).toMatchObject({ value: null, fault: null, isAsking: true });
   expect(new Set(shown.map(([, value]) => value))).toEqual(new Set([null, "of B"]));
 });
 

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { shallow } from "zustand/shallow";
 import { type PollSource, startPoll } from "./poll";
 import { steadyNow } from "./steady-clock";
@@ -70,22 +70,24 @@ export function useTold<T extends object>(
   follow: (tell: Tell<T>) => (() => void) | undefined,
   ...causes: readonly unknown[]
 ): T {
-  const [told, setTold] = useState<{ of: string; news: T }>();
+  // Who comes back to a key begins anew: what was told before may have changed since.
+  const of = useMemo(() => ({ key }), [key]);
+  const [told, setTold] = useState<{ of: typeof of; news: T }>();
   useEffect(() => {
-    if (key === null) return;
+    if (of.key === null) return;
     let isWanted = true;
     const end = follow((news) => {
       if (!isWanted) return;
       setTold((last) => {
-        const before = last?.of === key ? last.news : nothing;
+        const before = last?.of === of ? last.news : nothing;
         const next = { ...before, ...news };
-        return shallow(before, next) ? last : { of: key, news: next };
+        return shallow(before, next) ? last : { of, news: next };
       });
     });
     return () => {
       isWanted = false;
       end?.();
     };
-  }, [key, ...causes]);
-  return told?.of === key ? told.news : nothing;
+  }, [of, ...causes]);
+  return told?.of === of ? told.news : nothing;
 }

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef } from "react";
 import { isRecord } from "../../../../src/page-api/is-record";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { tpslSchalterApi } from "../../../state/server/tpsl-routes";
+import { useTold } from "../../../state/use-answer";
 
 export interface TpslSwitch {
   /** Null while it isn't known. */
@@ -14,23 +15,21 @@ const UNKNOWN: TpslSwitch = { isOn: null, isBusy: false, hasFailed: false };
 
 /** Whether the server lets the stops of a pair grow with its position. `toggle` reads it anew after a failure. */
 export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
-  const [state, setState] = useState(UNKNOWN);
   const current = useRef({ read: () => {}, toggle: () => {} });
-  useEffect(() => {
+  const state = useTold(pair, UNKNOWN, (tell) => {
     let isOn: boolean | null = null;
     let isBusy = false;
     /** What was to be set and wasn't confirmed. */
     let unsaved: boolean | null = null;
     /** An answer to an older question says nothing about a newer one. */
     let latest = 0;
-    const show = (patch: Partial<TpslSwitch>) => latest >= 0 && setState((last) => ({ ...last, ...patch }));
     const ask = async (request: Promise<{ aktiv: boolean }>): Promise<boolean> => {
       const own = ++latest;
       const answer: unknown = await request.catch(() => null);
       const known = isRecord(answer) && typeof answer.aktiv === "boolean" ? answer.aktiv : null;
       if (own !== latest) return true;
       isOn = known;
-      show({ isOn, hasFailed: known === null || (unsaved !== null && known !== unsaved) });
+      tell({ isOn, hasFailed: known === null || (unsaved !== null && known !== unsaved) });
       return known !== null;
     };
     const read = () => void ask(soonOrFailed(tpslSchalterApi.get(pair)));
@@ -40,20 +39,19 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       const wanted = !isOn;
       unsaved = null;
       isBusy = true;
-      show({ isBusy, hasFailed: false });
+      tell({ isBusy, hasFailed: false });
       const isTaken = await ask(tpslSchalterApi.set(pair, wanted));
       if (!isTaken) unsaved = wanted;
       isBusy = false;
-      show({ isBusy });
+      tell({ isBusy });
       // It may have been set all the same, also for a view that came back to the pair meanwhile.
       if (!isTaken || latest < 0) current.current.read();
     };
-    setState(UNKNOWN);
     current.current = { read, toggle: () => void toggle() };
     read();
     return () => {
       latest = Number.NEGATIVE_INFINITY;
     };
-  }, [pair]);
+  });
   return { ...state, toggle: () => current.current.toggle() };
 }
