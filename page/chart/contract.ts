@@ -64,6 +64,8 @@ export interface ChartOverlayProps extends ChartHandles {
   /** The panel's link group. */
   group: LinkGroup;
   symbol: string;
+  /** The account's own name for it. */
+  viewSymbol: string;
   timeframe: string;
   chartKind: ChartKind;
   /** Decimals of the chart's prices. */

@@ -123,6 +123,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     panelId,
     group,
     symbol,
+    viewSymbol: source.viewSymbol,
     timeframe,
     chartKind,
     digits,

@@ -9,6 +9,8 @@ export interface IndicatorContext {
   timeframe: string;
   quelle: "bitget" | "binance" | "oanda" | null;
   marktTyp: BitgetMarket | null;
+  /** Of MetaTrader, with its own name for the symbol. */
+  account?: { connectionId: string; broker: string; symbol: string; isElsewhere: boolean } | null;
 }
 
 /** A value for each bar, by its index; NaN where there is none, also outside the list. */

@@ -8,7 +8,8 @@ import { IndicatorManager } from "./indicator-manager";
 
 /** Brings what is drawn in line with the panel's list, and with the bars. */
 export function DrawnIndicators(chart: ChartOverlayProps): null {
-  const { panelId, symbol, timeframe, dataSource, marketType } = chart;
+  const { panelId, symbol, viewSymbol, timeframe, dataSource, marketType } = chart;
+  const { connectionId, broker = "" } = chart.brokerBinding ?? {};
   const { chartRef, seriesRef, rendererRef, barsRef, chartVersion, barsTick, need } = chart;
   const barsAhead = useBarsAhead(chart);
   const instances = useIndicators(panelId);
@@ -33,7 +34,9 @@ export function DrawnIndicators(chart: ChartOverlayProps): null {
     if (!manager || manager !== rendererRef.current) return;
     const quelle = dataSource === "bitget" ? dataSource : null;
     try {
-      manager.setKontext({ symbol, barsAhead, timeframe, quelle, marktTyp: quelle && marketType });
+      const isElsewhere = dataSource === "server";
+      const account = quelle || !connectionId ? null : { connectionId, broker, symbol: viewSymbol, isElsewhere };
+      manager.setKontext({ symbol, barsAhead, timeframe, quelle, marktTyp: quelle && marketType, account });
       manager.sync(
         instances.filter((instance) => !instance.versteckt),
         barsRef.current,
@@ -50,6 +53,9 @@ export function DrawnIndicators(chart: ChartOverlayProps): null {
     timeframe,
     dataSource,
     marketType,
+    connectionId,
+    broker,
+    viewSymbol,
     chartVersion,
     barsTick,
     recomputed,

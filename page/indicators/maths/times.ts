@@ -41,15 +41,7 @@ export interface Periods {
   begin(before?: number): number;
 }
 
-/** For values that lean on the newest period, and on so many before it. */
-export function periodsOf(study: Study, period: Period, before = 0): Periods {
-  const periods = periodsIn(study, period);
-  study.reachBackTo(periods.begin(before));
-  return periods;
-}
-
-/** For who has something else in place of the bars that are missing. */
-export function periodsIn(study: Study, period: Period): Periods {
+export function periodsOf(study: Study, period: Period): Periods {
   const { barsAhead = 0, timeframe = "" } = study.context ?? {};
   const utcOf = periodClock(barsAhead, timeframe);
   const start = study.column((at) => periodStart(utcOf(study.bars[at]?.time ?? 0), period));

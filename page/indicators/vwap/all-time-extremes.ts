@@ -1,7 +1,7 @@
 import { TIMEFRAME_SECONDS } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
-import { BackgroundValues } from "./background-values";
-import { candlesBefore, type Market, marketKey } from "./market-history";
+import { BackgroundValues } from "../history/background-values";
+import { candlesBefore, type Market, marketKey } from "../history/market-history";
 
 /** The times at which a market was highest and lowest, in seconds. */
 interface AllTimeExtremes {

@@ -2,12 +2,12 @@ import { aheadOfNames, barTimeOf } from "../../chart/bar-time";
 import { lastBarAt } from "../../chart/last-bar-at";
 import { type Column, NONE, type Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../definition";
+import { marketOf } from "../history/market-history";
 import type { VwapAnchor } from "../indicator-options";
 import { priceOf } from "../maths/prices";
-import { periodsIn } from "../maths/times";
+import { periodsOf } from "../maths/times";
 import { allTimeExtremes } from "./all-time-extremes";
 import { historySums, NO_SUMS, type VwapSums } from "./history-sums";
-import { marketOf } from "./market-history";
 
 interface Vwap {
   average: Column;
@@ -19,7 +19,7 @@ interface Vwap {
 export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
   const anchor = params.choice("anker") as VwapAnchor;
   if (anchor === "tag" || anchor === "woche" || anchor === "monat") {
-    const { begins, cutFrom, begin } = periodsIn(study, anchor);
+    const { begins, cutFrom, begin } = periodsOf(study, anchor);
     // Only the newest period is worth a request.
     const before = study.ask(() =>
       cutFrom === null ? NO_SUMS : cutFrom < begin() ? null : sumsBeforeBars(study, cutFrom),

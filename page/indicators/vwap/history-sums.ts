@@ -1,7 +1,7 @@
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
-import { BackgroundValues } from "./background-values";
-import { candlesBefore, type Market, marketKey } from "./market-history";
+import { BackgroundValues } from "../history/background-values";
+import { candlesBefore, type Market, marketKey } from "../history/market-history";
 
 /** Of price times volume, of the volume, and of the squared price times volume. */
 export interface VwapSums {

@@ -1,7 +1,8 @@
 import { NONE } from "../../../feeds/maths/study";
 import type { IndicatorDefinition } from "../../definition";
+import { earlierPeriods } from "../../history/earlier-periods";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { periodsIn, periodsOf } from "../../maths/times";
+import { periodsOf } from "../../maths/times";
 import { flag, slot } from "../parts";
 
 const PERIODS = ["tag", "woche", "monat"] as const;
@@ -28,10 +29,12 @@ export const periodOpens: IndicatorDefinition = {
   compute: (study, params) => {
     const open = study.price((bar) => bar.open);
     const outputs = PERIODS.map((period) => {
-      if (!params.flag(`zeige_${period}`)) return [period, { value: NONE, starts: periodsIn(study, period).begins }];
-      const { begins, cutFrom } = periodsOf(study, period);
-      const isKnown = (at: number) => at > 0 || cutFrom === null;
-      const value = study.column((at, own) => (begins(at) ? (isKnown(at) ? open(at) : Number.NaN) : own(at - 1)));
+      const periods = periodsOf(study, period);
+      const { begins, cutFrom } = periods;
+      if (!params.flag(`zeige_${period}`)) return [period, { value: NONE, starts: begins }];
+      const { here } = earlierPeriods(study, period, periods, 0);
+      const first = cutFrom === null ? open(0) : (here?.open ?? Number.NaN);
+      const value = study.column((at, own) => (begins(at) ? (at === 0 ? first : open(at)) : own(at - 1)));
       return [period, { value, starts: begins }];
     });
     return Object.fromEntries(outputs);

@@ -1,5 +1,6 @@
 import { type Column, NONE, type Study } from "../../../feeds/maths/study";
 import type { IndicatorDefinition, SlotOutput } from "../../definition";
+import { earlierPeriods } from "../../history/earlier-periods";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { medianBarSpacing, type Period, periodsOf } from "../../maths/times";
 import { choice, flag, number, slot } from "../parts";
@@ -70,16 +71,27 @@ interface Prices {
 
 /** What the period before each bar's own reached, and which periods are recent enough to be shown. */
 function periodLevels(study: Study, period: Period, count: number) {
-  const { begins, cutFrom } = periodsOf(study, period, 1);
+  const periods = periodsOf(study, period);
+  const { begins, cutFrom } = periods;
+  const earlier = earlierPeriods(study, period, periods, 1);
   const number = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
-  const high = study.column((at, own) => (begins(at) ? study.high(at) : Math.max(own(at - 1), study.high(at))));
-  const low = study.column((at, own) => (begins(at) ? study.low(at) : Math.min(own(at - 1), study.low(at))));
-  const ofLastPeriod = (price: Column) => study.column((at, own) => (begins(at) ? price(at - 1) : own(at - 1)));
-  const last: Prices = { high: ofLastPeriod(high), low: ofLastPeriod(low), close: ofLastPeriod(study.close) };
+  /** Of a period that began before the bars, nobody else knows how far it reached. */
+  const before = (price: "high" | "low") => (at: number) =>
+    at === 0 && cutFrom !== null ? (earlier.here?.[price] ?? Number.NaN) : study[price](at);
+  const [highBefore, lowBefore] = [before("high"), before("low")];
+  const high = study.column((at, own) => Math.max(begins(at) ? highBefore(at) : own(at - 1), study.high(at)));
+  const low = study.column((at, own) => Math.min(begins(at) ? lowBefore(at) : own(at - 1), study.low(at)));
+  const ofLastPeriod = (name: keyof Prices, price: Column) => {
+    const first = earlier.last?.[name] ?? Number.NaN;
+    return study.column((at, own) => (begins(at) ? (at === 0 ? first : price(at - 1)) : own(at - 1)));
+  };
+  const last: Prices = {
+    high: ofLastPeriod("high", high),
+    low: ofLastPeriod("low", low),
+    close: ofLastPeriod("close", study.close),
+  };
   const shown = Math.max(1, Math.round(count));
-  // The first period has none before it, and of one that began before the bars nobody knows how far it reached.
-  const withoutLevels = cutFrom === null ? 1 : 2;
-  const isShown = (at: number) => number(at) > Math.max(withoutLevels, number(study.last) - shown);
+  const isShown = (at: number) => number(at) > number(study.last) - shown;
   return { last, isShown, starts: (at: number) => begins(at) && isShown(at) };
 }
 

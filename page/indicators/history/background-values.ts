@@ -22,6 +22,11 @@ export class BackgroundValues<T> {
     return entry.value;
   }
 
+  /** Since it was asked for last, it has not come. */
+  hasFailed(key: string): boolean {
+    return (this._entries.get(key)?.pausedUntil ?? 0) > 0;
+  }
+
   /** Spares the load of a value that is known from elsewhere. */
   set(key: string, value: T): void {
     this._add(key, value);
