@@ -4,7 +4,6 @@ import { resumeCloseAll } from "../positions/close-all/close-all-desk";
 import { startJournalDealSync } from "../positions/journal/deal-sync";
 import { watchJournalPositionEvents } from "../positions/journal/watch-positions";
 import { keepSymbolsFresh } from "../state/accounts/symbols/symbol-lists";
-import { watchCurrencies } from "../state/accounts/watch-currencies";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { startWorkspaceSync } from "../state/workspace/workspace-sync";
 import { resumeMakerRuns } from "../trading/crypto/maker/left-runs";
@@ -21,7 +20,6 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
   },
   () => KiTerminalStore.getState().start(),
   keepSymbolsFresh,
-  watchCurrencies,
   watchPriceAlerts,
   () => {
     resumeCommands(resumeCloseAll);

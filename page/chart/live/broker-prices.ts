@@ -2,6 +2,7 @@ import type { Tick } from "../../../src/page-api/types";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { tellAccountClock } from "../../state/accounts/account-clock";
 import { addTickListener, requestTickSubscription } from "../../state/accounts/bridge-pushes";
+import { accountKey } from "../../state/accounts/identity";
 import { worldTime } from "../../state/foreign-clock";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { timeframeSeconds } from "../../state/prices/timeframes";
@@ -25,11 +26,11 @@ const DOUBT_MS = 15 * 60_000;
 const MAX_MISSED = 5000;
 const HOUR = 3600;
 
-/** Of the accounts whose bridge runs on another machine, by connection, for as long as nobody needs to look again. */
+/** Of the accounts whose bridge runs on another machine, for as long as nobody needs to look again. */
 const lentOffsets = new Map<string, { offset: number; until: number }>();
 
 function lentOffset(connectionId: string): number | null {
-  const known = lentOffsets.get(connectionId);
+  const known = lentOffsets.get(accountKey(connectionId));
   return known && steadyNow() < known.until ? known.offset : null;
 }
 
@@ -85,7 +86,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), worldTime() / 1000);
     if (clock.offset !== null) tellAccountClock(connectionId, clock.offset, clock.isSure);
     if (isElsewhere && clock.isSure && clock.offset !== null)
-      lentOffsets.set(connectionId, { offset: clock.offset, until: steadyNow() + CLOCK_AGAIN_MS });
+      lentOffsets.set(accountKey(connectionId), { offset: clock.offset, until: steadyNow() + CLOCK_AGAIN_MS });
     return bars;
   };
 

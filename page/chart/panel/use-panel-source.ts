@@ -5,6 +5,7 @@ import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending"
 import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
 import { useChartSource } from "../../feeds/chart-data/use-chart-source";
 import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
+import { useAccountKey } from "../../state/accounts/identity";
 import { exchangeOfConnection, toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../../state/types";
 import type { ChartCrypto } from "../contract";
@@ -37,6 +38,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
   const cryptoBound = kind === "crypto";
   const brokerConnId = kind === "broker" ? connectionId : null;
 
+  const account = useAccountKey(brokerConnId);
   const connection = cryptoConnectionById(cryptoBound, source.viewConnectionId, connections);
   const connected = connection?.state === "connected";
   const market = useChartMarket(panelId, connection?.id ?? null, connected || source.isReconnecting);
@@ -59,7 +61,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
     cryptoSupported: exchangeId !== null && isBitgetExchange(exchangeId),
     cryptoConnection: connection,
     crypto,
-    dataIdentity: cryptoBound ? market.identity : JSON.stringify(["chart", brokerConnId, source.viewSymbol]),
+    dataIdentity: cryptoBound ? market.identity : JSON.stringify(["chart", account, source.viewSymbol]),
   };
 }
 

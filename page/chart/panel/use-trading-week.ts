@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { AccountClockStore, type BarsAhead } from "../../state/accounts/account-clock";
+import { accountKey } from "../../state/accounts/identity";
 import { startPoll } from "../../state/poll";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
@@ -56,7 +57,7 @@ const weeks = new Map<string, { askedMs: number; week: Promise<TradingWeek> }>()
 
 function tradingWeek(market: Market, ahead: BarsAhead): Promise<TradingWeek> {
   // Another user's account can have the same id.
-  const key = JSON.stringify([AuthStore.getState().userId, market, ahead]);
+  const key = JSON.stringify([AuthStore.getState().userId, accountKey(market.connectionId), market, ahead]);
   const last = weeks.get(key);
   if (last && steadyNow() - last.askedMs < AGAIN_MS) return last.week;
   const week = readWeek(market, ahead);

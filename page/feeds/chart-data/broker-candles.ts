@@ -1,4 +1,5 @@
 import { uploadServerHistory } from "../../state/accounts/history-upload";
+import { accountKey } from "../../state/accounts/identity";
 import { loadHistoryPaged } from "../../state/prices/bar-history";
 import { barsCacheKey, getCachedBars } from "../../state/prices/bars-cache";
 import { cutAtLastGap } from "../../state/prices/candles";
@@ -24,7 +25,7 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
   };
 
   setDataSource("broker");
-  const remembered = getCachedBars(barsCacheKey(connectionId, symbol, timeframe)) ?? [];
+  const remembered = getCachedBars(barsCacheKey(accountKey(connectionId), symbol, timeframe)) ?? [];
   const cached = cutAtLastGap(remembered, timeframe).slice(-INITIAL_BROKER_BARS);
   if (cached.length >= MIN_CHART_BARS) show(ownBars(cached));
 

@@ -1,3 +1,4 @@
+import { accountKey } from "../../state/accounts/identity";
 import { barsCacheKey, putCachedBars } from "../../state/prices/bars-cache";
 import type { Candle } from "../../state/types";
 import type { ChartCandlesOptions } from "./types";
@@ -36,7 +37,7 @@ const BAR_CACHE_KEEP = 1000;
 
 /** Keeps the newest bars for a chart that soon comes back to this symbol. */
 export function rememberBars(connectionId: string, symbol: string, timeframe: string, bars: readonly Candle[]): void {
-  putCachedBars(barsCacheKey(connectionId, symbol, timeframe), ownBars(bars.slice(-BAR_CACHE_KEEP)));
+  putCachedBars(barsCacheKey(accountKey(connectionId), symbol, timeframe), ownBars(bars.slice(-BAR_CACHE_KEEP)));
 }
 
 /** Live prices change the last record in place, so a chart's records are never shared with the cache. */

@@ -25,6 +25,8 @@ let office: object[];
 /** It takes commands and says nothing of them. */
 let isOfficeDeaf: boolean;
 let server: ReturnType<typeof serverOf>;
+/** Of the account at home. */
+let deals: object[];
 let stop: () => void;
 
 const DONE: BridgeCallResult = { ok: true, result: { success: true } };
@@ -35,6 +37,7 @@ beforeEach(async () => {
   await setLanguage("en");
   sent.length = 0;
   answers = {};
+  deals = [];
   office = [];
   isOfficeDeaf = false;
   server = serverOf({
@@ -60,6 +63,7 @@ beforeEach(async () => {
         sent.push(String(ticket));
         return answers[String(ticket)] ?? DONE;
       },
+      historyDeals: async () => ({ ok: true, result: { deals } }),
     },
   });
   BrokerStore.getState().setConnections([HOME, OFFICE]);
@@ -124,6 +128,7 @@ test("a lost answer is unclear, and what it was about is closed again the next t
   await confirm();
   expect(sent).toEqual(["1", "2", "1"]);
   expect(told()[0]).toMatch(/^0\/1 closed\nUnclear: S1 · Home: .*Timeout/);
+  deals = [{ symbol: "S1", type: 1, entry: 1, volume: 1, time: Date.now() / 1000 }];
   push();
   await vi.advanceTimersByTimeAsync(100);
   expect(told()).toEqual(["1 position(s) closed."]);

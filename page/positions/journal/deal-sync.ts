@@ -1,5 +1,6 @@
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
+import { accountKey } from "../../state/accounts/identity";
 import { errorText } from "../../state/error-text";
 import { journalApi } from "../../state/server/journal-routes";
 import { steadyNow } from "../../state/steady-clock";
@@ -22,7 +23,7 @@ export interface JournalSyncReport {
   fehler: string[];
 }
 
-/** By connection: when the last run without an error began. */
+/** By account: when the last run without an error began. */
 const cleanSince = new Map<string, number>();
 let isRunning = false;
 
@@ -67,9 +68,9 @@ const isOfThisComputer = ({ local, enabled, platform }: Connection) =>
   local && enabled && (platform === "mt5" || platform === "mt4");
 
 async function syncAccount({ id, platform }: Connection, report: JournalSyncReport): Promise<void> {
-  const began = steadyNow();
+  const [began, account] = [steadyNow(), accountKey(id)];
   // The terminal stays open for weeks, and the computer sleeps over the weekend.
-  const isRecent = began - (cleanSince.get(id) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
+  const isRecent = began - (cleanSince.get(account) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
   const tage = isRecent ? DEAL_SYNC_RECENT_DAYS : DEAL_SYNC_FULL_DAYS;
   const { rows: deals, missing, error } = await loadHistoryDeals(id, tage);
   if (error !== null) throw new Error(error);
@@ -85,5 +86,5 @@ async function syncAccount({ id, platform }: Connection, report: JournalSyncRepo
     const answer = await (deals.length === 0 ? sent.catch(() => null) : sent);
     report.abgelegt += Number(answer?.abgelegt) || 0;
   }
-  cleanSince.set(id, began);
+  cleanSince.set(account, began);
 }

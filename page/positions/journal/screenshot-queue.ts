@@ -1,4 +1,5 @@
 import { baseCoinOf } from "../../feeds/base-coin";
+import { accountKey } from "../../state/accounts/identity";
 import { errorText } from "../../state/error-text";
 import { worldTime } from "../../state/foreign-clock";
 import { journalApi } from "../../state/server/journal-routes";
@@ -21,7 +22,9 @@ export class ScreenshotQueue {
 
   constructor(private readonly _log: (line: string) => void) {}
 
-  add(event: JournalPositionEvent): void {
+  /** `connectionId`: where it was seen. By the time of the picture that may have turned out to be another account's. */
+  add(event: JournalPositionEvent, connectionId: string): void {
+    const account = accountKey(connectionId);
     const key = [event.quelle, event.kontoId, event.positionKey, event.ereignis].join("|");
     if (this._pending.has(key)) return;
     const latest = steadyNow() + COVERED_PATIENCE_MS;
@@ -30,7 +33,7 @@ export class ScreenshotQueue {
       const charts = chartsOf(event.symbol);
       if (charts.length > 0 && !charts.some(isSeen) && steadyNow() < latest) return void wait();
       this._pending.delete(key);
-      void this._capture(event);
+      if (account === accountKey(connectionId)) void this._capture(event);
     };
     wait();
   }

@@ -1,5 +1,6 @@
 import { followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { accountKey } from "../../state/accounts/identity";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { subscribeCryptoPositions } from "../../trading/crypto/positions/positions-feed";
 import { type HeldPositions, heldOnExchange, heldOnMetaTrader, positionEvents } from "./position-events";
@@ -21,15 +22,16 @@ function followMetaTrader(queue: ScreenshotQueue): () => void {
   const known = new Map<string, { toldAt: number; held: HeldPositions }>();
   return followAccounts(({ positions }) => {
     for (const [kontoId, { rows, toldAt }] of positions) {
-      const last = known.get(kontoId);
+      const account = accountKey(kontoId);
+      const last = known.get(account);
       // Only the account's own word counts: while it is away, its positions are neither closed nor opened.
       if (toldAt === undefined || toldAt === last?.toldAt) continue;
       const held = heldOnMetaTrader(rows);
       // Also before the list of accounts has come: what is opened right after the start is new.
-      known.set(kontoId, { toldAt, held });
+      known.set(account, { toldAt, held });
       const quelle = platformOf(kontoId);
       if (last && (quelle === "mt4" || quelle === "mt5"))
-        for (const event of positionEvents({ quelle, kontoId }, last.held, held)) queue.add(event);
+        for (const event of positionEvents({ quelle, kontoId }, last.held, held)) queue.add(event, kontoId);
     }
   });
 }
@@ -41,20 +43,21 @@ const platformOf = (id: string) =>
 
 function followExchanges(queue: ScreenshotQueue): () => void {
   const followed = new Map<string, () => void>();
-  const follow = (kontoId: string) => {
-    let last: HeldPositions | null = null;
-    return subscribeCryptoPositions((reply) => {
+  const known = new Map<string, HeldPositions>();
+  const follow = (id: string, kontoId: string) =>
+    subscribeCryptoPositions((reply) => {
       const held = heldOnExchange(reply);
       if (!held) return;
+      const account = accountKey(id);
+      const last = known.get(account);
+      known.set(account, held);
       const target = { quelle: "bitget-futures", kontoId } as const;
-      if (last) for (const event of positionEvents(target, last, held)) queue.add(event);
-      last = held;
+      if (last) for (const event of positionEvents(target, last, held)) queue.add(event, id);
     }, kontoId);
-  };
   const look = () => {
     for (const { id, platform, enabled } of BrokerStore.getState().connections) {
       const exchange = platform === "crypto" && enabled !== false ? exchangeOfConnection(id) : null;
-      if (exchange && !followed.has(exchange)) followed.set(exchange, follow(exchange));
+      if (exchange && !followed.has(exchange)) followed.set(exchange, follow(id, exchange));
     }
   };
   look();

@@ -1,4 +1,5 @@
 import { createPersistedStore, repairEntries } from "../storage/create-store";
+import { onOtherAccount } from "./identity";
 
 const HOUR = 3600;
 
@@ -22,6 +23,10 @@ export const AccountClockStore = createPersistedStore<{ ahead: Readonly<Record<s
     }),
   },
   () => ({ ahead: {} }),
+);
+
+onOtherAccount((connectionId) =>
+  AccountClockStore.setState(({ ahead: { [connectionId]: _, ...ahead } }) => ({ ahead })),
 );
 
 /** Takes what the account's newest bars tell. What isn't sure is the least that the clock runs ahead. */

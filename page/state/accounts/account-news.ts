@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from "react";
 import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
 import { onBeat } from "../beat";
-import { type BridgeData, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
+import { type BridgeData, type BridgeDataConnection, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
 import { steadyNow, steadyTimeOf } from "../steady-clock";
 import { createStore } from "../storage/create-store";
 import {
@@ -14,6 +14,8 @@ import {
 } from "./account-figures";
 import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "./bridge-data";
 import { addAccountListener, addPositionsListener } from "./bridge-pushes";
+import { loadHistoryDeals } from "./closed-deals";
+import { daysToLastDeal, noteMarks, onOtherAccount } from "./identity";
 import type { MtPosition } from "./mt-position";
 import { type PositionsByAccount, withChangedPosition, withPolledPositions, withPushedPositions } from "./mt-positions";
 import { forgetShownPrices, noteShownPrices } from "./symbols/shown-decimals";
@@ -108,10 +110,10 @@ export function noteMoveValue(connectionId: string, symbol: string, value: numbe
   tell({ positions: new Map(positions).set(connectionId, { ...account, moveValues }) });
 }
 
-/** Until the account lists its positions again, nobody knows them. */
-export function forgetMtPositions(connectionId: string): void {
-  tell({ positions: new Map([...news().positions].filter(([id]) => id !== connectionId)) });
-}
+// Until the account lists its positions, nobody knows them.
+onOtherAccount((connectionId) =>
+  tell({ positions: new Map([...news().positions].filter(([id]) => id !== connectionId)) }),
+);
 
 let followers = 0;
 let stop = () => {};
@@ -139,9 +141,11 @@ function start(): () => void {
 }
 
 function takeAnswer(data: BridgeData, answeredAt: number): void {
-  const { summaries, figuresPushedAt, figuresToldAt, positions } = news();
   const polled = connectionsOf(data);
+  // Before anything else is told of an account.
+  for (const entry of polled) noteMarks(idOfBridgeData(entry), "served", marksOf(entry));
   for (const entry of polled) noteShownPrices(idOfBridgeData(entry), entry.ticks, entry.positions);
+  const { summaries, figuresPushedAt, figuresToldAt, positions } = news();
   const pushTimes = new Map(figuresPushedAt);
   const seenTimes = new Map(figuresToldAt);
   const merged = mergeAccountSummaries(summaries, polled, pushTimes, seenTimes, answeredAt, true);
@@ -159,10 +163,12 @@ function takeAnswer(data: BridgeData, answeredAt: number): void {
 function takeFigures(event: BridgeAccountEvent): void {
   const id = event?.connection_id;
   if (!id) return;
+  noteMarks(id, "pushed", { currency: event.currency });
   const { summaries, figuresPushedAt, figuresToldAt } = news();
   const last = summaries.get(id);
   const summary = summaryOfPush(event, last);
   if (!summary) return;
+  if (summary.balance !== last?.balance || !figuresPushedAt.has(id)) askWhoItIs(id);
   const now = steadyNow();
   tell({
     now,
@@ -170,6 +176,17 @@ function takeFigures(event: BridgeAccountEvent): void {
     figuresPushedAt: new Map(figuresPushedAt).set(id, now),
     figuresToldAt: new Map(figuresToldAt).set(id, now),
   });
+}
+
+const marksOf = ({ broker, account, currency }: BridgeDataConnection) => ({
+  broker,
+  currency: account?.currency ?? currency,
+});
+
+/** Only deals change a balance, or another account. What they say is noted with every list of them. */
+function askWhoItIs(connectionId: string): void {
+  const days = daysToLastDeal(connectionId);
+  if (days !== null) void loadHistoryDeals(connectionId, days);
 }
 
 function takePositions(event: BridgePositionsEvent): void {

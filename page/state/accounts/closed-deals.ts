@@ -5,6 +5,7 @@ import { errorText } from "../error-text";
 import { finiteOrNull } from "../numbers";
 import type { Told } from "../told";
 import type { MtDeal } from "../types";
+import { accountKey, noteDeals } from "./identity";
 
 export interface DealsResult extends Told<MtDeal> {
   /** "no_bridge", "deals_failed" or the bridge's own text. */
@@ -15,12 +16,14 @@ export async function loadHistoryDeals(connectionId: string, days?: number): Pro
   const failed = (error: string): DealsResult => ({ rows: [], missing: [], error });
   const bridge = window.terminal?.bridge;
   if (!bridge?.historyDeals) return failed("no_bridge");
+  const account = accountKey(connectionId);
   try {
     const answer = await bridge.historyDeals({ connection_id: connectionId, ...(days ? { days } : {}) });
     if (answer.ok !== true) return failed(answer.error || "deals_failed");
     const { deals, truncated } = answer.result as { deals?: unknown; truncated?: unknown };
     const rows = deals ?? [];
     if (!Array.isArray(rows) || !rows.every(isRecord)) return failed("deals_failed");
+    if (days && !truncated && account === accountKey(connectionId)) noteDeals(connectionId, rows, days);
     return { rows, missing: truncated ? [dealsBefore(rows)] : [], error: null };
   } catch (error) {
     return failed(errorText(error));

@@ -15,6 +15,7 @@ import {
   parseCryptoConnections,
   type RememberedConnection,
 } from "./connections-merge";
+import { takeForAnother } from "./identity";
 import { clearCryptoCatalogue } from "./symbols/crypto-catalogue";
 import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
@@ -80,6 +81,7 @@ export function forgetConnection(id: string): void {
   cryptoMemory = cryptoMemory.filter(isOther);
   answeredCall = calls + 1;
   BrokerStore.getState().forgetChoice(id);
+  takeForAnother(id);
 }
 
 /** The user's own choice is never dropped from the list, however long it is missing. */

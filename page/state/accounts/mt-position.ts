@@ -1,4 +1,5 @@
 import { finiteOrNull, textOrNull } from "../numbers";
+import { accountKey } from "./identity";
 
 /** An open MetaTrader position as its bridge or the server reports it. */
 export interface MtPosition {
@@ -25,8 +26,9 @@ export interface MtPosition {
   currency: string | null;
 }
 
-export const ticketKey = (connectionId: string, ticket: string | number): string => `${connectionId}:${ticket}`;
-export const quoteKey = (connectionId: string, symbol: string): string => `${connectionId}:${symbol}`;
+export const ticketKey = (connectionId: string, ticket: string | number): string =>
+  `${accountKey(connectionId)}:${ticket}`;
+export const quoteKey = (connectionId: string, symbol: string): string => `${accountKey(connectionId)}:${symbol}`;
 
 /** Repairs each field by itself: an odd one must cost neither the position nor the page. */
 export function normalizeBridgePosition(

@@ -1,4 +1,5 @@
 import { uploadServerHistory } from "../accounts/history-upload";
+import { accountKey } from "../accounts/identity";
 import { fetchHistoryPage } from "../prices/bar-history";
 import type { BrokerSymbol } from "../types";
 import { wait } from "../wait";
@@ -10,17 +11,18 @@ const PREFETCH_BAR_COUNT = 2000;
 const PREFETCH_START_DELAY_MS = 10_000;
 const PREFETCH_PAUSE_MS = 1000;
 
-const prefetchedConnections = new Set<string>();
+const prefetched = new Set<string>();
 
-/** Once per connection and run: brings the favourites' history to the server, slowly, behind everything else. */
+/** Once per account and run: brings the favourites' history to the server, slowly, behind everything else. */
 export function prefetchHistory(
   connectionId: string,
   broker: string,
   platform: string,
   brokerSymbols: readonly BrokerSymbol[],
 ): void {
-  if (prefetchedConnections.has(connectionId)) return;
-  prefetchedConnections.add(connectionId);
+  const account = accountKey(connectionId);
+  if (prefetched.has(account)) return;
+  prefetched.add(account);
   const symbols = matchFavouritesOnBroker(FavoritesStore.getState().symbols, brokerSymbols);
   if (symbols.length > 0) void upload(connectionId, broker, platform, symbols);
 }

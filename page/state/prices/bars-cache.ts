@@ -7,8 +7,7 @@ export const BARS_CACHE_TTL_MS = 60_000;
 /** The bars that a chart showed last, so that going back to a symbol shows something at once. Oldest use first. */
 const cache = new Map<string, { bars: Candle[]; timestamp: number }>();
 
-export const barsCacheKey = (connectionId: string, symbol: string, timeframe: string) =>
-  `${connectionId}:${symbol}:${timeframe}`;
+export const barsCacheKey = (account: string, symbol: string, timeframe: string) => `${account}:${symbol}:${timeframe}`;
 
 export function getCachedBars(key: string): Candle[] | null {
   const entry = cache.get(key);

@@ -149,6 +149,10 @@ const SAMPLES: Record<keyof typeof KEPT, Sample> = {
     of: () => import("../accounts/account-name"),
     state: { names: { "mt5-1": "Nordwind" } },
   },
+  "terminal.user-mark.accounts": {
+    of: () => import("../accounts/identity"),
+    state: { accounts: { "mt5-1": { former: 1, since: 2, marks: { "pushed currency": "eur" } } } },
+  },
   "terminal.user-mark.open-commands": {
     of: () => import("../../trading/metatrader/sending/open-commands"),
     state: { commands: { k: { sent, name: "n", panelId: "p", at: 1, others: 0 } } },

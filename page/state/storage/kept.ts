@@ -53,6 +53,7 @@ export const KEPT = {
   "terminal.user-mark.open-exchange-commands": "userHere",
   "terminal.user-mark.open-maker-runs": "userHere",
   "terminal.user-mark.account-names": "userHere",
+  "terminal.user-mark.accounts": "userHere",
   // What this computer remembers of each of the server's copies.
   "terminal.user-mark.": "userHere",
 

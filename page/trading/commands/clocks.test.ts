@@ -177,6 +177,7 @@ describe.each(Object.entries(LOST))("%s", (_, { send, showsAfter, dealAhead }) =
     expect([says("trade.commandDidNotRun"), says("trade.commandRan")]).toEqual([!hasRun, false]);
     if (showsAfter === undefined) return;
     isShown = true;
+    deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: worldNow() / 1000 }];
     await pass(ALL_S);
     expect(says("trade.commandRan")).toBe(true);
   });

@@ -2,6 +2,7 @@ import { type Poll, startPoll } from "../../poll";
 import { createStore } from "../../storage/create-store";
 import { BrokerStore } from "../broker-store";
 import { connectedById, lostConnections } from "../connection-rules";
+import { onOtherAccount } from "../identity";
 import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from "./crypto-catalogue";
 import { readSymbols, type SymbolListResult } from "./read-symbols";
 import { holdSymbolLoad } from "./symbol-list-status";
@@ -43,11 +44,11 @@ export function keepSymbolsFresh(): () => void {
   return () => clearInterval(timer);
 }
 
-/** The old list holds no more: until the new one is there, nobody trades by it. */
-export function readSymbolsAnew(connectionId: string): void {
+// What a tick is worth in dollars would size an order in yen a hundred times too large.
+onOtherAccount((connectionId) => {
   forget(connectionId);
   void loadSymbols(connectionId).then(holdSymbolLoad(connectionId));
-}
+});
 
 export const isCompleteList = ({ error, truncated }: SymbolListResult): boolean => error === null && !truncated;
 

@@ -1,4 +1,6 @@
 import type { PositionsStreamEvent } from "../../../../src/page-api/types";
+import { onOtherAccount } from "../../../state/accounts/identity";
+import { exchangeOfConnection } from "../../../state/accounts/symbols/crypto-catalogue";
 import { type AccountTopic, exchangeWrites } from "../../../state/server/exchange-writes";
 import { SharedSources } from "../../../state/shared-sources";
 
@@ -45,6 +47,11 @@ export function followAccount(exchange: Exchange, listener: AccountListener, rea
 
 /** All who read from the account ask anew: it is known by now what became of a command, or of a run. */
 export const wakeExchange = (exchange: string): void => exchangeWrites.send({ exchange, about: ALL });
+
+onOtherAccount((connectionId) => {
+  const exchange = exchangeOfConnection(connectionId);
+  if (exchange !== null) wakeExchange(exchange);
+});
 
 /** The stream tells that something has changed, never what it is now. */
 const EVENTS: ReadonlyMap<unknown, Change> = new Map([

@@ -41,7 +41,7 @@ export const {
   useForm: useCryptoForm,
   formOf: cryptoFormOf,
   change: changeCryptoForm,
-} = createPanelForms<CryptoForm>(CRYPTO_FORM_START);
+} = createPanelForms<CryptoForm>(CRYPTO_FORM_START, () => CRYPTO_FORM_START);
 
 /**
  * Without what means another order now: at the price of a cheap coin, a hundred dollars buy many dear ones. The unit may

@@ -1,16 +1,19 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { startLimit } from "../../../../src/page-api/limit";
+import { accountKey } from "../../../state/accounts/identity";
 import { keepAsking } from "../../../state/poll";
 import type { CryptoPlanOrder } from "../../../state/server/crypto-types";
 import { storedCommands } from "../../commands/stored-commands";
 import { plansOf } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
-import { type CancelCommand, type ExchangeCommand, runExchangeCommand } from "./exchange-commands";
+import { accountOf, type CancelCommand, type ExchangeCommand, runExchangeCommand } from "./exchange-commands";
 import { type Before, heldBeside, isNewStop, type LearnedOfExchange, type NewStop, traceOf } from "./order-traces";
 
 /** `newStop` stands also on the cancel of the stop that another one takes the place of. */
 export interface OpenExchangeCommand extends Before {
   command: ExchangeCommand;
+  /** Whose it is, by `accountKey`: an account that was linked since knows nothing of it. */
+  of?: string | undefined;
   /** From where it was sent. */
   panelId: string;
   /** When it was sent, by the computer's clock. */
@@ -30,11 +33,14 @@ const KINDS: readonly unknown[] = [
   "deletePlan",
 ] satisfies ExchangeCommand["kind"][];
 
+const stored = storedCommands<OpenExchangeCommand>("terminal.user-mark.open-exchange-commands", repaired);
+
 /** By the key under which they were sent. */
-export const openExchangeCommands = storedCommands<OpenExchangeCommand>(
-  "terminal.user-mark.open-exchange-commands",
-  repaired,
-);
+export const openExchangeCommands = {
+  ...stored,
+  note: (key: string, open: OpenExchangeCommand): void =>
+    stored.note(key, { ...open, of: accountKey(accountOf(open.command.request.exchange)) }),
+};
 
 /**
  * What the exchange hasn't heard of a minute after the request's end never reached it. A page that was loaded anew may have
@@ -56,7 +62,8 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
   waitAnew();
   const look = async (): Promise<LearnedOfExchange | null> => {
     const open = openExchangeCommands.get(key);
-    if (!open) return null;
+    const isOthers = open?.of !== undefined && open.of !== accountKey(accountOf(open.command.request.exchange));
+    if (!open || isOthers) return null;
     const { command, newStop } = open;
     const trace = await traceOf(command, key, open);
     if (typeof trace === "object") return trace;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import type { BridgeCallResult, BridgePositionsEvent } from "../../../../src/page-api/types";
+import type { BridgeAccountEvent, BridgeCallResult, BridgePositionsEvent } from "../../../../src/page-api/types";
 import { installHost, pushChannel } from "../../../state/test-host";
 import type { SentCommand } from "./command-traces";
 import { closeMtPosition, modifyMtPosition, placeMtOrder } from "./mt-commands";
@@ -21,6 +21,7 @@ async function loadPage() {
   vi.clearAllTimers();
   vi.resetModules();
   pushes = pushChannel();
+  figures = pushChannel();
   installHost(host());
   const { followAccounts } = await import("../../../state/accounts/account-news");
   const { setBridgeDataEnabled } = await import("../../../state/accounts/bridge-data");
@@ -30,6 +31,7 @@ async function loadPage() {
   const { resumeCommands, sendCommand } = await import("./send-command");
   followAccounts(() => {});
   push(OLD);
+  figures.send({ connection_id: "A", balance: 10_000, currency: "USD" } as BridgeAccountEvent);
   resumeCommands();
   await vi.advanceTimersByTimeAsync(10);
   return { toast, askFirst, warningAt, sendCommand, resumeCommands, setBridgeDataEnabled };
@@ -37,6 +39,7 @@ async function loadPage() {
 
 let page: Awaited<ReturnType<typeof loadPage>>;
 let pushes: ReturnType<typeof pushChannel<BridgePositionsEvent>>;
+let figures: ReturnType<typeof pushChannel<BridgeAccountEvent>>;
 let answer: BridgeCallResult;
 let deals: object[];
 let truncated: boolean;
@@ -68,6 +71,7 @@ const host = (): Parameters<typeof installHost>[0] => ({
   },
   bridge: {
     onPositions: pushes.on,
+    onAccount: figures.on,
     getState: async () => ({ state: "running", run, hasOthers }),
     trade: async () => answer,
     historyDeals: async () => ({ ok: true, result: { deals, truncated } }),
@@ -110,6 +114,31 @@ test("an order whose bridge died is found on the account, and the view is correc
   push(OLD, { ticket: "2" });
   expect([told(), asks()]).toEqual([[`${NAME}: wurde doch ausgeführt.`], false]);
 });
+
+test.each([
+  ["no order passes for done by a position of last week", ORDER, [{ ticket: "7" }]],
+  ["no close passes for done because its position is missing", { ...POSITION, action: "close", size: 0.2 }, []],
+] as const)(
+  "when another account is signed in to the same program, %s",
+  async (_, { before: __, ...command }, held) => {
+    answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+    const conn = { connectionId: "A", local: true, platform: "mt5" };
+    await page.sendCommand({ ...command, id: "c1", panelId: "trade", done: () => "done" }, (way) =>
+      placeMtOrder({ ...way, symbol: "EURUSD", side: "buy", volume: 0.1, conn }),
+    );
+    const lastWeek = Date.now() / 1000 - 7 * 86_400;
+    deals = [{ ticket: 9, symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: lastWeek }];
+    // Its positions come first, then its money; and the next bridge lists no deal of the command either.
+    for (const ms of [1000, 1000, 25_000, 25_000]) {
+      await vi.advanceTimersByTimeAsync(ms);
+      push(...held);
+      figures.send({ connection_id: "A", balance: 500, currency: "EUR" } as BridgeAccountEvent);
+      await vi.advanceTimersByTimeAsync(10);
+      run = "next";
+    }
+    expect(told()).toEqual([expect.stringContaining("bitte Position prüfen")]);
+  },
+);
 
 test("once it is known what became of the first order, no panel asks any more", async () => {
   answer = { ok: false, error: "RPC timeout: method=trade" };
@@ -452,7 +481,9 @@ test("a close isn't taken for done because its account has left the list", async
   push(OLD);
   await vi.advanceTimersByTimeAsync(30_000);
   expect(told()).toEqual([expect.stringContaining("Timeout — keine Bestätigung")]);
+  deals = [{ symbol: "EURUSD", type: 1, entry: 1, volume: 0.2, time: Date.now() / 1000 }];
   push();
+  await vi.advanceTimersByTimeAsync(10);
   expect(told()).toEqual([expect.stringContaining("wurde doch ausgeführt")]);
   page.setBridgeDataEnabled(false);
 });

@@ -3,6 +3,7 @@ import { AccountClockStore, aheadAt } from "../../../state/accounts/account-cloc
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
+import { accountKey } from "../../../state/accounts/identity";
 import { worldTime } from "../../../state/foreign-clock";
 import { keepAsking } from "../../../state/poll";
 import { type BridgeCommandResult, bridgeCommandsApi } from "../../../state/server/bridge-routes";
@@ -44,10 +45,12 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
   const settle = () => {
     settledAt = steadyNow();
   };
-  const askBridge = async (command: OpenCommand, pushedAt: number) => {
+  const askBridge = async (command: OpenCommand, pushedAt: number, found?: Learned) => {
     if (isAsking) return;
     isAsking = true;
-    if (!isOver) {
+    if (found !== undefined) {
+      if (await isInDeals(command)) learn(found);
+    } else if (!isOver) {
       isOver = await isBridgeReplaced(command);
       if (isOver) ends.push(startLimit(SETTLED_MS, settle));
     } else if (pushedAt > settledAt && (await isMissingInDeals(command))) learn({ ran: false });
@@ -57,14 +60,18 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
     followAccounts(({ positions, now }) => {
       const command = openCommand(id);
       if (!command) return learn(null);
-      const { rows, toldAt = 0, pushedAt = 0 } = positions.get(command.sent.account) ?? { rows: [] };
+      const { account, before } = command.sent;
+      if (command.of !== undefined && command.of !== accountKey(account)) return;
+      const { rows, toldAt = 0, pushedAt = 0 } = positions.get(account) ?? { rows: [] };
       // An old list may have lost its rows: a position that is missing there isn't closed. And while an equal order is on
       // its way, a new position may be that one's.
       const isBusy = runningAt(CommandsStore.getState(), placeOf(command.sent));
       if (toldAt <= since || !isCurrent(toldAt, now) || isBusy) return;
       const found = foundIn(rows, command);
-      if (found !== undefined) learn(found);
-      else if (pushedAt > since && !command.isPartly) void askBridge(command, pushedAt);
+      // The user may have signed in to another account a moment ago. One that still has an earlier position is the same.
+      const isSame = rows.some(({ ticket }) => Object.hasOwn(before ?? {}, ticket ?? ""));
+      if (found !== undefined && (isSame || pushedAt === 0)) learn(found);
+      else if (found !== undefined || (pushedAt > since && !command.isPartly)) void askBridge(command, pushedAt, found);
     }),
   );
   ends.push(
@@ -99,13 +106,15 @@ export const currentBridge = async (): Promise<{ run?: string; hasOthers?: boole
   (await window.terminal?.bridge?.getState?.().catch(() => undefined)) ?? {};
 
 /** An order that was filled and closed again at once has left no position, and other orders may hide what a part took. */
-async function isMissingInDeals({ sent, at }: OpenCommand): Promise<boolean> {
-  if (sent.action === "modify" || sent.action === "close") return true;
-  const { rows, missing, error } = await loadHistoryDeals(sent.account, 1);
+const isMissingInDeals = async (command: OpenCommand): Promise<boolean> =>
+  command.sent.action === "modify" || command.sent.action === "close" || (await isInDeals(command)) === false;
+
+/** Whether a deal may be what the command did; undefined when the account can't tell. */
+async function isInDeals({ sent, at }: OpenCommand): Promise<boolean | undefined> {
+  const { rows, missing, error } = await loadHistoryDeals(sent.account, 2);
   const since = at / 1000 - DEAL_SLACK_S - mostBehind(sent.account);
-  return (
-    error === null && missing.length === 0 && !rows.some((deal) => isDealOf(sent, deal) && Number(deal.time) > since)
-  );
+  if (rows.some((deal) => isDealOf(sent, deal) && Number(deal.time) > since)) return true;
+  return error === null && missing.length === 0 ? false : undefined;
 }
 
 const DEAL_SLACK_S = 180;

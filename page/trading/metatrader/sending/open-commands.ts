@@ -1,6 +1,7 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { accountNewsNow } from "../../../state/accounts/account-news";
+import { accountKey } from "../../../state/accounts/identity";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { worldTime } from "../../../state/foreign-clock";
 import { storedCommands } from "../../commands/stored-commands";
@@ -13,6 +14,8 @@ export interface OpenCommand {
   name: string;
   /** What the account is called. */
   accountName?: string | undefined;
+  /** Whose it is, by `accountKey`: of another account's positions none is its trace. */
+  of?: string | undefined;
   /** From where it was sent. */
   panelId: string;
   /** When it was sent, by the server's clock. */
@@ -29,7 +32,7 @@ export interface OpenCommand {
   isPartly?: boolean | undefined;
 }
 
-interface NewCommand extends Omit<OpenCommand, "sent" | "at" | "others"> {
+interface NewCommand extends Omit<OpenCommand, "sent" | "of" | "at" | "others"> {
   sent: Omit<SentCommand, "before">;
 }
 
@@ -63,6 +66,7 @@ export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
     unlisted.reduce<OpenCommand>((noted, { command }) => beside(command, noted), {
       ...told,
       sent: { ...sent, before },
+      of: accountKey(sent.account),
       at: worldTime(),
       others: 0,
     }),

@@ -18,7 +18,6 @@ import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { setSymbolListComplete } from "../../../state/accounts/symbols/symbol-list-status";
-import { watchCurrencies } from "../../../state/accounts/watch-currencies";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
@@ -193,7 +192,6 @@ test("the margin that a broker asks for over the weekend doesn't hold back the o
 });
 
 test("an account that has become one in yen is never traded by what a tick was worth in dollars", async () => {
-  const stop = watchCurrencies();
   await open("risk");
   await price(1.1);
   showStops();
@@ -207,7 +205,6 @@ test("an account that has become one in yen is never traded by what a tick was w
   expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
   // Nor is a risk of 50 yen called one of 50 dollars.
   screen.getByRole("radio", { name: "JPY" });
-  stop();
 });
 
 test("lots that were typed for one symbol are none of another, nor is money in yen as much in dollars", async () => {
@@ -223,7 +220,6 @@ test("lots that were typed for one symbol are none of another, nor is money in y
   show("EURUSD");
   expect(lots()).toBe("5");
 
-  const stop = watchCurrencies();
   currency = "JPY";
   act(() => SettingsStore.getState().setTradeMode("risk"));
   await settle(2500);
@@ -235,7 +231,21 @@ test("lots that were typed for one symbol are none of another, nor is money in y
   await price(1.1);
   await settle(400);
   expect(buy().textContent).toContain("0.10 Lot · −50.00");
-  stop();
+});
+
+test("lots that were typed for one account are none of the next that is signed in to the same program", async () => {
+  const lots = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" }).value;
+  await open("classic");
+  await settle(2500);
+  for (const [typed, next, left] of [
+    ["5", "JPY", "0.10"],
+    ["0.02", "USD", "0.02"],
+  ] as const) {
+    type("Lot-Grösse", typed);
+    currency = next;
+    await settle(2500);
+    expect(lots()).toBe(left);
+  }
 });
 
 test("a bridge may call its accounts whatever it likes", async () => {

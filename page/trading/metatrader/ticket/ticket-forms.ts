@@ -62,7 +62,12 @@ interface KeptForm extends PanelForm {
   riskAmounts: ReadonlyMap<string, string>;
 }
 
-const forms = createPanelForms<KeptForm>({ ...PANEL_START, bySymbol: new Map(), riskAmounts: new Map() });
+const START: KeptForm = { ...PANEL_START, bySymbol: new Map(), riskAmounts: new Map() };
+const forms = createPanelForms(START, (form) => ({
+  ...form,
+  bySymbol: new Map([...form.bySymbol].map(([symbol, own]) => [symbol, { ...own, lot: firstLot(own.lot) }])),
+  riskAmounts: START.riskAmounts,
+}));
 export const TicketFormsStore = forms.store;
 
 /** Whose form it is, and in which money. */

@@ -1,0 +1,225 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { BridgeAccountEvent, BridgePositionsEvent } from "../../src/page-api/types";
+import { AccountClockStore, tellAccountClock } from "../state/accounts/account-clock";
+import { accountNewsNow, followAccounts } from "../state/accounts/account-news";
+import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { loadHistoryDeals } from "../state/accounts/closed-deals";
+import { resetConnectionMemory } from "../state/accounts/connections";
+import { accountKey, onOtherAccount } from "../state/accounts/identity";
+import { loadSymbols, SymbolListsStore } from "../state/accounts/symbols/symbol-lists";
+import { barsCacheKey, getCachedBars, putCachedBars } from "../state/prices/bars-cache";
+import { reloadPersistedStores } from "../state/storage/create-store";
+import { installHost, pushChannel, serverOf } from "../state/test-host";
+import { forgetAccount } from "../state/trade-route/forget-account";
+import type { Connection } from "../state/types";
+
+interface Play {
+  learn(): unknown;
+  /** What was learnt still counts for the connection. */
+  knows(): boolean;
+}
+
+/** Its key is the account itself, not the connection. */
+const KEYED = /\b(account|ticket|quote)Key\(/;
+
+/**
+ * Whatever the page remembers by account for longer than a view lives: how it is kept from another account that is signed in
+ * on the same connection, or why it may stay.
+ */
+const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
+  "chart/live/broker-prices lentOffsets": KEYED,
+  "chart/panel/use-trading-week weeks": KEYED,
+  "chart/positions-filter-store ChartPositionsFilterStore": "it is the user's choice",
+  "feeds/chart-data/broker-symbol-lists-store BrokerSymbolListsStore": "it follows SymbolListsStore",
+  "positions/close-all/close-all-desk CloseAllStore": "it names no account",
+  "positions/close-all/close-positions outcomes": KEYED,
+  "positions/journal/deal-sync cleanSince": KEYED,
+  "state/accounts/account-clock AccountClockStore": {
+    learn: () => tellAccountClock("A", 5 * 3600),
+    knows: () => "A" in AccountClockStore.getState().ahead,
+  },
+  "state/accounts/account-news AccountNewsStore": {
+    learn: () => hold({ openPrice: 1, currentPrice: 1.1, profit: 5000 }),
+    knows: () => accountNewsNow().positions.get("A")?.moveValues.has("EURUSD") ?? false,
+  },
+  "state/accounts/bridge-pushes wanted": "it is what views want to see, whoever has the connection",
+  "state/accounts/bridge-pushes relayedIds": "it is about the connection",
+  "state/accounts/broker-names-store BrokerNamesStore": "it is what the user calls the connection",
+  "state/accounts/broker-store BrokerStore": "it follows the list of connections and SymbolListsStore",
+  "state/accounts/history-upload lastUploads": "it names brokers",
+  "state/accounts/identity IdentityStore": "it is what tells",
+  "state/accounts/symbols/shown-decimals known": KEYED,
+  "state/accounts/symbols/symbol-list-status listComplete": "it follows SymbolListsStore",
+  "state/accounts/symbols/symbol-list-status pendingLoads": "it ends with the load",
+  "state/accounts/symbols/symbol-lists SymbolListsStore": {
+    learn: () => loadSymbols("A"),
+    knows: () => SymbolListsStore.getState().lists.get("A")?.symbols[0]?.name === "first",
+  },
+  "state/accounts/symbols/symbol-lists polls": "it ends with the list",
+  "state/accounts/symbols/symbol-lists running": "it ends with the list",
+  "state/broker-context/prefetch-history prefetched": KEYED,
+  "state/notes/note-desk NoteDeskStore": "it is what the user writes of one position",
+  "state/notes/note-desk drafts": "it is what the user wrote of one position",
+  "state/price-freshness/market-rests closed": KEYED,
+  "state/prices/bars-cache cache": {
+    learn: () => putCachedBars(barsOfA(), [{ time: 1, open: 1, high: 1, low: 1, close: 1 }]),
+    knows: () => getCachedBars(barsOfA()) !== null,
+  },
+  "state/trade-route/open-tickets TicketsStore": "it is where orders go now",
+  "state/trade-route/quick-order QuickOrderStore": "it is where orders go now",
+  "state/trade-route/trade-source-store TradeSourceStore": "it is the user's choice",
+  "trading/commands/running-commands CommandsStore": "it goes on asking while nobody knows what became of a command",
+  "trading/crypto/pair/account-news accounts": "it has everything read anew",
+  "trading/crypto/sending/exchange-follow-up stored": KEYED,
+  "trading/crypto/sending/send-exchange-command pressedOrders": "it names orders",
+  "trading/crypto/sending/send-exchange-command onTheirWay": "it names commands",
+  "trading/crypto/sending/send-exchange-command followUps": "it names commands",
+  "trading/metatrader/sending/follow-up followUps": "it names commands",
+  "trading/metatrader/sending/open-commands open": KEYED,
+  "trading/metatrader/sending/part-closes PartClosesStore": KEYED,
+  "trading/metatrader/sending/send-command onTheirWay": "it names commands",
+  "trading/use-panel-connection soleAccounts": "it is where orders go now",
+};
+
+const barsOfA = () => barsCacheKey(accountKey("A"), "EURUSD", "M5");
+
+test("whatever is remembered by account is in the table", () => {
+  const files = readdirSync("page", { recursive: true, encoding: "utf8" }).map((file) => file.replaceAll("\\", "/"));
+  const made = /new (?:Map|Set|SharedSources)\b|create(?:Persisted)?Store\b|createPanelForms\b|storedCommands\b/.source;
+  const declared = new RegExp(`^(?:export )?(?:const|let) (\\w+)\\b(?:: [^=\\n]+)? =\\s+(?:${made})`, "gm");
+  const found = files.flatMap((file) => {
+    const code =
+      /(?<!\.test)\.tsx?$/.test(file) && !/test-\w+\.tsx?$/.test(file) ? readFileSync(`page/${file}`, "utf8") : "";
+    if (!/connectionId|connection_id|kontoId|(account|ticket|quote)Key|account: string/.test(code)) return [];
+    const names = [...code.matchAll(declared)].flatMap(([, name = ""]) =>
+      /^([A-Z_]+|listeners)$/.test(name) ? [] : name,
+    );
+    return names.map((name) => [`${file.replace(/\.tsx?$/, "")} ${name}`, code] as const);
+  });
+  expect(found.map(([name]) => name).sort()).toEqual(Object.keys(REMEMBERED).sort());
+  for (const [name, code] of found) if (REMEMBERED[name] === KEYED) expect(code, name).toMatch(KEYED);
+});
+
+const positions = pushChannel<BridgePositionsEvent>();
+const figures = pushChannel<BridgeAccountEvent>();
+let broker: string;
+let deals: object[];
+let symbol: string;
+let stop: () => void;
+
+const hold = (position: object) =>
+  positions.send({
+    connection_id: "A",
+    positions: [{ ticket: "1", symbol: "EURUSD", type: "buy", volume: 1, ...position }],
+  } as unknown as BridgePositionsEvent);
+const tellMoney = (balance: number, currency = "EUR") =>
+  figures.send({ connection_id: "A", balance, currency } as BridgeAccountEvent);
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const dealOf = (ticket: number, daysAgo: number) => ({ ticket, time: Date.now() / 1000 - daysAgo * 86_400 });
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  reloadPersistedStores();
+  [broker, deals, symbol] = ["Nordwind", [dealOf(1, 20), dealOf(2, 3)], "first"];
+  installHost({
+    api: serverOf({
+      "/api/bridge/data": () => ({
+        connected: true,
+        connections: [{ connectionId: "A", broker, status: "connected" }],
+      }),
+    }),
+    bridge: {
+      onPositions: positions.on,
+      onAccount: figures.on,
+      historyDeals: async () => ({ ok: true, result: { deals } }),
+      symbols: async () => ({ ok: true, result: { symbols: [{ name: symbol }] } }),
+    },
+  });
+  BrokerStore.setState({ connections: [{ id: "A", platform: "mt5", state: "connected", local: true } as Connection] });
+  setBridgeDataEnabled(true);
+  stop = followAccounts(() => {});
+  tellMoney(10_000);
+  await loadHistoryDeals("A", 90);
+  await pass(20_000);
+});
+afterEach(() => {
+  stop();
+  resetConnectionMemory();
+  setBridgeDataEnabled(false);
+  vi.useRealTimers();
+});
+
+const PLAYS = Object.values(REMEMBERED).filter((row): row is Play => typeof row === "object" && "learn" in row);
+const known = () => PLAYS.map((play) => play.knows());
+
+describe("another account is signed in on the connection", () => {
+  test.each<[string, () => unknown]>([
+    ["in another currency", () => tellMoney(10_000, "JPY")],
+    ["at another broker", () => (broker = "Bergstein")],
+    [
+      "at the same broker, in the same currency",
+      () => {
+        deals = [dealOf(8, 30), dealOf(9, 1)];
+        tellMoney(500);
+      },
+    ],
+    ["after the user has removed the first", () => forgetAccount("A")],
+  ])("%s: nothing is left of what was known of the first", async (_, signIn) => {
+    for (const play of PLAYS) await play.learn();
+    const former = accountKey("A");
+    expect(known()).not.toContain(false);
+    symbol = "second";
+    signIn();
+    await pass(4000);
+    expect(known()).not.toContain(true);
+    expect(accountKey("A")).not.toBe(former);
+  });
+
+  test.each<[string, () => unknown]>([
+    [
+      "a trade that was closed",
+      () => {
+        deals = [...deals, dealOf(3, 0)];
+        tellMoney(10_100);
+      },
+    ],
+    [
+      "deals that can't be read",
+      () => {
+        deals = [null as never];
+        tellMoney(10_100);
+      },
+    ],
+    [
+      "an account whose history has yet to come",
+      () => {
+        deals = [];
+        tellMoney(0);
+      },
+    ],
+    ["a server that doesn't name its broker", () => (broker = "")],
+  ])("%s is no other account", async (_, happen) => {
+    const heard = vi.fn();
+    const leave = onOtherAccount(heard);
+    happen();
+    await pass(4000);
+    leave();
+    expect(heard).not.toHaveBeenCalled();
+  });
+
+  test("the server hears of it later than the bridge, and tells of no third one", async () => {
+    const heard = vi.fn();
+    const leave = onOtherAccount(heard);
+    tellMoney(10_000, "JPY");
+    await pass(6000);
+    broker = "Bergstein";
+    await pass(60_000);
+    broker = "Südlicht";
+    await pass(6000);
+    leave();
+    expect(heard).toHaveBeenCalledTimes(2);
+  });
+});
