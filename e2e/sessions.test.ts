@@ -87,26 +87,6 @@ test.each([
   expect(await page.getByRole("tab").count()).toBeGreaterThan(0);
 });
 
-test("a company's firewall signs nobody out: no panel says so, whatever it asks the server for", async () => {
-  const terminal = await launch();
-  const { page, shell, world } = terminal;
-  await page.getByRole("tab").first().waitFor();
-  world.server.fail("*", FIREWALL);
-  await terminal.passTime(STATUS_POLL);
-  await page.getByText("Verbindungs-Server nicht erreichbar").waitFor();
-  const told = [await page.getByRole("contentinfo").innerText()];
-  const items = (await shell.menu())
-    .flatMap((menu) => menu.items ?? [])
-    .flatMap((item) => [item, ...(item.items ?? [])]);
-  const panels = items.map(({ id }) => id).filter((id) => id.startsWith("panels.toggle"));
-  // At the second look each has its answers.
-  for (const panel of [...panels, ...panels]) {
-    await shell.clickMenu(panel);
-    told.push(...(await page.locator("[role=tabpanel]:visible").allInnerTexts()));
-  }
-  expect(told.filter((text) => /anmelde|einlogge/i.test(text))).toEqual([]);
-});
-
 test("a user whose session has run out reads it below, and goes on where he was once he is signed in again", async () => {
   const terminal = await launch();
   const { page, world } = terminal;

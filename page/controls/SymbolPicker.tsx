@@ -1,6 +1,7 @@
 import { ChevronDown } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useAccountName } from "../state/accounts/account-name";
+import { noAccountText, useAccountsKnown } from "../state/accounts/accounts-known";
 import {
   fillSymbolLists,
   filterPickerSymbols,
@@ -31,6 +32,7 @@ export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = tr
   const [open, setOpen] = useState(false);
   const [search, setSearch] = useState("");
   const { connections, lists, loading } = useSymbolLists(open);
+  const known = useAccountsKnown();
   const query = pickerQuery(search);
 
   const done = () => {
@@ -82,7 +84,9 @@ export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = tr
             </button>
           )}
           {connections.length === 0 && (
-            <p className={styles.note}>{t(loading ? "symbolPicker.loading" : "symbolPicker.noBroker")}</p>
+            <p className={styles.note}>
+              {t(loading ? "symbolPicker.loading" : noAccountText(known, "symbolPicker.noBroker"))}
+            </p>
           )}
           {filterPickerSymbols(connections, lists, query).map((group) => (
             <Group

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ServerAccountsStore } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { AuthStore } from "../state/server/auth-store";
 import { SettingsStore } from "../state/settings-store";
@@ -26,6 +27,7 @@ const TICKET = { symbol: "XAUUSD", account: "Demo", lots: { buy: 0.1, sell: 0.1 
 const orders: string[] = [];
 let stop: () => void;
 beforeEach(() => {
+  ServerAccountsStore.setState({ known: "known" });
   orders.length = 0;
   stop = onEvent("brantel:quick-trade", ({ side }) => orders.push(side));
   ShellStore.setState(ShellStore.getInitialState());

@@ -1,4 +1,5 @@
 import { chartInUse } from "../chart/open-charts";
+import { noAccountText, ServerAccountsStore } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 import { AuthStore } from "../state/server/auth-store";
@@ -132,7 +133,7 @@ function quickTradeObstacle(): string | null {
   const { target, blocked } = resolveTradeTarget();
   if (blocked) return "trade.checkingConnections";
   if (!target || target.platform === "crypto") {
-    if (!activeBroker) return "trade.quickNoBroker";
+    if (!activeBroker) return noAccountText(ServerAccountsStore.getState().known, "trade.quickNoBroker");
     if (activeBroker.platform === "crypto") return "trade.quickCryptoOnly";
   }
   if (isTypingOrAsked()) return "trade.quickBlocked";

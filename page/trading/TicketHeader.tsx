@@ -1,15 +1,14 @@
 import { ArrowLeftRight, Cloud } from "lucide-react";
 import type { ReactNode } from "react";
 import { LinkGroupDot } from "../controls/LinkGroupDot";
-import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
+import { NoAccount } from "../controls/NoAccount";
 import { useAccountName } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { useGroupTradeTarget } from "../state/trade-route/trade-target";
 import type { Connection } from "../state/types";
-import { sendEvent } from "../state/window-events";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
-import { Badge, Button, Cut, classes, Dot, IconButton } from "../ui";
+import { Badge, Cut, classes, Dot, IconButton } from "../ui";
 import styles from "./TicketHeader.module.css";
 import { isMainTradePanel } from "./use-panel-connection";
 
@@ -34,7 +33,9 @@ export function TicketHeader({ panelId, connection, isHeld, onAskAgain, children
           {children}
         </Account>
       ) : (
-        <Missing />
+        <span className={styles.missing}>
+          <NoAccount inline text="trade.connectionMissing" />
+        </span>
       )}
       <span className={styles.actions}>
         {onAskAgain && (
@@ -48,22 +49,6 @@ export function TicketHeader({ panelId, connection, isHeld, onAskAgain, children
         <LinkGroupDot panelId={panelId} />
       </span>
     </header>
-  );
-}
-
-function Missing() {
-  const t = useT();
-  const isPending = useAccountsPending();
-  return (
-    <>
-      <Dot tone={isPending ? "neutral" : "warning"} />
-      <Cut className={styles.missing}>{t(isPending ? "status.unknown" : "trade.connectionMissing")}</Cut>
-      {!isPending && (
-        <Button size="small" onClick={() => sendEvent("brantel:open-connect")}>
-          {t("chart.noBrokerButton")}
-        </Button>
-      )}
-    </>
   );
 }
 

@@ -1,6 +1,6 @@
 import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
-import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
 import { useKnownAccounts } from "../feeds/use-known-accounts";
+import { noAccountText, useAccountsKnown } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { AuthStore } from "../state/server/auth-store";
 import { useHasSessionEnded } from "../state/server/use-server-status";
@@ -76,7 +76,8 @@ interface NoConnectionProps {
 /** An order needs the symbol's name at the account, which may well be another one, such as XAUUSD.m. */
 function NoConnection({ link: { symbol, setSymbol }, isSure }: NoConnectionProps) {
   const t = useT();
-  const isPending = useAccountsPending();
+  const known = useAccountsKnown();
+  const isPending = known === "coming";
   const { lists, active } = useKnownAccounts();
   const sym = findBrokerSymbolMatch(symbol, lists, active?.id)?.brokerSymbol;
   if (!isPending && sym && sym !== symbol) {
@@ -84,5 +85,5 @@ function NoConnection({ link: { symbol, setSymbol }, isSure }: NoConnectionProps
     return <EmptyState title={t("chart.accountSymbolHintTitle", { sym })} action={change} />;
   }
   if (isPending || !isSure) return <LoadingState title={t("trade.checkingConnections")} />;
-  return <EmptyState title={t("trade.noConnectionForSymbol", { symbol })} />;
+  return <EmptyState title={t(noAccountText(known, "trade.noConnectionForSymbol"), { symbol })} />;
 }

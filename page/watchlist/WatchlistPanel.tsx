@@ -1,6 +1,7 @@
 import { Plus } from "lucide-react";
 import { useRef } from "react";
 import { LinkGroupDot } from "../controls/LinkGroupDot";
+import { noAccountText, useAccountsKnown } from "../state/accounts/accounts-known";
 import { sendEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
@@ -15,6 +16,7 @@ const openManager = () => sendEvent("brantel:open-symbol-manager");
 export function WatchlistPanel({ panelId = "watchlist" }: { panelId?: string }) {
   const t = useT();
   const { rows, book, lacksAccount } = useWatchlist(panelId);
+  const known = useAccountsKnown();
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const body = useRef<HTMLDivElement>(null);
   usePlace(panelId, body);
@@ -29,7 +31,9 @@ export function WatchlistPanel({ panelId = "watchlist" }: { panelId?: string }) 
         actions={<LinkGroupDot panelId={panelId} />}
       />
       {group === "none" && <p className={styles.hint}>{t("watchlist.unlinkedHint")}</p>}
-      {lacksAccount && rows.length > 0 && <p className={styles.hint}>{t("watchlist.noBrokerHint")}</p>}
+      {lacksAccount && rows.length > 0 && (
+        <p className={styles.hint}>{t(noAccountText(known, "watchlist.noBrokerHint"))}</p>
+      )}
       <PanelBody>
         <div ref={body} className={styles.place}>
           {rows.length > 0 ? (

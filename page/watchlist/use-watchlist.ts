@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
-import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
 import { isExchange, priceAccountOf } from "../feeds/price-account";
 import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { useKiSymbols } from "../info/ki/ki-terminal-store";
+import { useAccountsKnown } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { FavoritesStore } from "../state/workspace/favorites-store";
 import { usePlace } from "../state/workspace/panel-links";
@@ -18,14 +18,14 @@ const LOOK_AT_AGES_MS = 5000;
 export interface Watchlist {
   rows: readonly WatchRow[];
   book: FigureBook;
-  /** For certain, no account is there that could price them. */
+  /** No account is there that could price them, and none is on its way. */
   lacksAccount: boolean;
 }
 
 /** The rows of a watchlist, and their prices for as long as it is mounted. */
 export function useWatchlist(panelId: string): Watchlist {
   const rows = useRows(usePlace(panelId));
-  const isPending = useAccountsPending();
+  const isPending = useAccountsKnown() === "coming";
   const isConnected = BrokerStore(({ connections }) => connections.some(({ state }) => state === "connected"));
   const [book] = useState(() => new FigureBook());
 

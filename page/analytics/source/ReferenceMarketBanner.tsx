@@ -1,3 +1,4 @@
+import { noAccountText, useAccountsKnown } from "../../state/accounts/accounts-known";
 import { useT } from "../../texts";
 import { Badge, Cut } from "../../ui";
 import styles from "./OrderFlow.module.css";
@@ -12,11 +13,14 @@ const REASONS: Readonly<Record<ReferenceReason, string>> = {
 /** Below a panel's header: says that the order flow is not that of the user's own exchange, and why. */
 export function ReferenceMarketBanner({ resolved }: { resolved: ResolvedOrderflowSource | null }) {
   const t = useT();
+  const known = useAccountsKnown();
   if (!resolved?.reference) return null;
+  const reason = REASONS[resolved.reference];
+  const text = resolved.reference === "noBroker" ? noAccountText(known, reason) : reason;
   return (
     <div className={styles.reference}>
       <Badge tone="warning">{t("orderflow.referenceBadge")}</Badge>
-      <Cut>{t(REASONS[resolved.reference], { exchange: ORDERFLOW_EXCHANGE_LABELS[resolved.exchange] })}</Cut>
+      <Cut>{t(text, { exchange: ORDERFLOW_EXCHANGE_LABELS[resolved.exchange] })}</Cut>
     </div>
   );
 }

@@ -1,7 +1,8 @@
 import { act, cleanup, renderHook } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgeLifecycleState } from "../../../src/page-api/types";
 import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, later, pushChannel } from "../../state/test-host";
@@ -14,6 +15,7 @@ const connection = (id: string, platform: string): Connection => {
 const exchange = connection("crypto-bitget", "crypto");
 const account = connection("c", "mt5");
 
+beforeEach(() => ServerAccountsStore.setState({ known: "known" }));
 afterEach(() => {
   cleanup();
   BrokerStore.getState().resetBrokerAuswahl();

@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 import { isBitgetExchange } from "../../feeds/catalogue";
 import type { ChartMarketState, ChartSourceState } from "../../feeds/chart-data/types";
-import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
 import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
 import { useChartSource } from "../../feeds/chart-data/use-chart-source";
+import { useAccountsKnown } from "../../state/accounts/accounts-known";
 import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
 import { useAccountKey } from "../../state/accounts/identity";
 import { exchangeOfConnection, toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
@@ -33,7 +33,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
   const source = useChartSource(panelId, symbol);
   const connections = useConnections();
   const isAnyConnected = BrokerStore(({ connections }) => connections.some(({ state }) => state === "connected"));
-  const lacksSource = !useAccountsPending() && source.marketFallbackBlocked;
+  const lacksSource = useAccountsKnown() === "known" && source.marketFallbackBlocked;
   const { kind, connectionId } = source.chartSource;
   const cryptoBound = kind === "crypto";
   const brokerConnId = kind === "broker" ? connectionId : null;

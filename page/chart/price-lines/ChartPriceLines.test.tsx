@@ -5,6 +5,7 @@ import { KiLines } from "../../info/ki/KiLines";
 import { EMPTY_KI_STAND } from "../../info/ki/ki-stand";
 import { KiTerminalStore } from "../../info/ki/ki-terminal-store";
 import { KiWarumStore } from "../../info/ki/ki-warum-store";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
@@ -100,6 +101,7 @@ const show = async () => {
 };
 
 beforeEach(async () => {
+  ServerAccountsStore.setState({ known: "known" });
   vi.useFakeTimers();
   natives.clear();
   trade.mockReset().mockResolvedValue(done);

@@ -1,7 +1,7 @@
 import { useState } from "react";
-import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
 import { alertAccountOf } from "../../feeds/price-account";
 import { useKnownAccounts } from "../../feeds/use-known-accounts";
+import { useAccountsKnown } from "../../state/accounts/accounts-known";
 import { useT } from "../../texts";
 import { AlertsStore, alertDirection } from "../alerts/alerts-store";
 import type { ChartOverlayProps } from "../contract";
@@ -11,7 +11,7 @@ export function useAlertLines({ symbol, barsRef }: ChartOverlayProps): ShownLine
   const all = AlertsStore((state) => state.alerts);
   const { updatePrice, removeAlert } = AlertsStore.getState();
   const accounts = useKnownAccounts();
-  const isPending = useAccountsPending();
+  const isPending = useAccountsKnown() === "coming";
   const t = useT();
   // Only where it is let go: on its way across the market it would fire under the pointer.
   const [dragged, setDragged] = useState<{ id: string; price: number } | null>(null);

@@ -1,7 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChartNoticeContext } from "../../controls/chart-notice-context";
 import { resolveChartSource } from "../../feeds/chart-data/chart-source";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
@@ -27,6 +28,7 @@ function chartOf(fields: Partial<ChartPanelModel>, source: Partial<ChartPanelMod
   } as ChartPanelModel;
 }
 
+beforeEach(() => ServerAccountsStore.setState({ known: "known" }));
 afterEach(() => {
   cleanup();
   BrokerStore.getState().resetBrokerAuswahl();
@@ -40,7 +42,7 @@ const crypto = {
 } as unknown as Partial<ChartPanelModel>;
 
 test.each<[string, ChartPanelModel, string[], string[]]>([
-  ["no connection", chartOf({ hasBroker: false }), ["chart.noBrokerTag"], []],
+  ["connections on their way", chartOf({ hasBroker: false }), [], ["chart.noBrokerTag"]],
   [
     "a symbol that no account lists",
     chartOf({ lacksSource: true }, { marketFallbackBlocked: true }),

@@ -1,10 +1,10 @@
 import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { ChartNotice } from "../../controls/ChartNotice";
-import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
+import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName, useNameOfAccount } from "../../state/accounts/account-name";
+import { useAccountsKnown } from "../../state/accounts/accounts-known";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
-import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { Button, EmptyState, Spinner } from "../../ui";
 import type { ChartPanelModel } from "../contract";
@@ -25,18 +25,12 @@ export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
 }
 
 function NoBroker() {
-  const t = useT();
-  if (useAccountsPending()) return <Waiting />;
+  const known = useAccountsKnown();
+  if (known === "coming") return <Waiting />;
   return (
-    <Cover
-      title={t("chart.noBrokerTitle")}
-      hint={t("chart.noBrokerHint")}
-      action={
-        <Button variant="primary" onClick={() => sendEvent("brantel:open-connect")}>
-          {t("chart.noBrokerButton")}
-        </Button>
-      }
-    />
+    <div className={styles.cover}>
+      <NoAccount known={known} icon={<ChartNoAxesCombined />} text="chart.noBrokerTitle" hint="chart.noBrokerHint" />
+    </div>
   );
 }
 

@@ -1,6 +1,7 @@
 import notice from "../../controls/ChartNotice.module.css";
 import { PriceFreshnessBadge } from "../../controls/PriceFreshness";
 import { useNameOfAccount } from "../../state/accounts/account-name";
+import { useAccountsKnown } from "../../state/accounts/accounts-known";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import type { ChartPanelModel } from "../contract";
@@ -21,7 +22,8 @@ const STREAM_TEXTS = {
 /** How fresh the prices are, and whose they are. */
 export function SourceStatus({ chart }: Props) {
   const t = useT();
-  if (!chart.hasBroker) return <span className={styles.status}>{t("chart.noBrokerTag")}</span>;
+  const isSure = useAccountsKnown() === "known";
+  if (!chart.hasBroker) return <span className={styles.status}>{isSure && t("chart.noBrokerTag")}</span>;
   return (
     <span className={styles.status}>
       <Freshness chart={chart} />

@@ -1,4 +1,5 @@
 import { PlugZap } from "lucide-react";
+import { noAccountText, useAccountsKnown } from "../../state/accounts/accounts-known";
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { useT } from "../../texts";
 import { Badge, Button, LoadingState, Notice, Panel, PanelToolbar } from "../../ui";
@@ -14,7 +15,9 @@ export function CoachPanel() {
   const activeBroker = useActiveBroker();
   const { busy, review, failure, startReview } = coach;
   const isOff = busy !== null || !activeBroker;
-  const hint = activeBroker ? undefined : t("coach.noBroker");
+  const known = useAccountsKnown();
+  const whyOff = t(noAccountText(known, "coach.noBroker"));
+  const hint = activeBroker ? undefined : whyOff;
   return (
     <Panel>
       <PanelToolbar label={t("coach.title")}>
@@ -32,8 +35,8 @@ export function CoachPanel() {
         {failure && <Notice tone="danger">{t(failure)}</Notice>}
         {!activeBroker && !review && (
           <Notice icon={<PlugZap />}>
-            <b>{t("coach.noBroker")}</b>
-            <div>{t("coach.noBrokerHint")}</div>
+            <b>{whyOff}</b>
+            {known === "known" && <div>{t("coach.noBrokerHint")}</div>}
           </Notice>
         )}
         {busy === "review" && <LoadingState title={t("coach.analyzing")} />}

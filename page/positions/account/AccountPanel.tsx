@@ -1,22 +1,11 @@
 import { Missing } from "../../controls/Missing";
+import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnectionAccountSummaries, useOpenSwap } from "../../state/accounts/account-summaries";
+import { useConnections } from "../../state/accounts/broker-store";
 import { type Sum, sumOf } from "../../state/told";
-import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
-import {
-  Button,
-  classes,
-  Dot,
-  EmptyState,
-  formatGrouped,
-  formatProfit,
-  LoadingState,
-  Panel,
-  PanelBody,
-  Select,
-} from "../../ui";
-import { useFirstMoments } from "../history/use-first-moments";
+import { classes, Dot, formatGrouped, formatProfit, LoadingState, Panel, PanelBody, Select } from "../../ui";
 import styles from "./AccountPanel.module.css";
 import { commonCurrency, hasMixedCurrencies, TOTAL_ROW_ID } from "./account-total";
 import { Buckets } from "./Buckets";
@@ -29,8 +18,8 @@ import { useShownAccount } from "./use-shown-account";
 /** The money of one account, or of all together where they count in the same currency. */
 export function AccountPanel() {
   const t = useT();
-  const isYoung = useFirstMoments();
   const nameOf = useAccountName();
+  const isAnyThere = useConnections().length > 0;
   const accounts: readonly AccountRow[] = [...useConnectionAccountSummaries(), ...useCryptoAccountSummaries()];
   const isMixed = hasMixedCurrencies(accounts);
   const { account: chosen, hasVanished, choose } = useShownAccount(accounts, isMixed);
@@ -45,15 +34,8 @@ export function AccountPanel() {
   );
   const missing = useMissingMoney(accounts);
 
-  if (accounts.length === 0 && !account) {
-    if (isYoung) return <LoadingState title={t("account.loading")} />;
-    return (
-      <EmptyState
-        title={t("account.noBroker")}
-        action={<Button onClick={() => sendEvent("brantel:open-connect")}>{t("chart.noBrokerButton")}</Button>}
-      />
-    );
-  }
+  if (accounts.length === 0 && !account)
+    return isAnyThere ? <LoadingState title={t("account.loading")} /> : <NoAccount text="account.noBroker" />;
   const entries = hasVanished && account ? [...accounts, account] : accounts;
   const old = summed.filter(({ isCurrent }) => !isCurrent || hasVanished);
   const nameOfRow = (row: AccountRow) => nameOf({ id: row.connectionId, broker: row.label });

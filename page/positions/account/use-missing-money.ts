@@ -1,6 +1,7 @@
 import { useAccountName } from "../../state/accounts/account-name";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { useConnections } from "../../state/accounts/broker-store";
-import { ServerAccountsStore } from "../../state/accounts/connections";
+
 import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 
@@ -10,10 +11,10 @@ export function useMissingMoney(accounts: readonly AccountRow[]): readonly strin
   const nameOf = useAccountName();
   const told = new Set(accounts.map(({ connectionId }) => connectionId));
   const untold = useConnections().filter(({ id, enabled }) => enabled !== false && !told.has(id));
-  const isServerMissing = ServerAccountsStore(({ isMissing }) => isMissing);
+  const server = ServerAccountsStore(({ known }) => known);
   const parts = accounts.flatMap(({ connectionId, label, buckets }) => {
     const name = nameOf({ id: connectionId, broker: label });
     return buckets?.missing.map((part) => `${name} (${part})`) ?? [];
   });
-  return [...untold.map(nameOf), ...parts, ...(isServerMissing ? [t("account.elsewhere")] : [])];
+  return [...untold.map(nameOf), ...parts, ...(server === "silent" ? [t("account.elsewhere")] : [])];
 }

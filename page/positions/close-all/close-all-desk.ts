@@ -1,7 +1,7 @@
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { accountNewsNow, hasHeardOfPositions, openMtPositions } from "../../state/accounts/account-news";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { ServerAccountsStore } from "../../state/accounts/connections";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
@@ -37,7 +37,7 @@ export async function askToCloseAll(): Promise<void> {
   go(IDLE);
   // Some are open, and none can be reached.
   const isAnyOpen = openMtPositions(news).length > 0;
-  if (isAnyOpen || !hasHeardOfPositions(news) || ServerAccountsStore.getState().isMissing)
+  if (isAnyOpen || !hasHeardOfPositions(news) || ServerAccountsStore.getState().known !== "known")
     show({ text: t("closeAll.loadFailed"), tone: "warning" });
   else if (silent.length > 0) show({ text: silentText(silent), tone: "warning" });
   else show({ text: [t("closeAll.noPositions"), exchangesText()].filter(Boolean).join(" "), tone: "success" });

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgePositionsEvent, MtTradeCommand } from "../../../src/page-api/types";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
@@ -33,6 +34,7 @@ const DONE: BridgeCallResult = { ok: true, result: { success: true } };
 const REFUSED: BridgeCallResult = { ok: true, result: { success: false, error: "retcode_10013" } };
 
 beforeEach(async () => {
+  ServerAccountsStore.setState({ known: "known" });
   vi.useFakeTimers();
   await setLanguage("en");
   sent.length = 0;

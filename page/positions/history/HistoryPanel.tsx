@@ -1,12 +1,11 @@
 import { RefreshCw } from "lucide-react";
 import { useMemo, useState } from "react";
+import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { useConnections } from "../../state/accounts/broker-store";
-import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import {
-  Button,
   classes,
   EmptyState,
   ErrorState,
@@ -24,14 +23,12 @@ import { dealColumns, SPARED } from "./deal-columns";
 import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 import { useDeals } from "./use-deals";
-import { useFirstMoments } from "./use-first-moments";
 
 /** The deals of one account, with what each has brought after all costs. */
 export function HistoryPanel() {
   const t = useT();
   const nameOf = useAccountName();
   const connections = useConnections();
-  const isYoung = useFirstMoments();
   const [chosenId, choose] = useState<string | null>(null);
   const [first] = connections;
   // The list finds its order while the sources answer: the account on the screen must not change with it.
@@ -42,15 +39,7 @@ export function HistoryPanel() {
   const columns = useMemo(() => dealColumns(t), [t]);
   const total = deals.reduce((sum, deal) => sum + netOf(deal), 0);
 
-  if (!account) {
-    if (isYoung) return <LoadingState title={t("history.loading")} />;
-    return (
-      <EmptyState
-        title={t("history.noBroker")}
-        action={<Button onClick={() => sendEvent("brantel:open-connect")}>{t("chart.noBrokerButton")}</Button>}
-      />
-    );
-  }
+  if (!account) return <NoAccount text="history.noBroker" />;
   const isReadHere = account.local && account.platform !== "crypto";
   return (
     <Panel>

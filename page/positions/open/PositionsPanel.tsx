@@ -9,9 +9,9 @@ import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { failedLine, SafetyNet } from "../../controls/SafetyNet";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useConnections } from "../../state/accounts/broker-store";
-import { ServerAccountsStore } from "../../state/accounts/connections";
 import type { MtPosition } from "../../state/accounts/mt-position";
 import { type SilentAccounts, silentAccounts } from "../../state/accounts/silent-accounts";
 import type { LinkGroup } from "../../state/types";
@@ -41,7 +41,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
   );
 
   const silent = useSilentAccounts(hidden);
-  const isServerMissing = ServerAccountsStore(({ isMissing }) => isMissing);
+  const { known } = ServerAccountsStore();
   const hasExchanges = exchangeAccounts(useConnections(), hidden).shown.length > 0;
   const nameOf = (id: string) => nameOfAccount(id, rows.find((row) => row.connectionId === id)?.broker ?? id);
 
@@ -55,7 +55,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
         detail={
           <>
             {!isEmpty && <Summary rows={visible} silent={silent} nameOf={nameOf} />}
-            {isServerMissing && <span className={styles.missing}> · {t("positions.serverMissing")}</span>}
+            {known === "silent" && <span className={styles.missing}> · {t("positions.serverMissing")}</span>}
           </>
         }
         actions={<LinkGroupDot panelId={panelId} />}
@@ -63,7 +63,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
       <PanelBody className={styles.body}>
         {isEmpty ? (
           <NoPositions
-            isUnknown={hasExchanges || isServerMissing}
+            isUnknown={hasExchanges || known !== "known"}
             hasExchanges={hasExchanges}
             hidden={hidden}
             group={group}

@@ -8,9 +8,9 @@ import type {
   Tick,
 } from "../../../src/page-api/types";
 import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
+import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { ServerAccountsStore } from "../../state/accounts/connections";
 import { withPolledPositions } from "../../state/accounts/mt-positions";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
@@ -193,6 +193,7 @@ let answered: Promise<unknown>;
 const subscribed: (readonly string[])[] = [];
 
 beforeEach(() => {
+  ServerAccountsStore.setState({ known: "known" });
   vi.useFakeTimers();
   // The clock has just leapt: to a window that nobody touches, prices come late.
   window.dispatchEvent(new Event("pointermove"));
@@ -631,10 +632,10 @@ test("says that there are none only while the account says so, and greys what ha
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   expect(screen.getByText(/: noch keine Daten/)).toBeTruthy();
   act(() => setConnections(connections));
-  act(() => ServerAccountsStore.setState({ isMissing: true }));
+  act(() => ServerAccountsStore.setState({ known: "silent" }));
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   expect(screen.getByText("Positionen unbekannt")).toBeTruthy();
-  act(() => ServerAccountsStore.setState({ isMissing: false }));
+  act(() => ServerAccountsStore.setState({ known: "known" }));
   act(() => setConnections([own, { ...own, id: "crypto-okx", platform: "crypto", state: "connecting" }]));
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   act(() => setConnections(connections));

@@ -1,15 +1,15 @@
 import { useMemo, useState } from "react";
+import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { clockStampOf } from "../../state/steady-clock";
 import { useNow } from "../../state/use-now";
-import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
 import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
 import { exchangeAccounts } from "../../trading/crypto/exchange-accounts";
 import { openOrders, planOrders, useKnown } from "../../trading/crypto/pair/pair-facts";
-import { Button, type Column, FittingTable, formatSize, Select } from "../../ui";
+import { type Column, FittingTable, formatSize, Select } from "../../ui";
 import { CancelOrder } from "./CancelOrder";
 import {
   CRYPTO_MARKETS,
@@ -50,10 +50,7 @@ export function CryptoOrders({ panelId }: { panelId: string }) {
       </header>
       {options.length === 0 && (
         <p className={styles.note}>
-          {t("pending.cryptoNone")}{" "}
-          <Button size="small" onClick={() => sendEvent("brantel:open-connect")}>
-            {t("chart.noBrokerButton")}
-          </Button>
+          <NoAccount inline text="pending.cryptoNone" />
         </p>
       )}
       {options.length > 0 &&

@@ -188,10 +188,11 @@ test("an account of this computer doesn't wait for a server that is silent", asy
     "/api/crypto/connections": () => new Promise(() => {}),
   });
   installHost({ api: server, bridge: { getStatus: async () => ({ connections: [bridgeAccount] }) } });
-  const { loadConnections, ServerAccountsStore } = await import("./connections");
+  const { loadConnections } = await import("./connections");
+  const { ServerAccountsStore } = await import("./accounts-known");
   const list = loadConnections();
   await vi.advanceTimersByTimeAsync(3000);
   expect(await list).toMatchObject([{ id: "here" }]);
-  expect(ServerAccountsStore.getState().isMissing).toBe(true);
+  expect(ServerAccountsStore.getState().known).toBe("silent");
   vi.useRealTimers();
 });

@@ -1,9 +1,9 @@
 import { refusalOf } from "../../../src/page-api/refusal";
 import { bridgeApi } from "../server/bridge-routes";
 import { cryptoConnectionsApi } from "../server/crypto-routes";
-import { createStore } from "../storage/create-store";
 import type { Connection } from "../types";
 import { wait } from "../wait";
+import { ServerAccountsStore } from "./accounts-known";
 import { setRelayedTickConnections } from "./bridge-pushes";
 import { BrokerStore } from "./broker-store";
 import {
@@ -33,9 +33,6 @@ let answeredCall = 0;
 let lastMerged: Connection[] = [];
 let keptId: string | null = null;
 
-/** `isMissing`: the server has not said yet what the user has there. That nothing is listed doesn't mean that he has none. */
-export const ServerAccountsStore = createStore(() => ({ isMissing: false }));
-
 /**
  * Every account and exchange the user can trade on, from the local bridge, the server's bridge data and the server's
  * exchange accounts. Never fails; a call that a newer one or a change of user overtook answers the last list.
@@ -61,8 +58,9 @@ export async function loadConnections(): Promise<Connection[]> {
     // An account on this computer doesn't wait for a silent server. What comes later is in the next list.
     await Promise.race([answers, wait(SERVER_PATIENCE_MS)]);
     if (overtaken()) return lastMerged;
-    ServerAccountsStore.setState({ isMissing: !heard.mt || !heard.crypto });
   }
+  const isHeard = !window.terminal?.api || (heard.mt && heard.crypto);
+  ServerAccountsStore.setState({ known: isHeard ? "known" : "silent" });
   const server = [...mtMemory, ...cryptoMemory].map((entry) => entry.conn);
 
   appliedCall = call;
@@ -97,7 +95,7 @@ export function resetConnectionMemory(): void {
   mtMemory = [];
   cryptoMemory = [];
   heard = { mt: false, crypto: false };
-  ServerAccountsStore.setState({ isMissing: false });
+  ServerAccountsStore.setState({ known: "coming" });
   generation++;
   keptId = null;
   lastMerged = [];

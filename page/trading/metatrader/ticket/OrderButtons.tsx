@@ -1,4 +1,5 @@
 import { usePanelFits } from "../../../controls/panel-fit";
+import { noAccountText, useAccountsKnown } from "../../../state/accounts/accounts-known";
 import { useT } from "../../../texts";
 import { formatLots, formatPrice, formatProfit, ToastsOf } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
@@ -23,6 +24,7 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
   const running = CommandsStore((state) => connection && runningAt(state, { account: connection.id, symbol }));
   const isSending = Boolean(running);
   const hasRoom = usePanelFits();
+  const known = useAccountsKnown();
 
   const button = (side: Side) => {
     const order = previewOrder(side, ticket);
@@ -30,7 +32,7 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
     const isOwn = running?.side === side;
     const isOff = isSending || !connection || !order || !hasRoom || ticket.rests;
     const whyOff = () => {
-      if (!connection) return t("trade.connectionMissing");
+      if (!connection) return t(noAccountText(known, "trade.connectionMissing"));
       if (isSending) return t("trade.orderRunning");
       if (!hasRoom) return t("trade.panelTooSmall");
       const checked = checkOrder(side, ticket);

@@ -13,6 +13,7 @@ import { createExchangeRecord } from "../../../chart/exchange-record";
 import { BrokerSymbolListsStore } from "../../../feeds/chart-data/broker-symbol-lists-store";
 import { priceAccountOf } from "../../../feeds/price-account";
 import { knownAccounts } from "../../../feeds/use-known-accounts";
+import { ServerAccountsStore } from "../../../state/accounts/accounts-known";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
@@ -69,6 +70,7 @@ let isClosed: boolean;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
 beforeEach(() => {
+  ServerAccountsStore.setState({ known: "known" });
   vi.useFakeTimers();
   localStorage.clear();
   orders.length = 0;
