@@ -69,7 +69,7 @@ test("started before the network is there, a terminal that knows no last user op
   await terminal.page.getByRole("tab").first().waitFor();
 });
 
-test("the way to Google, which refuses programs' windows, ends at a password; a captcha may lead where it likes", async () => {
+test("on the way to Google, which may refuse the window, a password is offered; a captcha may lead where it likes", async () => {
   const { page, shell, world } = await launch({ signedIn: false });
   const opened = page.context().waitForEvent("page");
   await page.getByRole("main").getByRole("button", { name: "Jetzt anmelden" }).click();
@@ -85,7 +85,13 @@ test("the way to Google, which refuses programs' windows, ends at a password; a 
   await shell.answerBox(1);
   await signInPage.getByRole("link", { name: "Google" }).click();
   await signInPage.getByRole("heading", { name: "Neues Passwort" }).waitFor();
-  expect(await shell.boxes()).toMatchObject([{ message: "Mit Google geht es in diesem Fenster nicht" }]);
+  expect(await shell.boxes()).toMatchObject([{ message: expect.stringContaining("Google") }]);
+
+  await signInPage.route("https://accounts.google.com/**", (route) => route.fulfill({ body: "Welcome to Google" }));
+  await signInPage.goto(new URL("/login", signInPage.url()).href);
+  await shell.answerBox(2);
+  await signInPage.getByRole("link", { name: "Google" }).click();
+  await signInPage.getByText("Welcome to Google").waitFor();
 });
 
 test("behind a proxy that asks who is there, the terminal asks its user, once for all", async () => {

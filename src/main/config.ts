@@ -26,8 +26,8 @@ export const AUTH_PROVIDER_HOSTS: readonly string[] = [
   "appleid.apple.com",
   "github.com",
 ];
-/** Google lets nobody sign in inside a program's window. */
-export const BROWSER_ONLY_PROVIDER = "accounts.google.com";
+/** Google lets few accounts sign in inside a program's window. */
+export const DOUBTFUL_PROVIDER = "accounts.google.com";
 
 export const SUPPORT_ADDRESS = `support@${HOSTS.productDomain}`;
 /** The chart kit's licence asks for its notice and a link, as its logo is hidden in the charts. */

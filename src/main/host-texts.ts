@@ -1,12 +1,13 @@
 /** What the host says in boxes of its own. They must also come up before there is a page, and when it hangs. */
 const GERMAN = {
-  noGoogle: {
+  google: {
     title: "Anmelden",
-    message: "Mit Google geht es in diesem Fenster nicht",
+    message: "Google lässt die Anmeldung in diesem Fenster oft nicht zu",
     detail:
-      "Google lässt die Anmeldung nur in einem Browser zu. Melde dich hier mit deiner E-Mail-Adresse und deinem Passwort an. Wenn du noch kein Passwort hast, lege jetzt eines fest.",
+      "Sicher geht es mit deiner E-Mail-Adresse und deinem Passwort. Wenn du noch kein Passwort hast, lege jetzt eines fest.",
     byEmail: "Mit E-Mail anmelden",
     newPassword: "Passwort festlegen",
+    tryIt: "Trotzdem mit Google versuchen",
   },
   hanging: {
     title: "Kestrova Terminal",
@@ -29,13 +30,13 @@ const GERMAN = {
 const TEXTS: Record<string, typeof GERMAN> = {
   de: GERMAN,
   en: {
-    noGoogle: {
+    google: {
       title: "Sign in",
-      message: "Google doesn’t work in this window",
-      detail:
-        "Google only lets you sign in from a browser. Sign in here with your e-mail address and password. If you have no password yet, set one now.",
+      message: "Google often refuses to sign you in here",
+      detail: "Your e-mail address and password always work. If you have no password yet, set one now.",
       byEmail: "Sign in by e-mail",
       newPassword: "Set a password",
+      tryIt: "Try Google anyway",
     },
     hanging: {
       title: "Kestrova Terminal",
@@ -55,13 +56,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
     },
   },
   fr: {
-    noGoogle: {
+    google: {
       title: "S’identifier",
-      message: "Google ne fonctionne pas dans cette fenêtre",
+      message: "Google refuse souvent l’identification dans cette fenêtre",
       detail:
-        "Google n’autorise la connexion que depuis un navigateur. Identifie-toi ici avec ton adresse e-mail et ton mot de passe. Si tu n’as pas encore de mot de passe, choisis-en un maintenant.",
+        "Avec ton adresse e-mail et ton mot de passe, cela marche toujours. Si tu n’as pas encore de mot de passe, choisis-en un maintenant.",
       byEmail: "S’identifier par e-mail",
       newPassword: "Choisir un mot de passe",
+      tryIt: "Essayer quand même avec Google",
     },
     hanging: {
       title: "Kestrova Terminal",
@@ -82,13 +84,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
     },
   },
   it: {
-    noGoogle: {
+    google: {
       title: "Accedi",
-      message: "Google non funziona in questa finestra",
+      message: "Google spesso non consente l’accesso da questa finestra",
       detail:
-        "Google consente l’accesso solo da un browser. Accedi qui con il tuo indirizzo e-mail e la tua password. Se non hai ancora una password, impostane una adesso.",
+        "Con il tuo indirizzo e-mail e la tua password funziona sempre. Se non hai ancora una password, impostane una adesso.",
       byEmail: "Accedi con l’e-mail",
       newPassword: "Imposta una password",
+      tryIt: "Prova comunque con Google",
     },
     hanging: {
       title: "Kestrova Terminal",
@@ -108,13 +111,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
     },
   },
   es: {
-    noGoogle: {
+    google: {
       title: "Iniciar sesión",
-      message: "Google no funciona en esta ventana",
+      message: "Google a menudo no permite iniciar sesión en esta ventana",
       detail:
-        "Google solo permite iniciar sesión desde un navegador. Inicia sesión aquí con tu correo electrónico y tu contraseña. Si aún no tienes contraseña, crea una ahora.",
+        "Con tu correo electrónico y tu contraseña siempre funciona. Si aún no tienes contraseña, crea una ahora.",
       byEmail: "Entrar con el correo",
       newPassword: "Crear una contraseña",
+      tryIt: "Probar con Google de todos modos",
     },
     hanging: {
       title: "Kestrova Terminal",

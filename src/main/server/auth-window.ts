@@ -1,5 +1,5 @@
 import { BrowserWindow, type Cookies, dialog, session } from "electron";
-import { APP_URL, BROWSER_ONLY_PROVIDER, LOGIN_PATH, NEW_PASSWORD_PATH, WINDOW_ICON } from "../config";
+import { APP_URL, DOUBTFUL_PROVIDER, LOGIN_PATH, NEW_PASSWORD_PATH, WINDOW_ICON } from "../config";
 import { applyContentsHardening } from "../desktop/security";
 import { hostTexts } from "../host-texts";
 import { within } from "../within";
@@ -149,23 +149,30 @@ function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
     webPreferences: { contextIsolation: true, sandbox: true, webSecurity: true, nodeIntegration: false },
   });
   window.setMenu(null);
+  let insists = false;
   applyContentsHardening(window.webContents, (address) => {
-    const isWall = URL.parse(address)?.hostname === BROWSER_ONLY_PROVIDER;
-    if (isWall) void offerPassword(window);
-    return isWall;
+    if (insists || URL.parse(address)?.hostname !== DOUBTFUL_PROVIDER) return false;
+    void offerPassword(window, () => {
+      insists = true;
+      return address;
+    });
+    return true;
   });
   return window;
 }
 
-/** For whoever came by a provider that refuses this window. An account made there may have no password yet. */
-async function offerPassword(window: BrowserWindow): Promise<void> {
-  const { title, message, detail, byEmail, newPassword } = hostTexts().noGoogle;
-  const buttons = [byEmail, newPassword];
+/**
+ * For whoever chose a provider that may refuse this window. An account made there may have no password yet, and perhaps gets
+ * none: then the provider is the only way in.
+ */
+async function offerPassword(window: BrowserWindow, insist: () => string): Promise<void> {
+  const { title, message, detail, byEmail, newPassword, tryIt } = hostTexts().google;
+  const buttons = [byEmail, newPassword, tryIt];
   const box = { type: "info" as const, title, message, detail, buttons, defaultId: 0, cancelId: 0, noLink: true };
   try {
     const { response } = await dialog.showMessageBox(window, box);
-    // Anew in both cases: the page behind the box still waits for the provider.
-    await window.loadURL(APP_URL + (response === 1 ? NEW_PASSWORD_PATH : LOGIN_PATH));
+    // Anew in all cases: the page behind the box still waits for the provider.
+    await window.loadURL(response === 2 ? insist() : APP_URL + (response === 1 ? NEW_PASSWORD_PATH : LOGIN_PATH));
   } catch {
     // The window was closed under the box, or the page doesn't load and the user closes it.
   }
