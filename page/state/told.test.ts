@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sumOf } from "./told";
+import { sumOf, wholeSumOf } from "./told";
 
 const row = (name: string, amount: unknown) => ({ name, amount });
 
@@ -12,11 +12,12 @@ test.each([
   ["some rows, and others that nobody told", [row("A", 0)], ["Bitget"], { sum: 0, missing: ["Bitget"] }],
   ["one name for two rows", [row("A", 2), row("B", null), row("B", null)], ["B"], { sum: 2, missing: ["B"] }],
 ])("a sum names what it lacks: %s", (_, rows, missing, expected) => {
-  expect(
-    sumOf(
-      { rows, missing },
-      ({ amount }) => amount,
-      ({ name }) => name,
-    ),
-  ).toEqual(expected);
+  const told = { rows, missing };
+  const sum = sumOf(
+    told,
+    ({ amount }) => amount,
+    ({ name }) => name,
+  );
+  expect(sum).toEqual(expected);
+  expect(wholeSumOf(told, ({ amount }) => amount)).toBe(expected.missing.length > 0 ? null : expected.sum);
 });

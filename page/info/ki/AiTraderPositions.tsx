@@ -1,11 +1,16 @@
 import { useMemo } from "react";
 import { showInChart } from "../../chart/open-charts";
+import { Missing } from "../../controls/Missing";
+import { sumOf } from "../../state/told";
 import { useT } from "../../texts";
 import { Badge, Cut, FittingTable, formatGrouped } from "../../ui";
 import styles from "./AiTraderPositions.module.css";
-import { AiProfit, aiPositionColumns, SPARED } from "./ai-position-columns";
-import { kiUnrealizedPnl } from "./ki-positions";
+import { AiProfit, aiPositionColumns, currentProfit, SPARED } from "./ai-position-columns";
 import { KiTerminalStore } from "./ki-terminal-store";
+import type { KiPosition } from "./ki-types";
+
+const NO_PRICES = {};
+const nameOf = ({ symbol }: KiPosition) => symbol;
 
 /** What the server's AI trader holds on its own account. It is only shown: the AI looks after its positions itself. */
 export function AiTraderPositions() {
@@ -13,16 +18,15 @@ export function AiTraderPositions() {
   const stand = KiTerminalStore((state) => state.stand);
   const isOld = KiTerminalStore((state) => state.ladeFehler);
   const { aktiv, konto, equity, positionen, kurse, quellen, letzteEntscheidung } = stand;
-  const columns = useMemo(() => {
-    // After a failed poll every price is older than one that still counts.
-    const current = isOld ? {} : kurse;
-    return aiPositionColumns({ t, kurse: current, quellen, onOpenChart: showInChart });
-  }, [t, kurse, quellen, isOld]);
-  if (!aktiv || !konto) return null;
-  const total = positionen.reduce(
-    (sum, position) => sum + (kiUnrealizedPnl(position, kurse[position.symbol]?.kurs) ?? 0),
-    0,
+  // After a failed poll every price is older than one that still counts.
+  const current = isOld ? NO_PRICES : kurse;
+  const columns = useMemo(
+    () => aiPositionColumns({ t, kurse: current, quellen, onOpenChart: showInChart }),
+    [t, current, quellen],
   );
+  if (!aktiv || !konto) return null;
+  const told = { rows: positionen, missing: [] };
+  const { sum, missing } = sumOf(told, (position) => currentProfit(current, position), nameOf);
   const title = t("positions.kiTitle", { modus: t(konto.modus === "live" ? "positions.kiLive" : "positions.kiPaper") });
   return (
     <section className={styles.section} aria-label={title}>
@@ -34,7 +38,8 @@ export function AiTraderPositions() {
           {positionen.length > 0 && (
             <>
               {" "}
-              · <AiProfit value={total} />
+              · <AiProfit value={sum} />
+              {sum !== null && <Missing of={missing} />}
             </>
           )}
         </span>

@@ -17,11 +17,16 @@ interface ColumnOptions extends Pick<KiTerminalStand, "kurse" | "quellen"> {
   onOpenChart: (symbol: string) => void;
 }
 
+function currentPrice(kurse: KiTerminalStand["kurse"], { symbol }: KiPosition): number | null {
+  const { kurs, alterSek } = kurse[symbol] ?? {};
+  return alterSek != null && alterSek <= CURRENT_SECONDS ? (kurs ?? null) : null;
+}
+
+/** Null while nobody knows what the position is worth now. */
+export const currentProfit = (kurse: KiTerminalStand["kurse"], position: KiPosition): number | null =>
+  kiUnrealizedPnl(position, currentPrice(kurse, position));
+
 export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOptions): Column<KiPosition>[] {
-  const priceOf = ({ symbol }: KiPosition) => {
-    const { kurs, alterSek } = kurse[symbol] ?? {};
-    return alterSek != null && alterSek <= CURRENT_SECONDS ? (kurs ?? null) : null;
-  };
   const level = (id: "sl" | "tp", label: string): Column<KiPosition> => ({
     id,
     header: label,
@@ -93,14 +98,14 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
       header: t("positions.current"),
       align: "right",
       width: 78,
-      cell: (position) => formatAiPrice(priceOf(position)),
+      cell: (position) => formatAiPrice(currentPrice(kurse, position)),
     },
     {
       id: "profit",
       header: t("positions.pl"),
       align: "right",
       width: 96,
-      cell: (position) => <AiProfit value={kiUnrealizedPnl(position, priceOf(position))} />,
+      cell: (position) => <AiProfit value={currentProfit(kurse, position)} />,
     },
     level("sl", "SL"),
     level("tp", "TP"),

@@ -12,12 +12,6 @@ export function netRealizedPnl({ achievedProfits, totalFee, deductedFee }: Parti
   return profit == null || funding == null || fees == null ? null : profit + funding - fees;
 }
 
-/** Null when no row has the figure. */
-export function sumFinite<R>(rows: readonly R[], pick: (row: R) => unknown): number | null {
-  const known = rows.map((row) => finiteOrNull(pick(row))).filter((value) => value !== null);
-  return known.length > 0 ? known.reduce((sum, value) => sum + value, 0) : null;
-}
-
 /** On tables, pills and chips alike. `digits`: those of the pair or its chart, where they are known. */
 export function formatCryptoPrice(value: Maybe, digits?: number): string {
   const price = positiveOrNull(value);

@@ -1,18 +1,21 @@
 import type { CryptoPosition, CryptoPositionsReply } from "../../state/server/crypto-types";
+import { wholeSumOf } from "../../state/told";
 import { useT } from "../../texts";
-import { formatAmount, formatSigned, netRealizedPnl, sumFinite } from "../crypto/figures";
+import { formatAmount, formatSigned, netRealizedPnl } from "../crypto/figures";
 import styles from "./Section.module.css";
 
 interface Props {
   konto: NonNullable<CryptoPositionsReply["konto"]>;
-  positions: readonly CryptoPosition[];
+  /** Undefined while they aren't all known. */
+  positions: readonly CryptoPosition[] | undefined;
 }
 
 /** The futures account's money, and what its open positions have brought and cost so far. */
 export function AccountLine({ konto, positions }: Props) {
   const t = useT();
   const { guthabenUsdt, equityUsdt, unrealizedPL, maxOpenUsdt, marginMode } = konto;
-  const sum = (pick: (position: CryptoPosition) => unknown) => sumFinite(positions, pick);
+  const sum = (pick: (position: CryptoPosition) => unknown) =>
+    positions ? wholeSumOf({ rows: positions, missing: [] }, pick) : null;
   const figures: [name: string, value: string, hasHint?: boolean][] = [
     ["Guthaben", formatAmount(guthabenUsdt), true],
     ["Eigenkapital", formatAmount(equityUsdt)],

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import type { CryptoPosition } from "../../state/server/crypto-types";
+import { wholeSumOf } from "../../state/told";
 import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
 import {
@@ -15,10 +16,11 @@ import {
   useWindowSeen,
 } from "../../ui";
 import { useMovedRows } from "../../ui/use-moved-rows";
-import { formatSigned, sumFinite } from "../crypto/figures";
+import { formatSigned } from "../crypto/figures";
 import { RunLines } from "../crypto/maker/RunLines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
+import { allPositions } from "../crypto/positions/position-figures";
 import { watchPositionValues } from "../crypto/positions/positions-feed";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import { AccountLine } from "./AccountLine";
@@ -44,6 +46,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   const isSeen = [usePlaceInSight(panelId), useWindowSeen()].every(Boolean);
   const hasOpen = positions.length > 0;
   useEffect(() => (isSeen && hasOpen ? watchPositionValues(exchange) : undefined), [exchange, isSeen, hasOpen]);
+  const all = allPositions(reply);
   const gates = useRiskGates({
     exchange,
     exchangeName: label,
@@ -79,8 +82,8 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   return (
     <section className={classes(styles.section, state !== "live" && styles.old)} aria-label={label}>
       <header className={styles.heading}>
-        <Summary label={label} positions={known} isLoading={reply === null && state === "loading"} />
-        {reply?.konto && <AccountLine konto={reply.konto} positions={positions} />}
+        <Summary label={label} positions={known} all={all} isLoading={reply === null && state === "loading"} />
+        {reply?.konto && <AccountLine konto={reply.konto} positions={all} />}
         <span className={styles.hint} data-tooltip={t("positions.kryptoAktionenHint")}>
           <Cut>{t("positions.kryptoAktionen")}</Cut>
         </span>
@@ -113,12 +116,14 @@ interface SummaryProps {
   label: string;
   /** Undefined as long as nobody has said what is open. */
   positions: typeof NONE | undefined;
+  /** Undefined, too, while one of them can't be read. */
+  all: typeof NONE | undefined;
   isLoading: boolean;
 }
 
-function Summary({ label, positions, isLoading }: SummaryProps) {
+function Summary({ label, positions, all, isLoading }: SummaryProps) {
   const t = useT();
-  const total = positions ? sumFinite(positions, ({ unrealizedPL }) => unrealizedPL) : null;
+  const total = all?.length ? wholeSumOf({ rows: all, missing: [] }, ({ unrealizedPL }) => unrealizedPL) : null;
   const count = positions
     ? `${positions.length} ${t(positions.length === 1 ? "positions.kryptoEine" : "positions.kryptoMehrere")}`
     : t("positions.unknown");
