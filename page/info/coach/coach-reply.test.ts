@@ -76,9 +76,11 @@ test("a scan looks at favourites first, and at nothing twice", () => {
     favorites: ["xauusd", " btcusd ", ""],
     exchangeSymbols: ["BTCUSD", "ETHUSD"],
   };
-  expect(selectScanSymbols("exchange", sources)).toEqual(["btcusd", "ETHUSD"]);
-  expect(selectScanSymbols("all", sources)).toEqual(["xauusd", "btcusd", "ETHUSD"]);
-  expect(selectScanSymbols("chart", sources)).toEqual(["DAX40"]);
+  const missing = [t("coach.otherCoins")];
+  expect(selectScanSymbols("exchange", sources)).toEqual({ rows: ["btcusd", "ETHUSD"], missing });
+  expect(selectScanSymbols("all", sources)).toEqual({ rows: ["xauusd", "btcusd", "ETHUSD"], missing });
+  expect(selectScanSymbols("chart", sources)).toEqual({ rows: ["DAX40"], missing: [] });
   const favorites = Array.from({ length: 20 }, (_, at) => `S${at}`);
-  expect(selectScanSymbols("favorites", { ...sources, favorites })).toHaveLength(15);
+  const cut = { rows: favorites.slice(0, 15), missing: ["S15", "S16", "S17", "S18", "S19"] };
+  expect(selectScanSymbols("favorites", { ...sources, favorites })).toEqual(cut);
 });

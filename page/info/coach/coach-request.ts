@@ -32,7 +32,7 @@ export interface CoachLine {
   role: "user" | "coach";
   text: string;
   warnings?: readonly string[];
-  /** Whose positions the coach didn't know. */
+  /** What the coach doesn't know: positions of accounts, or markets of a scan. */
   missing?: readonly string[] | undefined;
 }
 

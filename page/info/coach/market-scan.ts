@@ -3,7 +3,9 @@ import { fetchQuotesBatch } from "../../feeds/rest/quotes";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { CRYPTO_DEFAULT_PAIRS } from "../../state/accounts/symbols/crypto-catalogue";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
+import type { Told } from "../../state/told";
 import { FavoritesStore } from "../../state/workspace/favorites-store";
+import { t } from "../../texts";
 import { type CoachBar, coachBars, inTime } from "./chart-context";
 
 export type ScanScope = "all" | "favorites" | "exchange" | "chart";
@@ -31,11 +33,11 @@ const EXCHANGE_SYMBOLS = [
   ...SYMBOL_CATALOGUE.filter(({ category }) => category === "Krypto").map(({ name }) => name),
 ];
 
-/** What a scan looks at, in this order; no symbol twice, however it is written. */
+/** What a scan looks at, in this order; no symbol twice, however it is written. An exchange has more than are listed here. */
 export function selectScanSymbols(
   scope: ScanScope,
   { chartSymbol, favorites, exchangeSymbols }: ScanSources,
-): string[] {
+): Told<string> {
   const listed = new Set(exchangeSymbols.map((name) => name.toUpperCase()));
   const candidates = {
     chart: [chartSymbol],
@@ -46,10 +48,15 @@ export function selectScanSymbols(
   const chosen = new Map<string, string>();
   for (const name of candidates.map((candidate) => candidate.trim()).filter(Boolean))
     if (!chosen.has(name.toUpperCase())) chosen.set(name.toUpperCase(), name);
-  return [...chosen.values()].slice(0, MAX_SYMBOLS);
+  const names = [...chosen.values()];
+  const hasMore = (scope === "all" || scope === "exchange") && exchangeSymbols.length > 0;
+  return {
+    rows: names.slice(0, MAX_SYMBOLS),
+    missing: [...names.slice(MAX_SYMBOLS), ...(hasMore ? [t("coach.otherCoins")] : [])],
+  };
 }
 
-export function scanSymbols(scope: ScanScope, chartSymbol: string): string[] {
+export function scanSymbols(scope: ScanScope, chartSymbol: string): Told<string> {
   const { activeBroker, connections } = BrokerStore.getState();
   const hasExchange =
     activeBroker?.platform === "crypto" ||
@@ -58,17 +65,19 @@ export function scanSymbols(scope: ScanScope, chartSymbol: string): string[] {
   return selectScanSymbols(scope, { chartSymbol, favorites, exchangeSymbols: hasExchange ? EXCHANGE_SYMBOLS : [] });
 }
 
-/** The last day of each symbol; those that nobody has bars of are left out. */
-export async function collectScan(symbols: readonly string[]): Promise<ScanEntry[]> {
+/** The last day of each symbol; those that nobody has bars of are missing. */
+export async function collectScan({ rows: symbols, missing }: Told<string>): Promise<Told<ScanEntry>> {
   const [lists, quotes] = await Promise.all([
     Promise.all(symbols.map((symbol) => inTime(fetchCandles(symbol, TIMEFRAME, BARS)))),
     inTime(fetchQuotesBatch(symbols)),
   ]);
-  return symbols.flatMap((symbol, at): ScanEntry[] => {
+  const rows = symbols.flatMap((symbol, at): ScanEntry[] => {
     const candles = coachBars(lists[at] ?? [], BARS);
     if (candles.length === 0) return [];
     const { bid = 0, ask = 0, source } = quotes?.[at] ?? {};
     const isReal = source !== undefined && source !== "sample" && source !== "none" && bid > 0 && Number.isFinite(ask);
     return [{ symbol, timeframe: TIMEFRAME, candles, ...(isReal && { tick: { bid, ask } }) }];
   });
+  const found = new Set(rows.map(({ symbol }) => symbol));
+  return { rows, missing: [...symbols.filter((symbol) => !found.has(symbol)), ...missing] };
 }

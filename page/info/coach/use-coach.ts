@@ -160,12 +160,12 @@ export function useCoach() {
     talk(label, async (ask, history) => {
       const market = shownMarket();
       const symbols = scanSymbols(scanScope, market.symbol);
-      change({ collecting: symbols.length });
-      const found = await ask(() => collectScan(symbols));
+      change({ collecting: symbols.rows.length });
+      const { rows: found, missing } = await ask(() => collectScan(symbols));
       change({ collecting: 0 });
       if (found.length === 0) return { text: t("coach.scanEmpty"), options: [], actions: [], warnings: [] };
       const context: CoachContext = { ...market, scanScope, scan: found };
-      return answerOf(await ask(() => askCoach({ mode: "analyze", question: text, history, context })));
+      return { ...answerOf(await ask(() => askCoach({ mode: "analyze", question: text, history, context }))), missing };
     });
   };
 
