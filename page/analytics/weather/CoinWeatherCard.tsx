@@ -24,14 +24,14 @@ export function CoinWeatherCard({ coin, language, patterns }: Props) {
   const t = useT();
   const rows = weatherRows(coin, t, language);
   const weather = weatherFromReadings(rows.map(({ reading }) => reading));
-  const Icon = ICONS[weather];
+  const Icon = weather && ICONS[weather];
   return (
     <article className={styles.card}>
       <header className={styles.head}>
         <h3>{coin.coin}</h3>
         <span className={styles.weather} data-weather={weather} data-tooltip={t("mw.lesartHinweis")}>
-          {t(`mw.lage.${weather}`)}
-          <Icon />
+          {weather ? t(`mw.lage.${weather}`) : "—"}
+          {Icon && <Icon />}
         </span>
       </header>
       {rows.map((row) => (
@@ -59,7 +59,7 @@ function WeatherReadingRow({ row: { name, light, reading, value, sentence } }: {
       <div className={styles.line}>
         <Dot tone={light} />
         <span>{name}</span>
-        <ReadingBadge reading={reading} />
+        {reading && <ReadingBadge reading={reading} />}
         <b>{value}</b>
       </div>
       <p>{t(sentence)}</p>
@@ -67,7 +67,7 @@ function WeatherReadingRow({ row: { name, light, reading, value, sentence } }: {
   );
 }
 
-function ReadingBadge({ reading: { lesart, stark } }: { reading: WeatherReading }) {
+function ReadingBadge({ reading: { lesart, stark } }: { reading: NonNullable<WeatherReading> }) {
   const t = useT();
   const hint = t("mw.lesartHinweis");
   if (lesart === "neutral") return <Badge title={hint}>{t("mw.neutral")}</Badge>;

@@ -1,8 +1,5 @@
-/** How a figure is usually read. */
-export interface WeatherReading {
-  lesart: "bullisch" | "baerisch" | "neutral";
-  stark: boolean;
-}
+/** How a figure is usually read; null for one that nobody knows. */
+export type WeatherReading = { lesart: "bullisch" | "baerisch" | "neutral"; stark: boolean } | null;
 
 export type Weather = "sonne" | "sonneWolke" | "wolke" | "regen" | "gewitter";
 
@@ -12,20 +9,23 @@ const isKnown = (figure: Figure): figure is number => figure !== null && Number.
 
 /** In percent. Who pays much for his position stands where most others stand: it is read against him. */
 export function fundingReading(pct: Figure): WeatherReading {
-  if (!isKnown(pct) || Math.abs(pct) < 0.05) return NEUTRAL;
+  if (!isKnown(pct)) return null;
+  if (Math.abs(pct) < 0.05) return NEUTRAL;
   return { lesart: pct > 0 ? "baerisch" : "bullisch", stark: Math.abs(pct) >= 0.1 };
 }
 
 /** New money confirms the direction of the price; both in percent of the last day. */
 export function openInterestReading(changePct: Figure, pricePct: Figure): WeatherReading {
-  if (!isKnown(changePct) || !isKnown(pricePct) || changePct < 2 || Math.abs(pricePct) < 0.5) return NEUTRAL;
+  if (!isKnown(changePct) || !isKnown(pricePct)) return null;
+  if (changePct < 2 || Math.abs(pricePct) < 0.5) return NEUTRAL;
   return { lesart: pricePct > 0 ? "bullisch" : "baerisch", stark: changePct >= 8 };
 }
 
 const LEAST_LIQUIDATED_USD = 500_000;
 
 export function liquidationReading(longUsd: Figure, shortUsd: Figure): WeatherReading {
-  if (!isKnown(longUsd) || !isKnown(shortUsd) || longUsd + shortUsd < LEAST_LIQUIDATED_USD) return NEUTRAL;
+  if (!isKnown(longUsd) || !isKnown(shortUsd)) return null;
+  if (longUsd + shortUsd < LEAST_LIQUIDATED_USD) return NEUTRAL;
   if (longUsd >= 2 * shortUsd) return { lesart: "baerisch", stark: longUsd >= 5 * shortUsd };
   if (shortUsd >= 2 * longUsd) return { lesart: "bullisch", stark: shortUsd >= 5 * longUsd };
   return NEUTRAL;
@@ -33,12 +33,16 @@ export function liquidationReading(longUsd: Figure, shortUsd: Figure): WeatherRe
 
 /** What coins are worth against what their holders paid. */
 export function mvrvReading(mvrv: Figure): WeatherReading {
-  if (!isKnown(mvrv) || (mvrv >= 1 && mvrv <= 3)) return NEUTRAL;
+  if (!isKnown(mvrv)) return null;
+  if (mvrv >= 1 && mvrv <= 3) return NEUTRAL;
   return mvrv < 1 ? { lesart: "bullisch", stark: mvrv < 0.85 } : { lesart: "baerisch", stark: mvrv > 3.5 };
 }
 
-export function weatherFromReadings(readings: readonly WeatherReading[]): Weather {
-  const score = readings.reduce((sum, { lesart, stark }) => {
+/** Null where nothing is known. */
+export function weatherFromReadings(readings: readonly WeatherReading[]): Weather | null {
+  const known = readings.filter((reading) => reading !== null);
+  if (known.length === 0) return null;
+  const score = known.reduce((sum, { lesart, stark }) => {
     const sign = lesart === "bullisch" ? 1 : lesart === "baerisch" ? -1 : 0;
     return sum + sign * (stark ? 2 : 1);
   }, 0);

@@ -69,11 +69,11 @@ export function weatherRows(coin: CoinWeather, t: Lookup, language: string): Wea
   ];
 }
 
-function fundingSentence(pct: number | null, ampel: string, { lesart }: WeatherReading): string {
+function fundingSentence(pct: number | null, ampel: string, reading: WeatherReading): string {
   if (pct === null) return "mw.fundingKeineDaten";
   if (ampel === "gruen") return "mw.fundingNeutral";
-  if (pct > 0) return lesart === "baerisch" ? "mw.fundingLongsKontra" : "mw.fundingLongsErhoeht";
-  return lesart === "bullisch" ? "mw.fundingShortsKontra" : "mw.fundingShortsErhoeht";
+  if (pct > 0) return reading?.lesart === "baerisch" ? "mw.fundingLongsKontra" : "mw.fundingLongsErhoeht";
+  return reading?.lesart === "bullisch" ? "mw.fundingShortsKontra" : "mw.fundingShortsErhoeht";
 }
 
 function interestSentence(changePct: number | null): string {

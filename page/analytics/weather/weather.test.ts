@@ -12,17 +12,17 @@ import {
 } from "./weather-readings";
 import { weatherRows, weatherUsd } from "./weather-rows";
 
-const brief = ({ lesart, stark }: WeatherReading) => lesart + (stark ? "!" : "");
+const brief = (reading: WeatherReading) => reading && reading.lesart + (reading.stark ? "!" : "");
 
 test.each([
   [fundingReading(0.012), "neutral"],
   [fundingReading(0.08), "baerisch"],
   [fundingReading(-0.15), "bullisch!"],
-  [fundingReading(null), "neutral"],
+  [fundingReading(null), null],
   [openInterestReading(5, 1), "bullisch"],
   [openInterestReading(10, -1), "baerisch!"],
   [openInterestReading(-5, -3), "neutral"],
-  [openInterestReading(9, null), "neutral"],
+  [openInterestReading(9, null), null],
   [liquidationReading(400_000, 50_000), "neutral"],
   [liquidationReading(900_000, 400_000), "baerisch"],
   [liquidationReading(1e5, 9e5), "bullisch!"],
@@ -34,8 +34,9 @@ test.each([
 });
 
 test("the readings together make the weather, the strong ones twice", () => {
-  const of = (...figures: number[]) => weatherFromReadings(figures.map(fundingReading));
-  expect([of(-0.1, -0.06), of(-0.1, 0.06), of(-0.1, 0.1), of(0.06), of(0.1, 0.06)]).toEqual([
+  const of = (...figures: (number | null)[]) => weatherFromReadings(figures.map(fundingReading));
+  expect([of(null, null), of(-0.1, -0.06), of(-0.1, 0.06), of(-0.1, 0.1), of(0.06), of(0.1, null, 0.06)]).toEqual([
+    null,
     "sonne",
     "sonneWolke",
     "wolke",
