@@ -110,6 +110,7 @@ function KeyProblem({ status }: { status: BridgeKeyStatus | null }) {
 function ServerConnections({ connections }: { connections: ServerBridgeConnection[] | undefined }) {
   const nameOf = useAccountName();
   if (!connections?.length) return null;
+  const others = connections.slice(MAX_CONNECTIONS);
   return (
     <span className={styles.connections}>
       {connections.slice(0, MAX_CONNECTIONS).map((connection) => {
@@ -121,6 +122,7 @@ function ServerConnections({ connections }: { connections: ServerBridgeConnectio
           </span>
         );
       })}
+      {others.length > 0 && <span data-tooltip={others.map(nameOf).join(", ")}>+{others.length}</span>}
     </span>
   );
 }

@@ -48,8 +48,8 @@ test("an empty symbol list keeps the reason why it is empty", () => {
   store().setSymbolsError("not_connected");
   store().setSymbols([]);
   expect(store().symbolsError).toBe("not_connected");
-  store().setSymbols([{ name: "Xauusd" } as BrokerSymbol], true);
-  expect(store()).toMatchObject({ symbolsError: null, symbolsTruncated: true, symbolNameSet: new Set(["XAUUSD"]) });
+  store().setSymbols([{ name: "Xauusd" } as BrokerSymbol]);
+  expect(store()).toMatchObject({ symbolsError: null, symbolNameSet: new Set(["XAUUSD"]) });
 });
 
 test.each(["[1]", "{", "null"])("a damaged record of choices (%s) is replaced by the next one", (text) => {

@@ -16,7 +16,6 @@ interface BrokerData {
   /** The upper-case names of `symbols`. */
   symbolNameSet: ReadonlySet<string>;
   symbolsLoading: boolean;
-  symbolsTruncated: boolean;
   symbolsError: string | null;
   /** By `bindingKey`. A symbol's name alone, without case folding, is of an earlier version, and holds wherever nothing else does. */
   bindings: Record<string, SymbolBinding>;
@@ -35,7 +34,7 @@ interface BrokerState extends BrokerData {
   /** To be called for whatever the user does to trade: a symbol, a ticket, an order. */
   holdActiveBroker(): void;
   resetBrokerAuswahl(): void;
-  setSymbols(symbols: BrokerSymbol[], truncated?: boolean): void;
+  setSymbols(symbols: BrokerSymbol[]): void;
   setSymbolsLoading(loading: boolean): void;
   setSymbolsError(code: string | null): void;
   setBinding(symbol: string, binding: SymbolBinding): void;
@@ -53,7 +52,6 @@ const INITIAL: BrokerData = {
   symbols: [],
   symbolNameSet: EMPTY_SYMBOL_NAMES,
   symbolsLoading: false,
-  symbolsTruncated: false,
   symbolsError: null,
   bindings: {},
   symbolsByConnection: {},
@@ -88,11 +86,10 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
       return id === state.heldBrokerId ? state : { heldBrokerId: id };
     }),
   resetBrokerAuswahl: () => set(INITIAL),
-  setSymbols: (symbols, truncated = false) =>
+  setSymbols: (symbols) =>
     set((state) => ({
       symbols,
       symbolNameSet: upperCaseSet(symbols.map((symbol) => symbol.name)),
-      symbolsTruncated: truncated,
       symbolsError: symbols.length > 0 ? null : state.symbolsError,
     })),
   setSymbolsLoading: (symbolsLoading) => set({ symbolsLoading }),

@@ -74,9 +74,9 @@ export class BrokerSymbols {
 
   private _show({ id, broker, platform }: Connection, list: SymbolListResult): void {
     const store = BrokerStore.getState();
-    const { symbols, truncated, error } = list;
+    const { symbols, error } = list;
     if (symbols.length > 0) this._shown = list;
-    store.setSymbols(symbols, truncated);
+    store.setSymbols(symbols);
     store.setSymbolsLoading(false);
     if (symbols.length === 0) store.setSymbolsError(error ?? "no_symbols");
     else if (platform !== "crypto") prefetchHistory(id, broker, platform, symbols);
