@@ -2,9 +2,9 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button, Notice } from "../../ui";
-import { isPurchase, oppositeSide } from "../crypto/orders/order-lines";
+import { oppositeSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
-import { type ChartTradeAction, isRemoval, questionOf, type SentAction } from "./actions";
+import { type ChartTradeAction, isAsked, questionOf, type SentAction } from "./actions";
 import { positionHint } from "./amount";
 import type { ChartDesk } from "./chart-desk";
 import { DraftForm } from "./DraftForm";
@@ -40,8 +40,8 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
 function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { action: ChartTradeAction }) {
   const t = useT();
   const { isBusy: isSending, market } = desk.state();
-  // Whatever else the chart is sending: an order can be taken away meanwhile.
-  const isBusy = isSending && !isRemoval(action);
+  // Whatever else the chart is sending: what waits can be changed meanwhile.
+  const isBusy = isSending && !isAsked(action);
   const { pricePrecision, quantityPrecision = 4 } = market.rule ?? {};
   const names = {
     symbol: desk.place.pair,
@@ -65,7 +65,7 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
             {t("common.cancel")}
           </Button>
           <Button
-            variant={isRemoval(action) ? "danger" : buysWith(action) ? "buy" : "sell"}
+            variant={isAsked(action) ? action.ton : buysWith(action) ? "buy" : "sell"}
             busy={isBusy}
             onKeyDown={(event) => event.repeat && event.preventDefault()}
             onClick={({ detail }) => detail < 2 && desk.confirm()}
@@ -80,7 +80,6 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
 
 /** Closing a short position buys. */
 function buysWith(action: SentAction): boolean {
-  if ("linie" in action) return isPurchase(action.linie);
   if (action.art === "schliessen") return action.holdSide === "short";
   const closes = action.art === "planSetzen" && action.aktion === "close";
   return (closes ? oppositeSide(action.seite) : action.seite) === "long";

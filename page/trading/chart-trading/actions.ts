@@ -1,8 +1,7 @@
 import { t } from "../../texts";
-import { formatSize, plainNumber } from "../../ui";
+import { formatSize } from "../../ui";
 import { formatCryptoPrice } from "../crypto/figures";
-import { atOnceText } from "../crypto/orders/at-once";
-import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
+import type { HoldSide } from "../crypto/orders/order-lines";
 
 /** How an order that waits for its price is carried out then. */
 export type Execution = "market" | "limit";
@@ -21,22 +20,21 @@ export type ChartTradeAction =
       ausfuehrung: Execution;
       eGen: number;
     }
-  | Removal
-  /** `sofort`: see `fillsAtOnce`. */
-  | { art: "verschieben"; linie: ChartOrderLine; neuerPreis: number; sofort: boolean | null }
-  | { art: "planVerschieben"; linie: ChartPlanLine; neuerTrigger: number; wartetAufAnstieg: boolean };
+  | Asked;
 
-/** `ja` takes the order away. */
-interface Removal {
-  art: "entfernen";
+/** What an act asks about an order that waits, and carries out itself. */
+interface Asked {
+  art: "frage";
   frage: string;
   ja: () => void;
+  /** What its answer does. */
+  ton: "danger" | "buy" | "sell";
 }
 
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
 
 /** What the desk sends itself. */
-export type SentAction = Exclude<ChartTradeAction, Removal>;
+export type SentAction = Exclude<ChartTradeAction, Asked>;
 
 type Unsigned<Action> = Action extends unknown ? Omit<Action, "eGen"> : never;
 /** As a form makes it: the desk adds the unit's count. */
@@ -46,12 +44,7 @@ export type PlannedAction = Unsigned<OpeningAction>;
 export const isOpeningAction = (action: ChartTradeAction): action is OpeningAction =>
   action.art === "handeln" || action.art === "setzen" || (action.art === "planSetzen" && action.aktion === "open");
 
-/** Whether it only takes an order away. */
-export const isRemoval = (action: ChartTradeAction): action is Removal => action.art === "entfernen";
-
-/** Whether the user must have accepted what leverage can do. Nothing stands between him and the way out. */
-export const needsLeverageAck = (action: SentAction): boolean =>
-  isOpeningAction(action) || ("linie" in action && action.linie.art === "oeffnen");
+export const isAsked = (action: ChartTradeAction): action is Asked => action.art === "frage";
 
 export const kaufText = (seite: HoldSide): string => t(seite === "long" ? "chartOrder.kauf" : "chartOrder.verkauf");
 export const sideText = (seite: HoldSide): string => (seite === "long" ? "Long" : "Short");
@@ -91,17 +84,7 @@ export function questionOf(action: ChartTradeAction, names: PairNames, hint: str
       const art = executionText(ausfuehrung);
       return t("chartOrder.fragePlanSetzen", { seite: side, trigger: price(trigger), menge, art, symbol, boerse });
     }
-    case "entfernen":
+    case "frage":
       return action.frage;
-    case "verschieben": {
-      const { linie, neuerPreis, sofort } = action;
-      const values = { von: price(linie.preis), nach: price(neuerPreis), menge: plainNumber(openSize(linie)) };
-      return [t("chartOrder.frageVerschieben", values), atOnceText(sofort)].join(" ").trim();
-    }
-    case "planVerschieben": {
-      const { linie, neuerTrigger } = action;
-      const values = { von: price(linie.trigger), nach: price(neuerTrigger), menge: plainNumber(linie.menge) };
-      return t("chartOrder.fragePlanVerschieben", values);
-    }
   }
 }

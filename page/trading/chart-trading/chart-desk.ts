@@ -5,20 +5,18 @@ import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
+import { movedLine, moveOrder } from "../crypto/acts/move-order";
 import { futuresOrder, takeAway } from "../crypto/acts/take-away";
-import { fillsAtOnce } from "../crypto/orders/at-once";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, isPurchase } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { leverageFault } from "../crypto/panel/leverage-look";
 import { dropOldPrices, isStillPrice, type PairPricesStore, priceOf } from "../crypto/positions/pair-prices";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
-import { isAhead, passedText } from "../crypto/stops/trigger-look";
 import {
   type ChartTradeAction,
   type Execution,
+  isAsked,
   isOpeningAction,
-  isRemoval,
-  needsLeverageAck,
   type OpeningAction,
   type PlannedAction,
   type SentAction,
@@ -152,7 +150,11 @@ export class ChartDesk {
     const digits = this.state.getState().market.rule?.pricePrecision;
     const order = futuresOrder(exchange, pair, linie, digits);
     const place = "trigger" in linie ? "a stop order's X on the chart" : "an order's X on the chart";
-    takeAway(order, { place, panelId, ask: (ja) => this.propose({ art: "entfernen", frage: order.question, ja }) });
+    const ask = (yes: () => void) => {
+      const ja = () => this.view().gates.withCommunityAck(yes);
+      this.propose({ art: "frage", frage: order.question, ja, ton: "danger" });
+    };
+    takeAway(order, { place, panelId, ask });
   }
 
   /** For what is made of a draft. */
@@ -164,16 +166,21 @@ export class ChartDesk {
   move(line: ChartOrderLine | ChartPlanLine, price: number): void {
     const { orders, plans, bestand } = this.state.getState().market;
     const isThere = [...orders, ...plans].some(({ id }) => id === line.id);
-    if (!isThere || bestand !== "ok") this.refresh();
-    else if ("trigger" in line) this._moveTrigger(line, price);
-    else this.propose({ art: "verschieben", linie: line, neuerPreis: price, sofort: this._fillsAtOnce(line, price) });
+    if (!isThere || bestand !== "ok") {
+      this.refresh();
+      return;
+    }
+    const { gates, prices } = this.view();
+    const ton = isPurchase(line) ? "buy" : "sell";
+    const ask = (frage: string, ja: () => void) => this.propose({ art: "frage", frage, ja, ton });
+    moveOrder(movedLine(this.place, line, price, prices), { panelId: this.place.panelId, gates, prices, ask });
   }
 
   confirm(): void {
     const { pending, isBusy } = this.state.getState();
-    if (pending && isRemoval(pending)) {
+    if (pending && isAsked(pending)) {
       this.state.setState({ pending: null });
-      this.view().gates.withCommunityAck(pending.ja);
+      pending.ja();
       return;
     }
     dropOldPrices();
@@ -247,7 +254,7 @@ export class ChartDesk {
     const run = () => void this._run(action, price);
     const drop = () => this.state.setState({ pending: null });
     gates.withCommunityAck(
-      () => (needsLeverageAck(action) ? this.view().gates.withLeverageAck(run, drop) : run()),
+      () => (isOpeningAction(action) ? this.view().gates.withLeverageAck(run, drop) : run()),
       drop,
     );
   }
@@ -259,9 +266,6 @@ export class ChartDesk {
       this._clearMessages();
       const fault = this._faultOf(action, asked);
       if (fault) return this.say(fault);
-      // The market came to it while the question was read.
-      if (action.art === "verschieben" && !action.sofort && this._fillsAtOnce(action.linie, action.neuerPreis))
-        return this.propose({ ...action, sofort: true });
       const road = { ...this.road(() => void this._run(action, asked, true), isWanted), ...this._lastLook(action) };
       const outcome = await sendChartAction(action, road);
       const isOut = outcome && outcome.result !== "refused" && outcome.result !== "unsent";
@@ -336,19 +340,6 @@ export class ChartDesk {
     if (!(price > 0)) return;
     this._clearMessages();
     this.state.setState({ pending: null, draft: make(this.roundPrice(price)) });
-  }
-
-  private _fillsAtOnce(line: ChartOrderLine, price: number): boolean | null {
-    return fillsAtOnce(isPurchase(line), price, this.view().prices.getState());
-  }
-
-  /** It goes on waiting on its side of the price: from the other one a stop would be no stop. */
-  private _moveTrigger(linie: ChartPlanLine, neuerTrigger: number): void {
-    const price = this.price();
-    const wartetAufAnstieg = linie.trigger > price;
-    if (!(price > 0)) this.say(t("trade.priceWaiting"));
-    else if (!isAhead(neuerTrigger, wartetAufAnstieg, price)) this.say(passedText(neuerTrigger, price));
-    else this.propose({ art: "planVerschieben", linie, neuerTrigger, wartetAufAnstieg });
   }
 
   private _clearMessages(): void {

@@ -5,14 +5,7 @@ import { tellFault, tellOutcome } from "../commands/tell-outcome";
 import { makerRunKey, textOfHeld } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
-import { type HoldSide, openSize } from "../crypto/orders/order-lines";
-import {
-  type ExchangeCommand,
-  type ExchangeOutcome,
-  nameOfCommand,
-  type PlanCommand,
-} from "../crypto/sending/exchange-commands";
-import { replaceOrder } from "../crypto/sending/replace-order";
+import { type ExchangeCommand, type ExchangeOutcome, nameOfCommand } from "../crypto/sending/exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../crypto/sending/send-exchange-command";
 import { startOrderRun } from "../crypto/sending/start-order-run";
 import { executionText, kaufText, type SentAction, sideText } from "./actions";
@@ -30,7 +23,7 @@ type Sent = Promise<ExchangeOutcome | null>;
 
 /** Sends what the user has confirmed and tells what became of it. Null when nothing was sent; he then knows why. */
 export function sendChartAction(action: SentAction, road: TradeRoad): Sent {
-  const { exchange, pair: symbol, rule } = road;
+  const { pair: symbol, rule } = road;
   const price = (value: number) => formatPrice(value, rule?.pricePrecision);
   if (!rule) return refused(road, t("chartHandel.regelFehlt"));
   const order = { symbol, leverageAcknowledged: true, rule };
@@ -63,47 +56,8 @@ export function sendChartAction(action: SentAction, road: TradeRoad): Sent {
         t("chartOrder.planGesetzt", { preis: price(trigger), art: executionText(ausfuehrung) }),
       );
     }
-    case "verschieben": {
-      const { linie, neuerPreis, sofort } = action;
-      const terms = { ...moved(linie), orderType: "limit", price: neuerPreis } as const;
-      return replace(
-        road,
-        { kind: "cancel", request: { market: "futures", symbol, orderId: linie.orderId, exchange } },
-        {
-          size: openSize(linie),
-          order: (size) => orderCommand(road, validateFuturesOrder({ ...order, ...terms, size })),
-          done: () =>
-            sofort
-              ? t("cryptoTrade.orderPlaced")
-              : t("chartOrder.verschoben", { von: price(linie.preis), nach: price(neuerPreis) }),
-          lost: "chartOrder.storniertNichtNeu",
-          gone: t("chartOrder.storniert", { preis: price(linie.preis) }),
-        },
-      );
-    }
-    case "planVerschieben": {
-      const { linie, neuerTrigger, wartetAufAnstieg: waitsForRise } = action;
-      const { orderType, trigger, executePrice } = linie;
-      // The question names the trigger alone. A limit that was set further away, so that a stop is filled in a fall, stays so.
-      const executeOffset = executePrice === null ? 0 : executePrice - trigger;
-      const terms = { ...moved(linie), orderType, triggerPrice: neuerTrigger, executeOffset };
-      return replace(
-        road,
-        { kind: "cancelPlan", request: { symbol, orderId: linie.orderId, exchange } },
-        {
-          size: linie.menge,
-          order: (size) => planCommand(road, validatePlanOrder({ ...order, ...terms, size }), { waitsForRise }),
-          done: () => t("chartOrder.planVerschoben", { von: price(linie.trigger), nach: price(neuerTrigger) }),
-          lost: "chartOrder.planGeloeschtNichtNeu",
-          gone: t("chartOrder.planGeloescht", { preis: price(linie.trigger) }),
-        },
-      );
-    }
   }
 }
-
-const moved = ({ seite, art }: { seite: HoldSide; art: "oeffnen" | "schliessen" }) =>
-  ({ side: seite, action: art === "schliessen" ? "close" : "open" }) as const;
 
 type Checked = OrderCheck<ExchangeCommand>;
 type FuturesRequest = CryptoFuturesOrderRequest & { exchange: string };
@@ -124,12 +78,8 @@ function orderCommand(
   return { ok: true, body: { kind: "order", request: { ...requestOf(road, check.body), ...force } } };
 }
 
-const planCommand = (
-  { exchange, flag }: TradeRoad,
-  check: ReturnType<typeof validatePlanOrder>,
-  wait: Pick<PlanCommand, "waitsForRise"> = {},
-): Checked =>
-  check.ok ? { ok: true, body: { kind: "plan", request: { ...check.body, exchange, ...flag }, ...wait } } : check;
+const planCommand = ({ exchange, flag }: TradeRoad, check: ReturnType<typeof validatePlanOrder>): Checked =>
+  check.ok ? { ok: true, body: { kind: "plan", request: { ...check.body, exchange, ...flag } } } : check;
 
 async function refused({ panelId }: TradeRoad, text: string): Promise<null> {
   tellFault(panelId, text, null);
@@ -166,32 +116,4 @@ function run(
     tellOutcome({ id: "", name: nameOfCommand(command), panelId: road.panelId }, started, { text });
     return started;
   });
-}
-
-interface Move {
-  /** As shown. */
-  size: number;
-  order: (size: number) => Checked;
-  done: () => string;
-  /** The text for a new order that isn't there. */
-  lost: string;
-  /** Says that the old one is gone. */
-  gone: string;
-}
-
-function replace(road: TradeRoad, cancel: Parameters<typeof replaceOrder>[0]["cancel"], move: Move): Sent {
-  const { size, order, done, lost, gone } = move;
-  const shown = order(size);
-  if (!shown.ok) return refused(road, errorText(shown.errorKey));
-  return pressExchangeAction(shown.body, road, (pressedAt) =>
-    replaceOrder({
-      pressedAt,
-      cancel,
-      order,
-      panelId: road.panelId,
-      done,
-      lost: (grund) => t(lost, { grund }),
-      unclear: (hint) => `${gone} ${hint}`,
-    }),
-  );
 }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { withAge } from "../../../chart/line-groups";
 import { useShownLines } from "../../../chart/use-shown-lines";
@@ -8,19 +8,18 @@ import { SettingsStore } from "../../../state/settings-store";
 import { useT } from "../../../texts";
 import { formatMoney, usePlaceInSight } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
-import { tellFault } from "../../commands/tell-outcome";
+import { moveOrder } from "../../crypto/acts/move-order";
 import { takeAway } from "../../crypto/acts/take-away";
 import { formatCryptoPrice } from "../../crypto/figures";
-import { fillsAtOnce } from "../../crypto/orders/at-once";
 import { usePairPrices } from "../../crypto/positions/pair-prices";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { type AskedChange, ChangeQuestion } from "./ChangeQuestion";
 import { OrdersHint } from "./OrdersHint";
-import { cancelledText, faultOf, moveSpotOrder, type SpotMove, spotCancel } from "./spot-changes";
+import { movedCoins, waitingCoins } from "./spot-changes";
 import { spotLines } from "./spot-lines";
 import type { SpotOrder } from "./spot-orders";
-import { refreshSpotOrders, type SpotPair, useSpotNews } from "./use-spot-news";
+import { type SpotPair, useSpotNews } from "./use-spot-news";
 
 /** The open spot orders of the chart's symbol and what its coins cost, while the chart is seen. */
 export function SpotOrderLines(chart: ChartOverlayProps) {
@@ -35,11 +34,10 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   const { panelId, digits, symbol, crypto, exchangeRecord } = chart;
   const t = useT();
   const news = useSpotNews({ exchange, pair });
-  const latest = useRef(news);
-  latest.current = news;
   const running = CommandsStore((state) => state.running);
   const asksFirst = SettingsStore((state) => state.cryptoOrderMoveConfirm);
-  const gates = useRiskGates({ exchange, exchangeName: crypto.exchangeName, tier: crypto.tier, remembers: "page" });
+  const { exchangeName, tier } = crypto;
+  const gates = useRiskGates({ exchange, exchangeName, tier, remembers: "page" });
   const [question, setQuestion] = useState<AskedChange | null>(null);
 
   const { orders, fault: whyOld, rule, average } = news;
@@ -47,35 +45,25 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   const prices = usePairPrices({ exchange, pair: hasOrders ? pair : null, market: "spot" });
   const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
   const price = (value: number) => formatCryptoPrice(value, priceDigits);
-  const road = { exchange, pair, panelId, price, news: () => latest.current, flag: gates.communityFlag };
-  const refresh = () => refreshSpotOrders(road);
+  const place = { exchange, pair };
   const ask = (change: AskedChange) => {
     if (asksFirst || change.isAtOnce !== false) setQuestion(change);
     else change.yes();
   };
-  /** What the market would take at once is asked about whatever the settings say, and anew when it came to it meanwhile. */
-  const move = (order: SpotOrder, newPrice: number, asked?: SpotMove) => {
-    const isAtOnce = fillsAtOnce(order.side === "buy", newPrice, prices.getState());
-    const change = { order, newPrice, isAtOnce };
-    if (asked && (asked.isAtOnce || !isAtOnce)) void moveSpotOrder(change, road);
-    else ask({ ...change, yes: () => move(order, newPrice, change) });
-  };
-  const wishMove = (order: SpotOrder, newPrice: number) => {
-    const fault =
-      faultOf(order, latest.current) ?? (crypto.tier ? null : t("cryptoLevelLines.exchangeStatusUnavailable"));
-    if (!fault) return gates.withCommunityAck(() => move(order, newPrice), refresh);
-    tellFault(panelId, fault);
-    refresh();
-  };
+  const move = (order: SpotOrder, newPrice: number) =>
+    // Without its word on the exchange the server might refuse the new order, with the old one gone.
+    moveOrder(tier ? movedCoins(place, order, newPrice, price) : t("cryptoLevelLines.exchangeStatusUnavailable"), {
+      panelId,
+      gates,
+      prices,
+      ask: (_, yes, isAtOnce) => ask({ order, newPrice, isAtOnce, yes }),
+    });
   const cancel = (order: SpotOrder) =>
-    takeAway(
-      { cancel: spotCancel(road, order), done: cancelledText(order, price) },
-      {
-        place: "the X of coins that are offered",
-        panelId,
-        ask: (yes) => gates.withCommunityAck(() => ask({ order, newPrice: null, isAtOnce: false, yes }), refresh),
-      },
-    );
+    takeAway(waitingCoins(place, order, price), {
+      place: "the X of coins that are offered",
+      panelId,
+      ask: (yes) => gates.withCommunityAck(() => ask({ order, newPrice: null, isAtOnce: false, yes })),
+    });
   const spot = orders?.ok
     ? spotLines({
         orders: orders.orders,
@@ -85,7 +73,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
         canMove: rule !== null && whyOld === null,
         isBusy: (ticket) => runningAt({ running }, { account: accountOf(exchange), ticket }) !== undefined,
         t,
-        onMove: (order, to) => wishMove(order, roundToDigits(to, rule?.pricePrecision ?? digits)),
+        onMove: (order, to) => move(order, roundToDigits(to, rule?.pricePrecision ?? digits)),
         onCancel: cancel,
       })
     : [];

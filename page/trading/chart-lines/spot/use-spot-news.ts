@@ -53,6 +53,4 @@ export function useSpotNews({ exchange, pair }: SpotPair): SpotNews {
   return useMemo(() => ({ orders, fault, rule, average }), [orders, fault, rule, average]);
 }
 
-export const refreshSpotOrders = (pair: SpotPair): void => openOrders.refresh(placeOf(pair));
-
 const placeOf = ({ exchange, pair }: SpotPair) => ({ exchange, market: "spot", symbol: pair }) as const;
