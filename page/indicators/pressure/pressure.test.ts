@@ -52,14 +52,18 @@ test.each([
 
 const asked: URL[] = [];
 let reply: (url: URL) => { ok: boolean; rows: unknown };
+/** In seconds. */
+let now: number;
 const klines = (url: URL) => {
-  const from = Number(url.searchParams.get("startTime") ?? 0);
+  const newest = Math.floor(Number(url.searchParams.get("endTime") ?? now * 1000) / 60_000) * 60_000;
   const count = Number(url.searchParams.get("limit"));
-  return Array.from({ length: count }, (_, at) => [from + at * 60_000, "1", "1", "1", "1", "10", 0, "", 0, "7"]);
+  const times = Array.from({ length: count }, (_, at) => newest - (count - 1 - at) * 60_000);
+  return times.map((openMs) => [openMs, "1", "1", "1", "1", "10", 0, "", 0, "7"]);
 };
 
 beforeEach(() => {
   vi.useFakeTimers();
+  now = 6_000_000;
   asked.length = 0;
   reply = (url) => ({ ok: true, rows: klines(url) });
   vi.stubGlobal("fetch", async (address: string) => {
@@ -75,39 +79,43 @@ beforeEach(() => {
 });
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-const wanted = () => asked.map(({ searchParams: q }) => `${q.get("symbol")} ${q.get("startTime")} ${q.get("limit")}`);
+const wanted = () => asked.map(({ searchParams: q }) => `${q.get("symbol")} ${q.get("endTime")} ${q.get("limit")}`);
 
-test("loads three pages once, then the newest candles a minute, and all anew when older bars come", async () => {
-  const bars = minutes(600_000, 10);
-  expect(getTakerBuyData("XRPUSD", "M1", bars)).toBeNull();
+/** The newest ones. */
+const lastMinutes = (count: number) => minutes(now - (count - 1) * MINUTE, count);
+
+test("reads the newest candles first, and those before them without letting go of any", async () => {
+  const look = (count: number) => getTakerBuyData("XRPUSD", "M1", lastMinutes(count));
+  const missing = (count: number) => lastMinutes(count).filter(({ time }) => !look(count)?.get(time)).length;
+  expect(look(2500)).toBeNull();
   await pass(0);
-  expect(getTakerBuyData("XRPUSD", "M1", bars)?.get(600_000)).toEqual({ volume: 10, takerBuy: 7 });
-  expect(wanted()).toEqual(["XRPUSDT 600000000 1000", "XRPUSDT 659940001 1000", "XRPUSDT 719880002 1000"]);
+  expect(look(2500)?.get(now)).toEqual({ volume: 10, takerBuy: 7 });
+  expect(missing(2500)).toBe(0);
+  const [newest, ...older] = wanted();
+  expect([newest, older.length]).toEqual(["XRPUSDT null 1000", 2]);
   await pass(60_000);
-  getTakerBuyData("XRPUSD", "M1", bars);
+  look(2500);
   await pass(0);
   expect(wanted().slice(3)).toEqual(["XRPUSDT null 50"]);
 
-  getTakerBuyData("XRPUSD", "M1", minutes(540_000, 1010));
+  expect(missing(9000)).toBeLessThanOrEqual(6500);
+  for (let looks = 0; looks < 3; looks++) {
+    await pass(5000);
+    look(9000);
+  }
   await pass(0);
-  expect(wanted()[4]).toBe("XRPUSDT 540000000 1000");
+  expect(missing(9000)).toBe(0);
+  expect(asked).toHaveLength(4 + 6);
 });
 
 test("what was traded while nobody looked is read afterwards", async () => {
-  const start = 600_000;
-  let now = start + 100 * MINUTE;
-  reply = (url) => {
-    const from = url.searchParams.get("startTime") ?? `${(now - 49 * MINUTE) * 1000}`;
-    url.searchParams.set("startTime", from);
-    return { ok: true, rows: klines(url).filter(([openMs]) => Number(openMs) <= now * 1000) };
-  };
-  const taker = () => getTakerBuyData("ADAUSD", "M1", minutes(start, 10));
-  taker();
+  const taker = (count: number) => getTakerBuyData("ADAUSD", "M1", lastMinutes(count));
+  taker(100);
   await pass(60_000);
-  now += 300 * MINUTE;
-  taker();
+  now += 1500 * MINUTE;
+  taker(1600);
   await pass(0);
-  expect(minutes(start, 401).filter(({ time }) => !taker()?.get(time))).toEqual([]);
+  expect(lastMinutes(1600).filter(({ time }) => !taker(1600)?.get(time))).toEqual([]);
 });
 
 test("waits five minutes after a refusal, and asks for no timeframe that the exchange lacks", async () => {
@@ -126,21 +134,21 @@ test("waits five minutes after a refusal, and asks for no timeframe that the exc
 
 test("finds the exchange's candles under the times of an account's clock", async () => {
   const ahead = 2 * 3600;
+  now = 600_000 + 2 * MINUTE;
   const bars = minutes(600_000 + ahead, 3);
   getTakerBuyData("LTCUSD", "M1", bars, ahead);
   await pass(0);
-  expect(wanted()[0]).toBe("LTCUSDT 600000000 1000");
   const taker = getTakerBuyData("LTCUSD", "M1", bars, ahead);
-  expect([600_000 + ahead, 600_000].map((time) => taker?.get(time)?.volume)).toEqual([10, undefined]);
+  expect([now, now + MINUTE].map((time) => taker?.get(time + ahead)?.volume)).toEqual([10, undefined]);
 });
 
 test("a coin that the exchange doesn't trade by the thousand is counted in thousands", async () => {
   reply = (url) => ({ ok: url.searchParams.get("symbol") === "BONKUSDT", rows: klines(url) });
-  const bars = minutes(60, 3);
+  const bars = lastMinutes(3);
   getTakerBuyData("1000BONKUSD", "M1", bars);
   await pass(0);
-  expect(asked).toHaveLength(4);
-  expect(getTakerBuyData("1000BONKUSD", "M1", bars)?.get(60)).toEqual({ volume: 0.01, takerBuy: 0.007 });
+  expect(asked).toHaveLength(2);
+  expect(getTakerBuyData("1000BONKUSD", "M1", bars)?.get(now)).toEqual({ volume: 0.01, takerBuy: 0.007 });
 });
 
 test("odd rows of an answer cost only themselves", async () => {

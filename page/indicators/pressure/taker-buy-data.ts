@@ -29,13 +29,12 @@ interface CacheEntry {
   /** So many of the exchange's coins are one of the chart's. */
   coinsPerUnit: number;
   isLoading: boolean;
-  /** No load begins earlier. */
+  /** Then the newest candles are read again. */
   nextLoadAt: number;
   failedUntil: number;
-  /** The first bar that was loaded for. */
-  from: number | null;
-  /** Up to here nothing is missing; the newest candles may lie beyond a gap. */
-  joinedMs: number;
+  /** Nothing is missing from the one time to the other. */
+  sinceMs: number;
+  untilMs: number;
 }
 
 const REFRESH_MS = 60_000;
@@ -60,15 +59,11 @@ export function getTakerBuyData(
 ): TakerMap | null {
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
   if (!interval || !bars[0] || barsAhead === null) return null;
-  const first = exchangeTimeOf(bars[0].time, barsAhead, timeframe);
+  const sinceMs = exchangeTimeOf(bars[0].time, barsAhead, timeframe) * 1000;
   const entry = entryOf(`${tradedCoinOf(symbol)}|${interval}`);
   const now = steadyNow();
-  const hasOlderBars = entry.from !== null && first < entry.from && entry.byTime.size > 0 && !entry.byTime.has(first);
-  if (!entry.isLoading && now >= entry.failedUntil && (now >= entry.nextLoadAt || hasOlderBars)) {
-    if (hasOlderBars) keep(entry, new Map());
-    if (entry.byTime.size === 0) entry.from = first;
-    void load(entry, symbol, interval, first);
-  }
+  const isDue = now >= entry.nextLoadAt || sinceMs < entry.sinceMs;
+  if (isDue && !entry.isLoading && now >= entry.failedUntil) void load(entry, symbol, interval, sinceMs);
   return entry.byTime.size > 0 ? shiftedBy(entry, barsAhead, timeframe) : null;
 }
 
@@ -100,46 +95,44 @@ function entryOf(key: string): CacheEntry {
       isLoading: false,
       nextLoadAt: 0,
       failedUntil: 0,
-      from: null,
-      joinedMs: 0,
+      sinceMs: Number.POSITIVE_INFINITY,
+      untilMs: 0,
     };
     cache.set(key, entry);
   }
   return entry;
 }
 
-async function load(entry: CacheEntry, symbol: string, interval: string, from: number): Promise<void> {
+async function load(entry: CacheEntry, symbol: string, interval: string, sinceMs: number): Promise<void> {
   entry.isLoading = true;
   const loadCoin = (coin: string, coinsPerUnit: number) => {
     const url = `${BINANCE_REST_BASE}/api/v3/klines?symbol=${coin}USDT&interval=${interval}`;
     entry.coinsPerUnit = coinsPerUnit;
-    return entry.byTime.size > 0 ? loadNewest(entry, url) : loadFrom(entry, url, from * 1000);
+    return loadRows(entry, url, sinceMs);
   };
   try {
     await askByCoin(symbol, loadCoin, (error) => error instanceof Error && error.message === UNKNOWN_PAIR);
-    entry.nextLoadAt = steadyNow() + REFRESH_MS;
   } catch {
     entry.failedUntil = steadyNow() + FAILURE_PAUSE_MS;
   }
   entry.isLoading = false;
 }
 
-/** Nobody asked while no chart showed the market, or while the computer slept: what was traded then is read too. */
-async function loadNewest(entry: CacheEntry, url: string): Promise<void> {
-  const { stored, firstOpenMs, lastOpenMs } = storeRows(await fetchRows(`${url}&limit=${NEWEST_ROWS}`), entry);
-  if (stored === 0) return;
-  if (firstOpenMs > entry.joinedMs) await loadFrom(entry, url, entry.joinedMs);
-  else entry.joinedMs = Math.max(entry.joinedMs, lastOpenMs);
-}
-
-async function loadFrom(entry: CacheEntry, url: string, fromMs: number): Promise<void> {
-  let start = fromMs;
-  for (let page = 0; page < MAX_PAGES; page++) {
-    const rows = await fetchRows(`${url}&startTime=${start}&limit=${PAGE_ROWS}`);
-    const { stored, lastOpenMs } = storeRows(rows, entry);
-    if (stored > 0) entry.joinedMs = lastOpenMs;
-    if (stored < PAGE_ROWS) return;
-    start = lastOpenMs + 1;
+/** The newest first, which are what people look at; then, some pages at a time, those back to the chart's first bar. */
+async function loadRows(entry: CacheEntry, url: string, sinceMs: number): Promise<void> {
+  if (steadyNow() >= entry.nextLoadAt) {
+    const count = entry.byTime.size > 0 ? NEWEST_ROWS : PAGE_ROWS;
+    const { firstOpenMs, lastOpenMs } = storeRows(await fetchRows(`${url}&limit=${count}`), entry);
+    entry.nextLoadAt = steadyNow() + REFRESH_MS;
+    if (lastOpenMs === 0) return;
+    // Nobody asked while no chart showed the market, or while the computer slept: what was traded then is read, too.
+    if (firstOpenMs > entry.untilMs) entry.sinceMs = firstOpenMs;
+    entry.untilMs = lastOpenMs;
+  }
+  for (let page = 0; page < MAX_PAGES && sinceMs < entry.sinceMs; page++) {
+    const rows = await fetchRows(`${url}&endTime=${entry.sinceMs - 1}&limit=${PAGE_ROWS}`);
+    // None where the coin's history begins.
+    entry.sinceMs = storeRows(rows, entry).firstOpenMs;
   }
 }
 
@@ -156,9 +149,8 @@ const OPEN_MS = 0;
 const VOLUME = 5;
 const TAKER_BUY = 9;
 
-function storeRows(rows: unknown, entry: CacheEntry): { stored: number; firstOpenMs: number; lastOpenMs: number } {
+function storeRows(rows: unknown, entry: CacheEntry): { firstOpenMs: number; lastOpenMs: number } {
   const byTime = new Map(entry.byTime);
-  let stored = 0;
   let firstOpenMs = 0;
   let lastOpenMs = 0;
   for (const row of Array.isArray(rows) ? rows : []) {
@@ -167,12 +159,11 @@ function storeRows(rows: unknown, entry: CacheEntry): { stored: number; firstOpe
     if (![openMs, volume, takerBuy].every(Number.isFinite)) continue;
     const coins = entry.coinsPerUnit;
     byTime.set(Math.floor(openMs / 1000), { volume: volume / coins, takerBuy: takerBuy / coins });
-    if (stored === 0) firstOpenMs = openMs;
+    firstOpenMs ||= openMs;
     lastOpenMs = openMs;
-    stored += 1;
   }
   keep(entry, byTime);
-  return { stored, firstOpenMs, lastOpenMs };
+  return { firstOpenMs, lastOpenMs };
 }
 
 type Three = [number, number, number];
