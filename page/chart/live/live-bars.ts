@@ -1,6 +1,7 @@
 import type { RefObject } from "react";
 import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
 import { BeatView } from "../../state/beat";
+import { HISTORY_MIN_COUNT } from "../../state/prices/bar-history";
 import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
 import type { StreamStatus } from "../contract";
@@ -98,14 +99,16 @@ export class LiveBars {
   /**
    * Lays the account's own bars over those that live prices made, which miss what was traded while nobody listened, as
    * while the computer slept. What the account doesn't have never was. `now` is by the account's clock: no bar stays that
-   * lies ahead of it, as when that clock went back.
+   * lies ahead of it, as when that clock went back. After days of sleep the answer is cut, and doesn't join on to what was
+   * there: that goes, since a chart shows no hole, and who looks back loads it anew.
    */
   renew(own: readonly Candle[], now: number): void {
     const bars = this._panel.bars();
     const [first, newest] = [own[0], own.at(-1)];
     const since = (bars.at(-1)?.time ?? 0) > now ? (first?.time ?? 0) : this.touchedSince();
     if (!first || !newest || newest.time < since) return;
-    const from = bars.findLastIndex(({ time }) => time < Math.max(since, first.time)) + 1;
+    const isCut = first.time > since && own.length >= HISTORY_MIN_COUNT;
+    const from = isCut ? 0 : bars.findLastIndex(({ time }) => time < Math.max(since, first.time)) + 1;
     const replaced = bars.splice(from);
     const later = replaced.filter(({ time }) => time > newest.time && time <= now);
     const tail = [...own.filter(({ time }) => time >= since), ...later];

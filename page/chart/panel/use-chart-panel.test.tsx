@@ -220,6 +220,18 @@ test("one that wakes up to a closed market finds them too, though no price comes
   expect(panel.overlay.seriesRef.current?.data()).toHaveLength(200 + 8 * 4);
 });
 
+test("after months of sleep a chart has no hole, also for who looks back", async () => {
+  const isWhole = () =>
+    panel.overlay.barsRef.current.every(({ time }, at, all) => time - (all[at - 1]?.time ?? time - 900) === 900);
+  held = 100_000;
+  vi.setSystemTime(NOW + 80 * 86_400_000);
+  await wait(5000);
+  expect([panel.overlay.barsRef.current.length, isWhole()]).toEqual([5000, true]);
+  panel.overlay.need("EMA", { bars: 9000 });
+  await wait(1000);
+  expect([panel.overlay.barsRef.current.length, isWhole()]).toEqual([9000, true]);
+});
+
 test("a price doesn't stay one of now because the computer's clock was set back", async () => {
   ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.1, time: null });
   await wait(5000);

@@ -25,14 +25,19 @@ export class BarNeeds {
   readonly lacking = createStore<Readonly<Record<string, Exclude<Wholeness, "whole">>>>(() => ({}));
   /** This and what follows is told by the loader. */
   timeframe = "";
-  /** The source has no older bars. */
-  exhausted = false;
+  /** The source has no bars before the one of this time. */
+  historyStart = Number.NEGATIVE_INFINITY;
   /** So it is known how many bars lie between two times. */
   neverRests = false;
   onNeed: (() => void) | null = null;
   private readonly _reaches = new Map<string, Reach>();
 
   constructor(private readonly _barsRef: RefObject<readonly Candle[]>) {}
+
+  /** False again for a chart that has let its older bars go. */
+  get exhausted(): boolean {
+    return (this._barsRef.current[0]?.time ?? Number.POSITIVE_INFINITY) <= this.historyStart;
+  }
 
   readonly need = (name: string, reach: Reach | null): Wholeness => {
     if (reach) this._reaches.set(name, reach);

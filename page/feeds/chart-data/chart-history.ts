@@ -87,8 +87,9 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     panel.options().setLoadingOlder(loading && isAtStart);
   };
   const reachStart = () => {
-    needs.exhausted = true;
-    panel.options().setBarsTick((tick) => tick + 1);
+    const { barsRef, setBarsTick } = panel.options();
+    needs.historyStart = barsRef.current[0]?.time ?? needs.historyStart;
+    setBarsTick((tick) => tick + 1);
   };
 
   async function loadPage(): Promise<void> {
@@ -158,19 +159,22 @@ async function brokerPage(
   history: ChartHistory,
   { connectionId, symbol }: Extract<HistorySource, { kind: "broker" }>,
 ): Promise<OlderPage> {
-  const { cursor } = history;
-  if (!cursor) return { bars: [], failed: true, isStart: false };
+  if (!history.cursor) return { bars: [], failed: true, isStart: false };
   const { barsRef, timeframe } = panel.options();
-  const position = olderPageOffset(cursor, barsRef.current);
-  const { bars, received, since, error, requested } = await fetchHistoryPage(
+  const bars = barsRef.current;
+  const [first, newest] = [bars[0]?.time ?? 0, bars.at(-1)?.time ?? 0];
+  // After a long sleep the list is another one.
+  if (first > history.cursor.newestTime) history.cursor = { consumed: bars.length, newestTime: newest };
+  const position = olderPageOffset(history.cursor, bars);
+  const page = await fetchHistoryPage(
     connectionId,
     symbol,
     timeframe,
     position,
     Math.max(OLDER_BROKER_PAGE_BARS, panel.options().needs.wanted),
   );
-  if (error !== null) return { bars: [], failed: true, isStart: false };
-  return { bars, received, since, failed: false, isStart: received < requested };
+  if (page.error !== null) return { bars: [], failed: true, isStart: false };
+  return { ...page, failed: false, isStart: page.received < page.requested };
 }
 
 async function bitgetPage(

@@ -21,7 +21,7 @@ export function loadServerCandles(panel: PanelAccess): () => void {
     }
     const { setDataSource, needs } = panel.options();
     setDataSource("server");
-    needs.exhausted = true;
+    needs.historyStart = bars[0]?.time ?? 0;
   };
   void load(1);
   return () => clearTimeout(timer);

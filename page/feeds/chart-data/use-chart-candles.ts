@@ -74,7 +74,8 @@ function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): Ca
   begun.setHasRealCandles(false);
   begun.setDataSource(null);
   begun.setLoadingOlder(false);
-  Object.assign(begun.needs, { timeframe: begun.timeframe, exhausted: false, neverRests: begun.cryptoBound });
+  const historyStart = Number.NEGATIVE_INFINITY;
+  Object.assign(begun.needs, { timeframe: begun.timeframe, historyStart, neverRests: begun.cryptoBound });
 
   let recovery: CandleRecovery | null = null;
   let endAccount: (() => void) | undefined;
@@ -110,13 +111,11 @@ function recoverBitgetCandles(panel: PanelAccess, history: ChartHistory, market:
     getLastTickMs: () => bitgetLastTickMsRef.current,
     fetch: (count, signal) => fetchBitgetCandlesStrict(symbol, timeframe, market, count, signal),
     apply: (bars, first) => {
-      const { userScaledRef, setDataSource, needs } = panel.options();
+      const { userScaledRef, setDataSource } = panel.options();
       const fit = first && !userScaledRef.current;
       const from = first ? 0 : firstChangedBar(barsRef.current, bars);
       if (!showBars(panel, bars, { fit, from })) throw new Error("Chart not ready for recovery");
       setDataSource("bitget");
-      // The bars that reached back to the start may be gone.
-      if (from === 0) needs.exhausted = false;
       history.source ??= { kind: "market", source: "bitget", marketType: market };
     },
     status: (status) => {
