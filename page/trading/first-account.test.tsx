@@ -7,7 +7,9 @@ import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
 import { startBrokerContext } from "../state/broker-context/broker-context";
 import { SettingsStore } from "../state/settings-store";
 import { installHost, pushChannel, serverOf } from "../state/test-host";
+import { forgetPanel } from "../state/trade-route/forget-panel";
 import { TradeSourceStore } from "../state/trade-route/trade-source-store";
+import { showInPanel } from "../state/workspace/panel-links";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { toast } from "../ui";
 import { TradePanel } from "./TradePanel";
@@ -45,6 +47,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   leave();
+  forgetPanel("trade");
   vi.useRealTimers();
 });
 
@@ -181,6 +184,43 @@ test("while the account of the chart marked 'trade here' is away, its ticket bec
   expect(question()).toBeTruthy();
   await arrive(local("a"), local("b"));
   expect([active(), question()]).toEqual(["b", null]);
+  TradeSourceStore.getState().clearPanel("chart-main");
+});
+
+test.each([
+  ["its own account", () => {}],
+  [
+    "that of the chart marked 'trade here'",
+    () => {
+      TradeSourceStore.getState().setTradeHere("chart-main", true);
+      TradeSourceStore.getState().setViewSourceOverride("chart-main", "a");
+    },
+  ],
+])("an answer that a ticket got while %s was away holds until the user chooses another one", async (_, mark) => {
+  await arrive(local("a"), local("b"));
+  const choose = () => showInPanel("trade", "XAUUSD", { connectionId: "a", broker: "Local a", platform: "mt5" });
+  act(choose);
+  act(mark);
+  await pass(100);
+  await arrive(local("a", "reconnecting"), local("b"));
+  fireEvent.click(screen.getByRole("button", { name: /^Local b/ }));
+  await pass(100);
+  expect(active()).toBe("b");
+  await arrive(local("a"), local("b"));
+  expect([active(), question()]).toEqual(["b", null]);
+  // The tab was in the background meanwhile.
+  cleanup();
+  render(<TradePanel />);
+  await pass(100);
+  expect(active()).toBe("b");
+  // Its own account drops out, too.
+  await arrive(local("a"), local("b", "reconnecting"));
+  expect(question()).toBeTruthy();
+  await arrive(local("a"), local("b"));
+  expect(active()).toBe("b");
+  act(choose);
+  await pass(100);
+  expect(active()).toBe("a");
   TradeSourceStore.getState().clearPanel("chart-main");
 });
 

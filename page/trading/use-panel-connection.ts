@@ -1,21 +1,26 @@
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
+import { accountKey } from "../state/accounts/identity";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
 import { onWrite, readText } from "../state/storage/local-storage";
-import { bindingOf } from "../state/trade-route/symbol-route";
+import { bindingOf, lastChoiceFor } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
 import { loadTradeChoices, saveTradeChoice, TRADE_WAHL_KEY } from "../state/trade-route/trade-choices";
-import { useAwayTradeTarget, useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
+import {
+  useAwayTradeTarget,
+  useGroupTradeTarget,
+  useTradeMarks,
+  useTradeTarget,
+} from "../state/trade-route/trade-target";
 import {
   accountOfPanel,
-  type LastPick,
   shouldFollowTradeChoice,
   shouldRevertChartChoice,
   type TradeConnectionChoice,
 } from "../state/trade-route/which-account";
-import type { Connection, LinkGroup } from "../state/types";
+import type { Connection, LinkGroup, SymbolBinding } from "../state/types";
 import { showInPanel, usePlace } from "../state/workspace/panel-links";
 import { t } from "../texts";
 import { toast } from "../ui";
@@ -39,6 +44,18 @@ export const isMainTradePanel = (panelId: string) => panelId === "trade";
 /** For which symbol each panel found a single account, and asked nobody. */
 const soleAccounts = createPanelForms<{ symbol: string | null; id: string | null }>({ symbol: null, id: null });
 
+interface Answer {
+  connectionId: string;
+  /** By `accountKey`: another one that gets the id isn't meant. */
+  account: string;
+  /** What he had chosen by then. Whatever he chooses later is the newer word. */
+  choice: SymbolBinding | undefined;
+  marks: readonly string[];
+}
+
+/** To the question which account is meant, by symbol, like the lots that are typed with it. */
+const answers = createPanelForms<{ bySymbol: ReadonlyMap<string, Answer> }>({ bySymbol: new Map() });
+
 /** Which connection the panel's orders go to. The main panel also makes it the active broker of the page. */
 export function usePanelConnection(panelId: string, symbol: string, group: LinkGroup): PanelConnection {
   const isMain = isMainTradePanel(panelId);
@@ -53,14 +70,17 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const groupTarget = useGroupTradeTarget(group);
   const targetId = (isMain ? pageTarget : groupTarget)?.connectionId;
   const awayId = useAwayTradeTarget(isMain ? null : group);
-  const answers = useSyncExternalStore(onWrite, () => readText(TRADE_WAHL_KEY));
-  const remembered = useMemo(() => loadTradeChoices(panelId), [panelId, answers]);
-  const [lastPick, setLastPick] = useState<LastPick | null>(null);
-  const isPickThere = connections.some(({ id }) => id === lastPick?.connectionId);
-  if (lastPick && (lastPick.symbol !== symbol || !isPickThere)) setLastPick(null);
+  const stored = useSyncExternalStore(onWrite, () => readText(TRADE_WAHL_KEY));
+  const remembered = useMemo(() => loadTradeChoices(panelId), [panelId, stored]);
+  const lastChoice = BrokerStore(({ bindings }) => lastChoiceFor(symbol, { bindings, place }));
+  const marks = useTradeMarks(isMain ? null : group);
+  const { bySymbol } = answers.useForm(panelId);
+  const answer = bySymbol.get(symbol);
+  const isLastWord = answer?.choice === lastChoice && marks.every((mark) => answer?.marks.includes(mark));
+  const isSameAccount = answer?.account === accountKey(answer?.connectionId ?? "");
   const sole = soleAccounts.useForm(panelId);
   const heldId = BrokerStore((state) => state.heldBrokerId);
-  const { choice, connectionId, isPicked, isHeld, candidates } = accountOfPanel({
+  const { choice, connectionId, isPicked, isHeld } = accountOfPanel({
     symbol,
     connections,
     symbolsByConnection,
@@ -69,10 +89,10 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     awayId,
     boundId,
     remembered,
-    lastPick,
+    answeredId: isLastWord && isSameAccount ? answer?.connectionId : undefined,
     heldId: sole.symbol === symbol && sole.id === heldId ? heldId : null,
   });
-  const isNamed = connectionId === targetId || connectionId === boundId;
+  const isNamed = isPicked || connectionId === targetId || connectionId === boundId;
   const soleId = choice.art === "eindeutig" && !isNamed ? connectionId : null;
   useEffect(() => {
     if (soleId !== null) soleAccounts.change(panelId, { symbol, id: soleId });
@@ -88,7 +108,9 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     answer: (id) => {
       soleAccounts.change(panelId, { symbol: null, id: null });
       saveTradeChoice(panelId, symbol, id);
-      setLastPick(id === null ? null : { symbol, connectionId: id, candidates });
+      const others = new Map([...bySymbol].filter(([each]) => each !== symbol));
+      const next = id !== null && { connectionId: id, account: accountKey(id), choice: lastChoice, marks };
+      answers.change(panelId, { bySymbol: next ? others.set(symbol, next) : others });
     },
   };
 }

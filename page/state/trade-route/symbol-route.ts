@@ -18,13 +18,21 @@ export interface BoundSymbols {
  * The account that the user has chosen for the symbol. Where another one bears its id by now, the binding names nobody who is
  * there: the user is asked, as while an account is away.
  */
-export function bindingOf(symbol: string, { bindings, connections, place }: BoundSymbols): SymbolBinding | undefined {
-  const keys = place === undefined ? [symbol] : [bindingKey(place, symbol), symbol];
-  const key = keys.find((each) => Object.hasOwn(bindings, each));
-  const binding = key === undefined ? undefined : bindings[key];
+export function bindingOf(symbol: string, { connections, ...bound }: BoundSymbols): SymbolBinding | undefined {
+  const binding = lastChoiceFor(symbol, bound);
   const account = connections.find(({ id }) => id === binding?.connectionId);
   if (!binding || !account || isMeant(binding, account)) return binding;
   return { ...binding, connectionId: `${binding.broker}, once ${binding.connectionId}` };
+}
+
+/** As it was chosen. Each time it is another record, also for the same account. */
+export function lastChoiceFor(
+  symbol: string,
+  { bindings, place }: Pick<BoundSymbols, "bindings" | "place">,
+): SymbolBinding | undefined {
+  const keys = place === undefined ? [symbol] : [bindingKey(place, symbol), symbol];
+  const key = keys.find((each) => Object.hasOwn(bindings, each));
+  return key === undefined ? undefined : bindings[key];
 }
 
 /** Bridge and server may know an account by its broker or by its label, and at first by neither. */

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { useShallow } from "zustand/react/shallow";
 import { BrokerStore } from "../accounts/broker-store";
 import type { Connection, LinkGroup, TradeTarget } from "../types";
 import { placeOf } from "../workspace/panel-links";
@@ -65,6 +66,18 @@ export function connectionTradeTarget(
 ): TradeTarget | null {
   return enabled && connectionId ? tradeTargetOf(connections.find(({ id }) => id === connectionId)) : null;
 }
+
+/** Which charts are marked "trade here", and for which accounts: of the page, or of a link group. */
+export const useTradeMarks = (group: LinkGroup | null): readonly string[] => {
+  const groups = SymbolGroupStore((state) => state.panelGroups);
+  return TradeSourceStore(
+    useShallow(({ tradeHere, viewSourceOverride }) =>
+      Object.keys(tradeHere)
+        .filter((id) => tradeHere[id] && (group === null || groups[id] === group))
+        .map((id) => JSON.stringify([id, viewSourceOverride[id]])),
+    ),
+  );
+};
 
 export const useTradeTarget = (): TradeTarget | null => useSyncExternalStore(subscribeInputs, currentTarget);
 

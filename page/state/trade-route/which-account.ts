@@ -5,12 +5,13 @@
  *
  * 1. While an account's symbols load, nobody is asked and nothing is sent      accounts/symbols/symbol-list-status.ts
  * 2. Only accounts that trade the symbol count: yes, no, or not known yet      tradability.ts
- * 3. The account of the chart marked "trade here"; he is asked while it's away  trade-target.ts
- * 4. The account chosen for the symbol in the panel's link group, or in itself  `showInPanel` in workspace/panel-links.ts
- * 5. The only one left, unless the user has named another
- * 6. His answer in this panel, now or earlier                                  trade-choices.ts
- * 7. The one that was the only one until now, if he trades with it already     `heldBrokerId` of the broker store
- * 8. He is asked
+ * 3. His answer in this panel, until he chooses or marks another account       `answer` in trading/use-panel-connection.ts
+ * 4. The account of the chart marked "trade here"; he is asked while it's away  trade-target.ts
+ * 5. The account chosen for the symbol in the panel's link group, or in itself  `showInPanel` in workspace/panel-links.ts
+ * 6. The only one left, unless the user has named another
+ * 7. His answer in this panel before the page was loaded                       trade-choices.ts
+ * 8. The one that was the only one until now, if he trades with it already     `heldBrokerId` of the broker store
+ * 9. He is asked
  *
  * The main panel's account then becomes the active broker, which the rest of the page shows. Orders of menu and shortcut
  * go through the main panel, and none goes out while a chart marked "trade here" can't be traded from.
@@ -22,25 +23,19 @@ import type { Connection } from "../types";
 import { isTradeableOn, type SymbolsByConnection, type Tradability } from "./tradability";
 import { rememberedTradeChoice, type TradeChoices } from "./trade-choices";
 
-/** An answer that the user gave in a panel since it was opened; another set of accounts is another question. */
-export interface LastPick {
-  symbol: string;
-  connectionId: string;
-  candidates: string;
-}
-
 export interface PanelQuestion {
   symbol: string;
   connections: readonly Connection[];
   symbolsByConnection: SymbolsByConnection;
   isLoading: boolean;
+  /** His answer in the panel: whatever was chosen before holds no longer for it. */
+  answeredId: string | undefined;
   /** Of the chart that is marked "trade here". */
   targetId: string | undefined;
   /** The same, while it is away. */
   awayId: string | undefined;
   boundId: string | undefined;
   remembered: TradeChoices;
-  lastPick: LastPick | null;
   /** Until now the only one for the symbol, and the user trades with it already. */
   heldId: string | null;
 }
@@ -52,26 +47,22 @@ export interface PanelAccount {
   isPicked: boolean;
   /** Others could be meant by now. */
   isHeld: boolean;
-  /** The accounts that he could choose from. */
-  candidates: string;
 }
 
 export function accountOfPanel(question: PanelQuestion): PanelAccount {
-  const { symbol, connections, symbolsByConnection, isLoading, lastPick, heldId } = question;
+  const { symbol, connections, symbolsByConnection, isLoading, answeredId, heldId } = question;
   // What was meant before that chart was marked holds no longer.
-  const isAway = isTargetAway(question);
-  const targetId = isAway ? question.awayId : question.targetId;
-  const boundId = isAway ? undefined : question.boundId;
+  const isAway = answeredId === undefined && isTargetAway(question);
+  const targetId = answeredId ?? (isAway ? question.awayId : question.targetId);
+  const boundId = isAway || answeredId !== undefined ? undefined : question.boundId;
   const remembered = isAway ? {} : question.remembered;
   const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
   const choice =
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  const candidates = [...ids].sort().join("\0");
-  const pickHolds = lastPick?.symbol === symbol && lastPick.candidates === candidates;
-  const justPicked = pickHolds && ids.includes(lastPick.connectionId) ? lastPick.connectionId : null;
-  const pickedId = justPicked ?? rememberedTradeChoice(remembered, symbol, open);
+  const isAnswered = choice.art === "eindeutig" && choice.treffer.connectionId === answeredId;
+  const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
   // Never in the place of one that the user has named and that is away.
   const isNamed = Boolean(targetId || boundId) || Object.hasOwn(remembered, symbol);
   const isHeld = pickedId === null && !isNamed && heldId !== null && ids.includes(heldId);
@@ -80,7 +71,6 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
     connectionId: pickedId ?? (isHeld ? heldId : choice.art === "eindeutig" ? choice.treffer.connectionId : null),
     isPicked: pickedId !== null,
     isHeld,
-    candidates,
   };
 }
 
