@@ -86,7 +86,7 @@ test("days of trading on two accounts and an exchange add up to the cent in ever
     await history.getByLabel("Konto wählen").selectOption({ label: name });
     const deals = accounts.deals(id, 30).filter(({ type }) => type !== 2);
     const total = deals.reduce((sum, deal) => sum + deal.profit + deal.swap + deal.commission + deal.fee, 0);
-    await history.getByText(`Gesamt ${signed(cents(total))} ${accounts.figures(id).currency}`).waitFor();
+    await history.getByText(`30 Tage ${signed(cents(total))} ${accounts.figures(id).currency}`).waitFor();
   }
   // What is closed elsewhere is booked without a press.
   trade({ connection_id: DOLLARS.id, action: "close", ticket: gold });

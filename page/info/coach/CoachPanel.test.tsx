@@ -246,6 +246,6 @@ test("the result of a review is that of all trades, also of those that the coach
   fireEvent.click(button("Tiefenanalyse"));
   await answered();
   expect(lastContext().deals).toHaveLength(60);
-  for (const text of ["300 Trades", "$-7,500.00", "Win-Rate 10%", "beurteilt: die letzten 30", /^ohne Trades vor /])
+  for (const text of ["300 Trades", "$-7,500.00", "Win-Rate 10%", "beurteilt: die letzten 30", /^ohne alles vor /])
     screen.getByText(text);
 });

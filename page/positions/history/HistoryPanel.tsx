@@ -1,9 +1,11 @@
 import { RefreshCw } from "lucide-react";
 import { useMemo, useState } from "react";
+import { Missing } from "../../controls/Missing";
 import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { useConnections } from "../../state/accounts/broker-store";
+import { sumOf } from "../../state/told";
 import { useT } from "../../texts";
 import {
   classes,
@@ -22,7 +24,7 @@ import { formatPositionNumber } from "../../ui/format";
 import { dealColumns, SPARED } from "./deal-columns";
 import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
-import { useDeals } from "./use-deals";
+import { DEALS_DAYS, useDeals } from "./use-deals";
 
 /** The deals of one account, with what each has brought after all costs. */
 export function HistoryPanel() {
@@ -34,10 +36,11 @@ export function HistoryPanel() {
   // The list finds its order while the sources answer: the account on the screen must not change with it.
   if (chosenId === null && first) choose(first.id);
   const account = connections.find(({ id }) => id === chosenId) ?? first;
-  const { rows: deals, missing, error, loading, refresh } = useDeals(account?.id ?? null);
+  const { error, loading, refresh, ...told } = useDeals(account?.id ?? null);
+  const { rows: deals, missing } = told;
   const currency = useAccountNews(({ summaries }) => summaries.get(account?.id ?? "")?.currency);
   const columns = useMemo(() => dealColumns(t), [t]);
-  const total = deals.reduce((sum, deal) => sum + netOf(deal), 0);
+  const total = sumOf(told, netOf, ({ symbol }) => symbol).sum ?? 0;
 
   if (!account) return <NoAccount text="history.noBroker" />;
   const isReadHere = account.local && account.platform !== "crypto";
@@ -58,15 +61,15 @@ export function HistoryPanel() {
           )
         }
         detail={
-          deals.length > 0 &&
-          missing.length === 0 && (
+          deals.length > 0 && (
             <>
-              {t("account.total")}{" "}
+              {t("tagebuch.tage", { n: DEALS_DAYS })}{" "}
               <b className={classes(total >= 0 ? styles.gain : styles.loss)}>
                 {total >= 0 && "+"}
                 {formatPositionNumber(total)}
               </b>{" "}
               {currency}
+              <Missing of={missing} />
             </>
           )
         }

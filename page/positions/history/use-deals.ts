@@ -11,13 +11,14 @@ export interface AccountDeals extends Told<BookedDeal> {
   refresh(): void;
 }
 
+export const DEALS_DAYS = 30;
 const NOTHING: Told<BookedDeal> = { rows: [], missing: [] };
 
-/** The trades of one account, read anew after each deal. */
+/** The trades of one account in the last days, read anew after each deal. */
 export function useDeals(connectionId: string | null): AccountDeals {
   const mark = useAccountNews((news) => (connectionId === null ? "" : dealMark(news, connectionId)));
   const ask = async (): Promise<Told<BookedDeal>> => {
-    const { rows, missing, error } = await loadHistoryDeals(connectionId ?? "");
+    const { rows, missing, error } = await loadHistoryDeals(connectionId ?? "", DEALS_DAYS);
     if (error !== null) throw new Error(error);
     return { rows: rows.map(readDeal).filter(({ symbol }) => symbol !== ""), missing };
   };

@@ -1,6 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { t } from "../../texts";
-import { formatShortDateTime } from "../../texts/times";
+import { allBefore, askDays } from "../ask-fitting";
 import { errorText } from "../error-text";
 import { finiteOrNull } from "../numbers";
 import type { Told } from "../told";
@@ -12,27 +11,31 @@ export interface DealsResult extends Told<MtDeal> {
   error: string | null;
 }
 
-export async function loadHistoryDeals(connectionId: string, days?: number): Promise<DealsResult> {
-  const failed = (error: string): DealsResult => ({ rows: [], missing: [], error });
-  const bridge = window.terminal?.bridge;
-  if (!bridge?.historyDeals) return failed("no_bridge");
+/** The deals of the last days, or the newest of them where there are more than the bridge can tell at once. */
+export async function loadHistoryDeals(connectionId: string, days: number): Promise<DealsResult> {
   const account = accountKey(connectionId);
-  try {
-    const answer = await bridge.historyDeals({ connection_id: connectionId, ...(days ? { days } : {}) });
-    if (answer.ok !== true) return failed(answer.error || "deals_failed");
+  let isCut = false;
+  const ask = async (fitting: number): Promise<MtDeal[]> => {
+    const bridge = window.terminal?.bridge;
+    if (!bridge?.historyDeals) throw new Error("no_bridge");
+    const answer = await bridge.historyDeals({ connection_id: connectionId, days: fitting });
+    if (answer.ok !== true) throw new Error(answer.error || "deals_failed");
     const { deals, truncated } = answer.result as { deals?: unknown; truncated?: unknown };
     const rows = deals ?? [];
-    if (!Array.isArray(rows) || !rows.every(isRecord)) return failed("deals_failed");
-    if (days && !truncated && account === accountKey(connectionId)) noteDeals(connectionId, rows, days);
-    return { rows, missing: truncated ? [dealsBefore(rows)] : [], error: null };
+    if (!Array.isArray(rows) || !rows.every(isRecord)) throw new Error("deals_failed");
+    isCut = Boolean(truncated);
+    return rows;
+  };
+  try {
+    const told = await askDays(ask, days);
+    const { rows } = told;
+    const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
+    if (missing.length === 0 && account === accountKey(connectionId)) noteDeals(connectionId, rows, days);
+    return { rows, missing, error: null };
   } catch (error) {
-    return failed(errorText(error));
+    return { rows: [], missing: [], error: errorText(error) };
   }
 }
 
-/** A list that was cut holds the newest. */
-function dealsBefore(deals: readonly MtDeal[]): string {
-  const times = deals.map(({ time }) => finiteOrNull(time)).filter((time) => time !== null);
-  const first = times.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY);
-  return t("history.before", { time: formatShortDateTime(first * 1000) });
-}
+const oldestOf = (deals: readonly MtDeal[]): number =>
+  1000 * deals.reduce((first, { time }) => Math.min(first, finiteOrNull(time) ?? first), Number.POSITIVE_INFINITY);

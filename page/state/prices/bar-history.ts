@@ -1,3 +1,4 @@
+import { askFitting } from "../ask-fitting";
 import { errorText } from "../error-text";
 import type { Candle } from "../types";
 import { candlesFromArrays, cutAtLastGap, isPlausibleGap, sortUniqueBars } from "./candles";
@@ -30,30 +31,22 @@ export async function fetchHistoryPage(
 ): Promise<HistoryPage> {
   const bridge = window.terminal?.bridge;
   if (!bridge?.history) return { ...NOTHING, error: "no_bridge", requested: count };
-  let requested = clampCount(count);
-  for (;;) {
-    let error: string;
-    try {
-      const answer = await bridge.history({
-        connection_id: connectionId,
-        symbol,
-        timeframe,
-        count: requested,
-        from_pos: Math.max(0, fromPos),
-      });
-      if (answer.ok === true) {
-        const rows = (answer.result as { bars?: number[][] | null }).bars ?? [];
-        const times = rows.flatMap((row) => (Number.isFinite(row?.[0]) ? { time: row[0] as number } : []));
-        const since = cutAtLastGap(times, timeframe)[0]?.time ?? 0;
-        return { bars: candlesFromArrays(rows), received: rows.length, since, error: null, requested };
-      }
-      error = answer.error || "history_failed";
-    } catch (thrown) {
-      error = errorText(thrown);
-    }
-    if (!/too large/i.test(error) || requested <= HISTORY_MIN_COUNT) return { ...NOTHING, error, requested };
-    requested = Math.max(HISTORY_MIN_COUNT, Math.floor(requested / 2));
-  }
+  let requested = count;
+  const ask = async (fitting: number): Promise<HistoryPage> => {
+    requested = fitting;
+    const place = { connection_id: connectionId, symbol, timeframe, from_pos: Math.max(0, fromPos) };
+    const answer = await bridge.history({ ...place, count: fitting });
+    if (answer.ok !== true) throw new Error(answer.error || "history_failed");
+    const rows = (answer.result as { bars?: number[][] | null }).bars ?? [];
+    const times = rows.flatMap((row) => (Number.isFinite(row?.[0]) ? { time: row[0] as number } : []));
+    const since = cutAtLastGap(times, timeframe)[0]?.time ?? 0;
+    return { bars: candlesFromArrays(rows), received: rows.length, since, error: null, requested };
+  };
+  return askFitting(ask, clampCount(count), HISTORY_MIN_COUNT).catch((error: unknown) => ({
+    ...NOTHING,
+    error: errorText(error),
+    requested,
+  }));
 }
 
 /** Older bars in front of those that are there, as far as they hang together; `isCut` when some don't. */
