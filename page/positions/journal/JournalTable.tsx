@@ -54,13 +54,13 @@ export function JournalTable({ journal, positions, search, nameOf, onPicture }: 
 const keyOf = ({ schluessel }: JournalPosition) => schluessel;
 
 function useColumns(
-  { index, hasNotes, noteSaved }: Journal,
+  { index, notesSince, noteSaved }: Journal,
   nameOf: Props["nameOf"],
   formats: JournalFormats,
 ): readonly Column<JournalPosition>[] {
   const t = useT();
-  const latest = useRef({ index, hasNotes });
-  latest.current = { index, hasNotes };
+  const latest = useRef({ index, notesSince });
+  latest.current = { index, notesSince };
   return useMemo(
     () => [
       { id: "symbol", header: t("tagebuch.instrument"), width: 76, cell: ({ instrument }) => <b>{instrument}</b> },
@@ -106,7 +106,8 @@ function useColumns(
         fixed: true,
         cell: (position) => {
           // Who doesn't see his old note would write over it.
-          if (!hasNotes) return <span data-tooltip={t("tagebuch.notizenUnbekannt")}>…</span>;
+          const isKnown = (since: number) => position.eroeffnetMs >= since;
+          if (!isKnown(notesSince)) return <span data-tooltip={t("tagebuch.notizenUnbekannt")}>…</span>;
           const own = index.matchJournalNotes(position, Date.now()).eigene;
           return (
             <PositionNoteEditor
@@ -119,8 +120,8 @@ function useColumns(
               zeitMs={position.eroeffnetMs + 1000}
               vorbelegung={own ?? undefined}
               neueste={() => {
-                const known = latest.current;
-                return (known.hasNotes ? known.index.matchJournalNotes(position, Date.now()).eigene : own) ?? undefined;
+                const { notesSince: since, index: newest } = latest.current;
+                return (isKnown(since) ? newest.matchJournalNotes(position, Date.now()).eigene : own) ?? undefined;
               }}
               onGespeichert={noteSaved}
             />
@@ -128,7 +129,7 @@ function useColumns(
         },
       },
     ],
-    [t, formats, index, hasNotes, noteSaved, nameOf],
+    [t, formats, index, notesSince, noteSaved, nameOf],
   );
 }
 

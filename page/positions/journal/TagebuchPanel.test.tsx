@@ -133,3 +133,22 @@ test.each([
     expect.stringMatching(/nicht erreichbar/),
   ]);
 });
+
+test("of more notes than one answer holds the newest are read, and no older one is written over", async () => {
+  const old = { ...POSITION, schluessel: "p0", eroeffnetMs: OPENED - 60 * 86_400_000 };
+  analysis = () => ({ positionen: [POSITION, old], abgeschlossen: 2, offen: 0, kennzahlen: [] });
+  const { fetch } = server;
+  const asked: number[] = [];
+  server.fetch = async (request) => {
+    const { pathname, searchParams } = new URL(request.url);
+    if (!pathname.endsWith("notiz")) return fetch(request);
+    const days = Number(searchParams.get("tage"));
+    asked.push(days);
+    return days > 50 ? { status: 0, ok: false, error: "response too large" } : fetch(request);
+  };
+  await open();
+  expect([screen.queryByText(/Geduld/) !== null, editors()]).toEqual([true, 1]);
+  expect(screen.getByText(/^ohne Notizen vor /)).toBeTruthy();
+  await pass(60_000);
+  expect(asked).toEqual([90, 45, 45]);
+});

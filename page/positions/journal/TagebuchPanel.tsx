@@ -1,6 +1,7 @@
 import { RotateCw, Search } from "lucide-react";
 import { Fragment, type ReactNode, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
+import { Missing } from "../../controls/Missing";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
 import { currentLanguage, useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
@@ -20,7 +21,7 @@ import { JournalPicture } from "./JournalPicture";
 import { JournalTable } from "./JournalTable";
 import { journalFormats } from "./journal-formats";
 import styles from "./TagebuchPanel.module.css";
-import { ALL_ACCOUNTS, JOURNAL_PERIODS, useJournal } from "./use-journal";
+import { ALL_ACCOUNTS, JOURNAL_PERIODS, type Journal, useJournal } from "./use-journal";
 import { useJournalAccounts } from "./use-journal-accounts";
 
 const DEFAULT_DAYS = 90;
@@ -65,7 +66,7 @@ export function TagebuchPanel() {
         />
       </PanelToolbar>
       {analysis && error && <Notice tone="warning">{t(error)}</Notice>}
-      {analysis && <Summary analysis={analysis} isLoading={isLoading} />}
+      {analysis && <Summary analysis={analysis} isLoading={isLoading} missing={journal.missing} />}
       <PanelBody>
         {analysis ? (
           <JournalTable
@@ -92,7 +93,11 @@ export function TagebuchPanel() {
 }
 
 /** One group of figures for each currency: dollars and euros make no figure together. */
-function Summary({ analysis, isLoading }: { analysis: JournalAnalysis; isLoading: boolean }) {
+interface SummaryProps extends Pick<Journal, "isLoading" | "missing"> {
+  analysis: JournalAnalysis;
+}
+
+function Summary({ analysis, isLoading, missing }: SummaryProps) {
   const t = useT();
   const { abgeschlossen, offen, kennzahlen, standIso } = analysis;
   const { number } = journalFormats(currentLanguage());
@@ -112,6 +117,7 @@ function Summary({ analysis, isLoading }: { analysis: JournalAnalysis; isLoading
           <Figure name={t("tagebuch.maxDrawdown")}>{number(maxDrawdown)}</Figure>
         </Fragment>
       ))}
+      <Missing of={missing} />
       <span className={styles.state}>
         {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: formatTimeOfDay(standIso) })}
       </span>

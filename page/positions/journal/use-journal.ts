@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useState } from "react";
 import { refusalOf } from "../../../src/page-api/refusal";
+import { askFitting } from "../../state/ask-fitting";
 import {
   type JournalAccount,
   type JournalAnalysis,
@@ -9,6 +10,8 @@ import {
 } from "../../state/server/journal-routes";
 import { steadyNow } from "../../state/steady-clock";
 import { useAnswer } from "../../state/use-answer";
+import { t } from "../../texts";
+import { formatShortDateTime } from "../../texts/times";
 import { readAccounts, readAnalysis, readNotes, readScreenshots } from "../journal-records";
 import { JournalIndex } from "./journal-rules";
 
@@ -21,8 +24,10 @@ export interface Journal {
   /** The last good answer for this period and account, kept through failures. */
   analysis: JournalAnalysis | null;
   index: JournalIndex;
-  /** False while nobody knows what was noted: a new note would take the place of the old one. */
-  hasNotes: boolean;
+  /** From when on it is known what was noted (ms); Infinity while nobody knows. Before, a new note would replace an old one. */
+  notesSince: number;
+  /** Older notes and pictures than one answer holds. */
+  missing: readonly string[];
   accounts: readonly JournalAccount[];
   /** Names the text that says what went wrong. */
   error: "tagebuch.anmelden" | "tagebuch.fehler" | null;
@@ -44,14 +49,17 @@ export function useJournal(days: number, account: string): Journal {
   );
   const screenshots = useAnswer(
     `${days} ${account}`,
-    { ...EACH_MINUTE, ask: async () => readable(readScreenshots(await journalApi.screenshots(days, one))) },
+    {
+      ...EACH_MINUTE,
+      ask: useNewest(account, days, async (back) => readScreenshots(await journalApi.screenshots(back, one))),
+    },
     reloads,
   );
   // The note of a position that was opened earlier is as old as that: who doesn't see it would write over it.
   const noteDays = Math.max(days, periodSince(analysis.value?.positionen ?? []));
   const notes = useAnswer(
     `${noteDays} ${account}`,
-    { ...EACH_MINUTE, ask: async () => readable(readNotes(await journalApi.notes(noteDays, one))) },
+    { ...EACH_MINUTE, ask: useNewest(account, noteDays, async (back) => readNotes(await journalApi.notes(back, one))) },
     reloads,
   );
   const accounts = useAnswer("", { ask: async () => readable(readAccounts(await journalApi.accounts())) }, reloads);
@@ -59,8 +67,8 @@ export function useJournal(days: number, account: string): Journal {
   const index = useMemo(() => {
     const newer = saved.filter(({ at }) => at >= (notes.askedAt ?? 0));
     return new JournalIndex(
-      screenshots.value ?? [],
-      withSaved(notes.value ?? [], newer),
+      screenshots.value?.rows ?? [],
+      withSaved(notes.value?.rows ?? [], newer),
       analysis.value?.positionen ?? [],
     );
   }, [screenshots.value, notes.value, notes.askedAt, saved, analysis.value]);
@@ -76,7 +84,11 @@ export function useJournal(days: number, account: string): Journal {
   return {
     analysis: analysis.value,
     index,
-    hasNotes: notes.value !== null,
+    notesSince: notes.value?.since ?? Number.POSITIVE_INFINITY,
+    missing: [
+      ...missingBefore("tagebuch.notizenVor", notes.value?.since),
+      ...missingBefore("tagebuch.bilderVor", screenshots.value?.since),
+    ],
     accounts: accounts.value ?? NO_ACCOUNTS,
     error: fault === null ? null : refusalOf(fault)?.status === 401 ? "tagebuch.anmelden" : "tagebuch.fehler",
     isLoading: analysis.isAsking,
@@ -84,6 +96,37 @@ export function useJournal(days: number, account: string): Journal {
     noteSaved,
   };
 }
+
+interface Newest<T> {
+  rows: readonly T[];
+  /** Nothing older fitted into the answer (ms); -Infinity where nothing is missing. */
+  since: number;
+}
+
+/**
+ * Asks for so many days, or for as many as one answer holds. How many that are is remembered for the account, as it is asked
+ * again each minute.
+ */
+function useNewest<T>(
+  account: string,
+  days: number,
+  read: (days: number) => Promise<readonly T[] | null>,
+): () => Promise<Newest<T>> {
+  const fitting = useMemo(() => ({ current: Number.POSITIVE_INFINITY }), [account]);
+  return () =>
+    askFitting(
+      async (back) => {
+        const rows = readable(await read(back));
+        if (back < days) fitting.current = back;
+        return { rows, since: back < days ? Date.now() - back * DAY_MS : Number.NEGATIVE_INFINITY };
+      },
+      Math.min(days, fitting.current),
+      1,
+    );
+}
+
+const missingBefore = (key: string, since = Number.NEGATIVE_INFINITY): string[] =>
+  Number.isFinite(since) ? [t(key, { time: formatShortDateTime(since) })] : [];
 
 const NO_ACCOUNTS: readonly JournalAccount[] = [];
 
