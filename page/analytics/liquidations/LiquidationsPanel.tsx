@@ -32,6 +32,7 @@ import { createHeatmapView, type HeatmapViewPrefs, heatmapViewPrefs } from "../h
 import { OrderFlowExplainer, type OrderFlowInsight } from "../source/OrderFlowExplainer";
 import { LiquidationList } from "./LiquidationList";
 import styles from "./Liquidations.module.css";
+import { HOUR_MS } from "./liquidation-buffer";
 import { liquidationInsights, summarizeRecentLiquidations } from "./liquidation-insights";
 import { LINE_TEXTS, type LiquidationLine, useLiquidations } from "./use-liquidations";
 import { LiquidationZonenView } from "./zones/LiquidationZonenView";
@@ -66,9 +67,11 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
   const heatmap = useRef<LiquidationHeatmapControls>(null);
   const [place, room] = useRoom();
   usePlace(`liquidations ${panelId}`, place);
-  const { market, own: events, line } = useLiquidations(symbol, usePlaceInSight(`liquidations ${panelId}`));
+  const { market, own: events, since, line } = useLiquidations(symbol, usePlaceInSight(`liquidations ${panelId}`));
   const hasFeed = hasLiquidationFeed(symbol);
-  const insights = useInsights(symbol, hasFeed ? events : null);
+  // Some seconds are no hour.
+  const ofHour = since <= worldTime() - HOUR_MS ? events : null;
+  const insights = useInsights(symbol, hasFeed ? ofHour : null);
   // The past of a symbol without a feed is the list of the whole market.
   const shown = hasFeed || view === "zonen" ? view : "list";
   return (
@@ -117,7 +120,7 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
           </span>
         </PanelToolbar>
       </div>
-      {hasFeed && <LastHour events={events} />}
+      {hasFeed && <LastHour events={ofHour} />}
       {shown === "zonen" && (
         <LiquidationZonenView
           key={requestCoinOf(symbol)}

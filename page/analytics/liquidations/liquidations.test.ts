@@ -4,7 +4,7 @@ import { t } from "../../texts";
 import { HOUR_MS, LiquidationBuffer } from "./liquidation-buffer";
 import { liquidationHistogram } from "./liquidation-histogram";
 import { liquidationInsights, summarizeRecentLiquidations } from "./liquidation-insights";
-import { ownLiquidations } from "./use-liquidations";
+import { ownLiquidations, wholeSince } from "./use-liquidations";
 import { liquidationZonesPath, readLiquidationZones } from "./zones/zones-data";
 import { zonesWords } from "./zones/zones-texts";
 import { moveTime, WHOLE_VIEW, zonesView, zoomPrice, zoomTime } from "./zones/zones-view";
@@ -35,9 +35,9 @@ test("the buffer keeps six hours and 2000 events, and is silent once nothing in 
 });
 
 test("what nobody could have told of is unknown, not nothing", () => {
-  const recorded = { points: [event({ ts: NOW - 5 }), event()], isCurrent: true };
+  const recorded = { points: [event({ ts: NOW - 5 }), event()], toldAt: NOW, isCurrent: true };
   const old = { ...recorded, isCurrent: false };
-  const none = { points: null, isCurrent: false };
+  const none = { points: null, toldAt: 0, isCurrent: false };
   const count = (...[market, from, isLive]: [LiquidationEvent[], typeof recorded | typeof none, boolean]) =>
     ownLiquidations("BTCUSD", market, from, isLive, NOW)?.length;
   expect(count([], none, true)).toBeUndefined();
@@ -45,6 +45,16 @@ test("what nobody could have told of is unknown, not nothing", () => {
   expect(count([event()], old, true)).toBe(2);
   expect(count([event()], old, false)).toBeUndefined();
   expect(count([], recorded, false)).toBe(2);
+});
+
+test.each([
+  ["the server has told nothing yet", { points: null, toldAt: 0, isCurrent: false }, NOW - 5000, false],
+  ["nor in an hour of an open line", { points: null, toldAt: 0, isCurrent: false }, NOW - HOUR_MS, true],
+  ["the server tells each minute", { points: [], toldAt: NOW, isCurrent: true }, Number.POSITIVE_INFINITY, true],
+  ["it told once, and the line has been open since", { points: [], toldAt: NOW - 9, isCurrent: false }, NOW - 10, true],
+  ["it told before the line broke", { points: [], toldAt: NOW - 9, isCurrent: false }, NOW - 8, false],
+])("an hour of liquidations is known only as a whole: %s", (_, recorded, openedAt, isKnown) => {
+  expect(wholeSince(recorded, openedAt) <= NOW - HOUR_MS).toBe(isKnown);
 });
 
 test.each([

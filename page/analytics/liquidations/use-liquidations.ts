@@ -26,17 +26,21 @@ export const LINE_TEXTS: Readonly<Record<LiquidationLine, string>> = {
 interface Recorded {
   /** Null until the server has told any. */
   points: readonly LiquidationPoint[] | null;
+  /** When it told them last. */
+  toldAt: number;
   /** The server's last answer is still the newest word. */
   isCurrent: boolean;
 }
 
-const NOTHING: Recorded = { points: null, isCurrent: false };
+const NOTHING: Recorded = { points: null, toldAt: 0, isCurrent: false };
 
 export interface Liquidations {
   /** Of the whole market, since the panel stands there. */
   market: readonly BufferedLiquidation[];
   /** Of the symbol, oldest first; those of before from the server. Null while nobody tells of them. */
   own: readonly LiquidationPoint[] | null;
+  /** From when on these are all (a `worldTime`). */
+  since: number;
   /** Without an open line it isn't known what happens now. */
   line: LiquidationLine;
 }
@@ -46,11 +50,12 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   const [buffer] = useState(() => new LiquidationBuffer());
   const [market, setMarket] = useState<readonly BufferedLiquidation[]>([]);
   const [line, setLine] = useState<LiquidationLine>("opening");
+  const [openedAt, setOpenedAt] = useState(Number.POSITIVE_INFINITY);
   const isLive = line === "open";
   const recorded = useTold(hasLiquidationFeed(symbol) ? symbol : null, NOTHING, (tell) =>
     followRecentLiquidations(
       symbol,
-      (points) => tell({ points, isCurrent: true }),
+      (points) => tell({ points, toldAt: worldTime(), isCurrent: true }),
       () => tell({ isCurrent: false }),
     ),
   );
@@ -58,7 +63,10 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   useEffect(() => {
     const ending = new AbortController();
     const take = (event: LiquidationEvent) => buffer.add(event);
-    void subscribeLiquidations(take, ending.signal, (isOpen) => setLine(isOpen ? "open" : "broken"));
+    void subscribeLiquidations(take, ending.signal, (isOpen) => {
+      setLine(isOpen ? "open" : "broken");
+      setOpenedAt((last) => (isOpen ? Math.min(last, worldTime()) : Number.POSITIVE_INFINITY));
+    });
     return () => ending.abort();
   }, [buffer]);
 
@@ -77,8 +85,12 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
     () => ownLiquidations(symbol, market, recorded, isLive, worldTime()),
     [recorded, market, symbol, isLive],
   );
-  return { market, own, line };
+  return { market, own, since: wholeSince(recorded, openedAt), line };
 }
+
+/** The server's record reaches back for hours. It holds for as long as it is renewed, or the line has been open since. */
+export const wholeSince = ({ points, toldAt, isCurrent }: Recorded, openedAt: number): number =>
+  isCurrent || (points && openedAt <= toldAt) ? toldAt - KEPT_MS : openedAt;
 
 /** Those of one symbol, oldest first. Null where none are known and nobody could have told: that isn't a quiet market. */
 export function ownLiquidations(
