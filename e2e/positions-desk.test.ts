@@ -1,13 +1,13 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
-import { formatGrouped } from "../page/ui/format";
+import { formatMoney } from "../page/ui/format";
 import { launch } from "./harness";
 
 const DAY = 86_400_000;
 const DOLLARS = { id: "mt5-1", name: "Nordwind Markets" };
 const EUROS = { id: "mt5-2", name: "Bergstein Invest" };
 
-const signed = (amount: number) => (amount >= 0 ? "+" : "") + formatGrouped(amount, 2);
+const signed = (amount: number) => (amount >= 0 ? "+" : "") + formatMoney(amount);
 const cents = (amount: number) => Math.round(amount * 100) / 100;
 
 /** Names and values of a panel's figures. */
@@ -57,10 +57,10 @@ test("days of trading on two accounts and an exchange add up to the cent in ever
     await expect
       .poll(() => figuresOf(account))
       .toEqual({
-        Saldo: formatGrouped(balance, 2),
-        Equity: formatGrouped(equity, 2),
-        Margin: formatGrouped(margin, 2),
-        "Freie Margin": formatGrouped(freeMargin, 2),
+        Saldo: formatMoney(balance),
+        Equity: formatMoney(equity),
+        Margin: formatMoney(margin),
+        "Freie Margin": formatMoney(freeMargin),
         "P&L offen": signed(profit),
         "P&L heute (realisiert + offen)": signed(cents(realised + profit)),
       });
@@ -73,9 +73,9 @@ test("days of trading on two accounts and an exchange add up to the cent in ever
   await expect
     .poll(() => figuresOf(account))
     .toMatchObject({
-      Equity: formatGrouped(cents(equityUsdt + spot), 2),
+      Equity: formatMoney(cents(equityUsdt + spot)),
       "P&L offen": signed(unrealizedPL),
-      "Futures (Hebel)": formatGrouped(equityUsdt, 2),
+      "Futures (Hebel)": formatMoney(equityUsdt),
     });
 
   await shell.clickMenu("panels.toggleHistory");

@@ -1,5 +1,5 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { currentLanguage, detectBrowserLanguage, menuTexts, SUPPORTED_LANGUAGES, setLanguage, t, useT } from ".";
 import de from "./de.json";
 import en from "./en.json";
@@ -88,3 +88,12 @@ test.each([
   ["pt-BR", "en"],
   ["", "en"],
 ])("takes %j of the browser for %s", (reported, language) => expect(detectBrowserLanguage(reported)).toBe(language));
+
+test("times are those of where the computer is now, not of where the first one was written", () => {
+  const zone = vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValue(-60);
+  const written = () => formatDateTime(Date.UTC(2026, 2, 4, 18, 30));
+  expect(written()).toContain("19:30");
+  zone.mockReturnValue(-540);
+  expect(written()).toContain("05");
+  expect(written()).toContain("03:30");
+});

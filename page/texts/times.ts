@@ -29,7 +29,15 @@ export const formatTimeOfDay = (time: Time): string =>
  */
 export const wallTime = (ms: number): number => ms - new Date(ms).getTimezoneOffset() * 60_000;
 
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+/** A formatter costs more than all that it writes in a long list. */
 function inLanguage(time: Time, form: Intl.DateTimeFormatOptions): string {
-  const date = new Date(time ?? Number.NaN);
-  return Number.isNaN(date.getTime()) ? NONE : date.toLocaleString(dateLocale(), form);
+  const shown = new Date(wallTime(new Date(time ?? Number.NaN).getTime()));
+  if (Number.isNaN(shown.getTime())) return NONE;
+  const locale = dateLocale();
+  const key = `${locale} ${Object.keys(form)}`;
+  const formatter = formatters.get(key) ?? new Intl.DateTimeFormat(locale, { ...form, timeZone: "UTC" });
+  formatters.set(key, formatter);
+  return formatter.format(shown);
 }

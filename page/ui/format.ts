@@ -14,18 +14,17 @@ function fixed(value: number, decimals: number): string {
   return value < 0 && Number(size) !== 0 ? MINUS + size : size;
 }
 
-/** An account's balance or the like: 1'234'567.89, and -1'234.50 as the accounts' own programs write it. */
+/** Money in every place: 1'234'567.89, −1'234.50. */
 export function formatMoney(value: Maybe, decimals = 2): string {
   if (!isKnown(value)) return NONE;
-  const [whole = "", ...cents] = value.toFixed(decimals).split(".");
+  const [whole = "", ...cents] = fixed(value, decimals).split(".");
   return [whole.replace(/\B(?=(\d{3})+$)/g, "'"), ...cents].join(".");
 }
 
 /** Won or lost money, always with its sign: +1'250.00, −80.50. */
-export function formatProfit(value: Maybe): string {
-  if (!isKnown(value)) return NONE;
-  const size = formatMoney(Math.abs(value));
-  return (value < 0 && size !== "0.00" ? MINUS : "+") + size;
+export function formatProfit(value: Maybe, decimals?: number): string {
+  const text = formatMoney(value, decimals);
+  return text === NONE || text.startsWith(MINUS) ? text : `+${text}`;
 }
 
 /** All decimals that a broker trades, and at least two: 0.10, 1.00, 0.005. */
@@ -52,21 +51,6 @@ const TELLING_DIGITS = 4;
 export const formatSize = (value: Maybe, most = 8): string =>
   isKnown(value) ? fixed(value, Math.min(most, decimalsOf(Number(value.toFixed(most))))) : NONE;
 
-const grouped = new Map<number, Intl.NumberFormat>();
-
-/** With commas between the thousands: 95,400.10. */
-export function formatGrouped(value: Maybe, decimals: number): string {
-  if (!isKnown(value)) return NONE;
-  let format = grouped.get(decimals);
-  if (!format) {
-    const digits = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
-    // No minus before a zero: after the plus of a profit it would read "+-0.00".
-    format = new Intl.NumberFormat("en-US", { ...digits, signDisplay: "negative" });
-    grouped.set(decimals, format);
-  }
-  return format.format(value);
-}
-
 export const formatPercent = (value: Maybe, decimals = 1): string =>
   isKnown(value) ? `${fixed(value, decimals)} %` : NONE;
 
@@ -92,20 +76,21 @@ export function formatClockTime(ms: number): string {
   return `${date.toLocaleDateString("de-DE", { day: "2-digit", month: "2-digit" })} ${time}`;
 }
 
-const DOLLAR_UNITS = [
+const SHORT_UNITS = [
   [1e9, "B"],
   [1e6, "M"],
   [1e3, "k"],
 ] as const;
 
-/** The size of an amount in dollars, for where there is little room: $1.23M, $560k, $870. */
-export function formatUsdShort(usd: Maybe): string {
-  if (!isKnown(usd)) return NONE;
-  const size = Math.abs(usd);
-  const [unit, letter] = DOLLAR_UNITS.find(([least]) => size >= least) ?? [1, ""];
-  const value = size / unit;
-  return `$${value >= 100 || unit === 1 ? Math.round(value) : Number(value.toPrecision(3))}${letter}`;
+/** An amount where there is little room: 1.23M, 560k, 870, 0.012. `digits`: fewer for the narrowest places. */
+export function formatShort(value: Maybe, digits = 3): string {
+  if (!isKnown(value)) return NONE;
+  const size = Number(Math.abs(value).toPrecision(3));
+  const [unit, letter] = SHORT_UNITS.find(([least]) => size >= least) ?? [1, ""];
+  const scaled = size / unit;
+  const text = scaled >= 100 ? String(scaled) : String(Number(Number(scaled.toPrecision(digits)).toFixed(4)));
+  return (value < 0 && text !== "0" ? MINUS : "") + text + letter;
 }
 
-/** A sum or a size in a list of positions. */
-export const formatPositionNumber = (value: number, decimals = 2): string => formatGrouped(value, decimals);
+/** The same in dollars: $1.23M, −$560k. */
+export const formatUsdShort = (usd: Maybe, digits?: number): string => formatShort(usd, digits).replace(/\d/, "$$$&");

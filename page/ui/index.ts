@@ -25,12 +25,12 @@ export {
   digitsOfPrice,
   formatAge,
   formatClockTime,
-  formatGrouped,
   formatLots,
   formatMoney,
   formatPercent,
   formatPrice,
   formatProfit,
+  formatShort,
   formatSize,
   formatUsdShort,
 } from "./format";

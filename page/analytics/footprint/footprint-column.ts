@@ -1,8 +1,9 @@
 import type { CandleSeries } from "../../chart/kit";
 import { readableOn, TEXT_CONTRAST } from "../../chart/readable-colour";
 import type { Candle } from "../../state/types";
+import { formatShort } from "../../ui/format";
 import type { OrderflowUnit } from "../source/orderflow-store";
-import { formatCompact, formatFootprintValue } from "../source/volume-format";
+import { formatVolume } from "../source/volume-format";
 import type { FootprintAnalysis, FootprintBucket } from "./footprint-candle";
 
 export interface FootprintColours {
@@ -76,7 +77,7 @@ export function paintFootprint(place: Column, bar: Candle, footprint: FootprintA
   }
   context.letterSpacing = "0px";
   if (!hasNumbers || end < 0 || end + 12 >= height) return;
-  const text = `Δ${totalDelta > 0 ? "+" : ""}${formatCompact(totalDelta)}`;
+  const text = `Δ${totalDelta > 0 ? "+" : ""}${formatShort(totalDelta, 2)}`;
   const colour = readableOn(column.colours.background, colourOf(totalDelta), TEXT_CONTRAST);
   write(context, text, x, end + 7, width, colour, SMALL_FONTS.bold);
 }
@@ -132,8 +133,8 @@ function paintSides(column: Column, footprint: FootprintAnalysis, at: number, to
   const isRoomy = half >= ROOMY_HALF;
   // The sign of the unit is the first that can be missed.
   const from = unit === "usd" && !isRoomy ? 1 : 0;
-  const sells = formatFootprintValue(askVol, priceMid, unit).slice(from);
-  const buys = formatFootprintValue(bidVol, priceMid, unit).slice(from);
+  const sells = formatVolume(askVol, priceMid, unit, 2).slice(from);
+  const buys = formatVolume(bidVol, priceMid, unit, 2).slice(from);
   const { normal, bold } = fontsIn(half);
   write(context, sells, left + half / 2, y, most, colours.ink, askImb[at] ? bold : normal);
   write(context, buys, right + half / 2, y, most, colours.ink, bidImb[at] ? bold : normal);

@@ -4,7 +4,6 @@ import { t } from "../../texts";
 import { analyzeBookImbalance, domInsights } from "./book-imbalance";
 import { LadderSide } from "./ladder-side";
 import { clampOffset, ladderWindow } from "./ladder-window";
-import { formatDomVolume } from "./paint-ladder";
 import { detectTickSize } from "./tick-size";
 
 const levels = (...list: [price: number, volume: number][]): BookLevel[] =>
@@ -97,14 +96,4 @@ test("a book is read by its balance and its walls", () => {
   expect(tones(9, 12, ...others)).toEqual(["neutral"]);
   const wall = domInsights(analyzeBookImbalance(book(1, 6, ...others, [6, 4])), t, 2).at(-1);
   expect(wall?.text).toMatch(/^Bei 6\.00 .* 50 % /);
-});
-
-test.each([
-  [1_234_567, "1.23M"],
-  [1234, "1.2k"],
-  [123.4, "123"],
-  [1.234, "1.23"],
-  [Number.NaN, "—"],
-])("%d coins are written as %s", (coins, text) => {
-  expect(formatDomVolume(coins)).toBe(text);
 });

@@ -1,7 +1,7 @@
 import { formatPrice } from "../../ui";
 import type { ThemeLook } from "../canvas/theme-look";
 import type { OrderflowUnit } from "../source/orderflow-store";
-import { formatOrderflowVolume } from "../source/volume-format";
+import { formatVolume } from "../source/volume-format";
 import type { LadderSide } from "./ladder-side";
 import type { LadderWindow } from "./ladder-window";
 
@@ -105,7 +105,7 @@ export function paintLadder(
     context.font = fonts[0];
     context.fillStyle = look.text;
     context.textAlign = isAsk ? "left" : "right";
-    const text = unit === "usd" ? formatOrderflowVolume(amount, price, unit) : formatDomVolume(amount);
+    const text = formatVolume(amount, price, unit);
     context.fillText(text, isAsk ? width - cell + TEXT_GAP : cell - TEXT_GAP, middle);
   }
   context.restore();
@@ -158,11 +158,4 @@ function paintSpread(
   };
   write(words.spread, spread, TEXT_GAP, "left");
   write(words.mid, mid, width - TEXT_GAP, "right");
-}
-
-export function formatDomVolume(coins: number): string {
-  if (!Number.isFinite(coins)) return "—";
-  if (coins >= 1e6) return `${(coins / 1e6).toFixed(2)}M`;
-  if (coins >= 1e3) return `${(coins / 1e3).toFixed(1)}k`;
-  return coins.toFixed(coins >= 100 ? 0 : 2);
 }

@@ -4,8 +4,7 @@ import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stre
 import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
 import { type Lookup, useT } from "../../texts";
 import { wallTime } from "../../texts/times";
-import { type Column, EmptyState, FittingTable, formatPrice } from "../../ui";
-import { formatCompactAmount } from "../heatmap/draw/amounts";
+import { type Column, EmptyState, FittingTable, formatPrice, formatShort } from "../../ui";
 import { liqPriceDigits } from "../heatmap/liquidations/event-grid";
 import { BIG_LIQUIDATION_USDT } from "../heatmap/liquidations/liquidation-heatmap";
 import styles from "./Liquidations.module.css";
@@ -82,7 +81,7 @@ function Histogram({ symbol, own, line }: Omit<Props, "market">) {
 }
 
 function Bar({ bucket: { long, short, total }, maxTotal }: { bucket: HistogramBucket; maxTotal: number }) {
-  const [sum, longs, shorts] = [total, long, short].map(formatCompactAmount);
+  const [sum, longs, shorts] = [total, long, short].map((usd) => formatShort(usd));
   return (
     <span
       className={styles.bar}
@@ -127,7 +126,7 @@ function columnsIn(t: Lookup): Column<LiquidationEvent>[] {
       width: 80,
       align: "right",
       cell: ({ qty, contracts }) =>
-        qty === null ? `${formatCompactAmount(contracts)} ${t("liq.contracts")}` : formatCompactAmount(qty),
+        qty === null ? `${formatShort(contracts)} ${t("liq.contracts")}` : formatShort(qty),
     },
     {
       id: "price",
@@ -141,7 +140,7 @@ function columnsIn(t: Lookup): Column<LiquidationEvent>[] {
       header: t("liq.notional"),
       width: 80,
       align: "right",
-      cell: ({ notionalUsdt }) => (notionalUsdt === null ? "—" : formatCompactAmount(notionalUsdt)),
+      cell: ({ notionalUsdt }) => (notionalUsdt === null ? "—" : formatShort(notionalUsdt)),
     },
   ];
 }

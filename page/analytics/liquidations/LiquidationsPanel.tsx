@@ -8,6 +8,7 @@ import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import {
   Dot,
+  formatShort,
   Panel,
   PanelToolbar,
   Segmented,
@@ -21,7 +22,6 @@ import { FoldedTools } from "../canvas/FoldedTools";
 import { storedPalette, storePalette } from "../heatmap/book/book-look";
 import { HeatmapPaletteToggle } from "../heatmap/controls/HeatmapPaletteToggle";
 import { HeatmapControlsHint, ResetViewButton, SpanPresetSelect } from "../heatmap/controls/ViewTools";
-import { formatCompactAmount } from "../heatmap/draw/amounts";
 import type { PaletteName } from "../heatmap/draw/palettes";
 import {
   LIQUIDATION_SPAN_PRESETS,
@@ -161,7 +161,7 @@ function LastHour({ events }: { events: readonly LiquidationPoint[] | null }) {
 const LiquidationStatCard = (props: { side: LiquidationPoint["side"]; label: string; value: number | undefined }) => (
   <div className={styles.card} data-side={props.side}>
     {props.label}
-    <b>{props.value === undefined ? "—" : formatCompactAmount(props.value)}</b>
+    <b>{props.value === undefined ? "—" : formatShort(props.value)}</b>
     <span>USDT</span>
   </div>
 );

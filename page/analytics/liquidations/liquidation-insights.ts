@@ -1,6 +1,6 @@
 import type { LiquidationPoint } from "../../feeds/liquidations/liquidations";
 import type { Lookup } from "../../texts";
-import { formatCompactAmount } from "../heatmap/draw/amounts";
+import { formatShort } from "../../ui/format";
 import { BIG_LIQUIDATION_USDT } from "../heatmap/liquidations/liquidation-heatmap";
 import type { OrderFlowInsight } from "../source/OrderFlowExplainer";
 import { HOUR_MS } from "./liquidation-buffer";
@@ -39,7 +39,7 @@ export function liquidationInsights({ longShare, bigEvent }: LiquidationSummary,
     const { side, notionalUsdt, ageMs } = bigEvent;
     const text = t("ofexplain.liq.bigEvent", {
       min: Math.max(1, Math.round(ageMs / 60_000)),
-      amount: formatCompactAmount(notionalUsdt),
+      amount: formatShort(notionalUsdt),
       side: t(side === "long" ? "ofexplain.liq.sideLong" : "ofexplain.liq.sideShort"),
     });
     insights.push({ tone: "info", text });

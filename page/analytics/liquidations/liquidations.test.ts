@@ -77,7 +77,7 @@ test.each([
 test("the largest of the last minutes is told of", () => {
   const ago = (ts: number, notionalUsdt: number) => event({ ts: NOW - ts, notionalUsdt });
   const summary = summarizeRecentLiquidations([ago(240_000, 150_000), ago(0, 99_999), ago(300_001, 1e9)], NOW);
-  expect(liquidationInsights(summary, t)[1]?.text).toMatch(/~4 Min.*Long-Liquidation über ~150\.0k USDT/);
+  expect(liquidationInsights(summary, t)[1]?.text).toMatch(/~4 Min.*Long-Liquidation über ~150k USDT/);
 });
 
 test("prices share forty buckets, whose sums are those of the events", () => {
@@ -137,8 +137,6 @@ test("time and prices are zoomed and moved within what there is", () => {
   expect(zonesView({ ...data, nahbereich: { lo: 96, hi: 104 } }, WHOLE_VIEW)).toMatchObject({ lo: 96, hi: 104 });
 });
 
-test("amounts are written in the language of the view", () => {
-  const [german, english] = [zonesWords("de", 0.01), zonesWords("fr", 5)];
-  expect([german.usd(1.234e9), german.usd(2.55e6), german.price(1.239)]).toEqual(["1.23 Mrd $", "2.6 Mio $", "1.24"]);
-  expect([english.usd(1.234e9), english.usd(2e6), english.price(1.239)]).toEqual(["1.23 bn $", "2 M $", "1"]);
+test("prices have the decimals of the model's steps", () => {
+  expect([0.01, 5].map((step) => zonesWords("de", step).price(1.239))).toEqual(["1.24", "1"]);
 });

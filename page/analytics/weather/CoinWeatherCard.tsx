@@ -16,13 +16,12 @@ const ICONS: Readonly<Record<Weather, LucideIcon>> = {
 
 interface Props {
   coin: CoinWeather;
-  language: string;
   patterns: readonly string[];
 }
 
-export function CoinWeatherCard({ coin, language, patterns }: Props) {
+export function CoinWeatherCard({ coin, patterns }: Props) {
   const t = useT();
-  const rows = weatherRows(coin, t, language);
+  const rows = weatherRows(coin, t);
   const weather = weatherFromReadings(rows.map(({ reading }) => reading));
   const Icon = weather && ICONS[weather];
   return (

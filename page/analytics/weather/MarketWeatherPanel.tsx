@@ -1,5 +1,5 @@
 import { CloudOff, RefreshCw } from "lucide-react";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import { EmptyState, IconButton, LoadingState, Notice, Panel, PanelBody, PanelHeader } from "../../ui";
 import { CoinWeatherCard } from "./CoinWeatherCard";
@@ -21,12 +21,7 @@ export function MarketWeatherPanel() {
         {weather ? (
           <div className={styles.content}>
             {weather.coins.map((coin) => (
-              <CoinWeatherCard
-                key={coin.coin}
-                coin={coin}
-                language={currentLanguage()}
-                patterns={patterns.get(coin.coin)?.value ?? []}
-              />
+              <CoinWeatherCard key={coin.coin} coin={coin} patterns={patterns.get(coin.coin)?.value ?? []} />
             ))}
             <p className={styles.hint}>{t("mw.hinweis")}</p>
           </div>

@@ -1,5 +1,6 @@
 import type { Lookup } from "../../texts";
 import type { Tone } from "../../ui";
+import { formatPercent, formatPrice, formatUsdShort } from "../../ui/format";
 import type { CoinWeather } from "./coin-weather";
 import {
   fundingReading,
@@ -26,16 +27,14 @@ const LIGHTS: ReadonlyMap<string, Tone> = new Map([
 ]);
 const lightOf = (ampel: string): Tone => LIGHTS.get(ampel) ?? "neutral";
 
-export function weatherRows(coin: CoinWeather, t: Lookup, language: string): WeatherRow[] {
+export function weatherRows(coin: CoinWeather, t: Lookup): WeatherRow[] {
   const { kurs24hPct, funding, openInterest, liquidationen24h, halterGewinn } = coin;
   const { longUsd, shortUsd } = liquidationen24h;
   const { aenderung24hPct: change } = openInterest;
   const fundingPct = funding.satz === null ? null : funding.satz * 100;
   const mvrv = halterGewinn.verfuegbar ? halterGewinn.mvrv : null;
-  const number = (value: number | null, decimals: number) => numberText(value, language, decimals);
   const percent = (value: number | null, decimals: number) =>
-    value === null ? "—" : `${value > 0 ? "+" : ""}${number(value, decimals)} %`;
-  const usd = (value: number | null) => weatherUsd(value, language);
+    (value !== null && value > 0 ? "+" : "") + formatPercent(value, decimals);
   const reading = fundingReading(fundingPct);
   return [
     {
@@ -49,21 +48,21 @@ export function weatherRows(coin: CoinWeather, t: Lookup, language: string): Wea
       name: t("mw.openInterest"),
       light: change === null ? "neutral" : "up",
       reading: openInterestReading(change, kurs24hPct),
-      value: `${usd(openInterest.usd)} · ${percent(change, 1)}`,
+      value: `${formatUsdShort(openInterest.usd)} · ${percent(change, 1)}`,
       sentence: interestSentence(change),
     },
     {
       name: t("mw.liquidationen"),
       light: (longUsd ?? 0) + (shortUsd ?? 0) > 0 ? "up" : "neutral",
       reading: liquidationReading(longUsd, shortUsd),
-      value: `L ${usd(longUsd)} / S ${usd(shortUsd)}`,
+      value: `L ${formatUsdShort(longUsd)} / S ${formatUsdShort(shortUsd)}`,
       sentence: liquidationSentence(longUsd, shortUsd),
     },
     {
       name: t("mw.halterGewinn"),
       light: lightOf(halterGewinn.ampel),
       reading: mvrvReading(mvrv),
-      value: number(mvrv, 2),
+      value: formatPrice(mvrv, 2),
       sentence: halterGewinn.verfuegbar ? holdersSentence(mvrv, halterGewinn.ampel) : "mw.mvrvNichtVerfuegbar",
     },
   ];
@@ -95,17 +94,3 @@ function holdersSentence(mvrv: number | null, ampel: string): string {
   if (ampel === "rot") return "mw.mvrvGewinnAberGedrueckt";
   return ampel === "gruen" ? "mw.mvrvBullisch" : "mw.mvrvUebergangNeu";
 }
-
-/** The short forms are the same in every language. */
-export function weatherUsd(usd: number | null, language: string): string {
-  if (usd === null) return "—";
-  const size = Math.abs(usd);
-  if (size >= 1e9) return `${numberText(usd / 1e9, language, 0, 2)} Mrd $`;
-  if (size >= 1e6) return `${numberText(usd / 1e6, language, 0)} Mio $`;
-  return size >= 1e3 ? `${numberText(usd / 1e3, language, 0)}k $` : `${numberText(usd, language, 0)} $`;
-}
-
-const numberText = (value: number | null, language: string, least: number, most = least) =>
-  value === null
-    ? "—"
-    : value.toLocaleString(language, { minimumFractionDigits: least, maximumFractionDigits: most }).replace("-", "−");

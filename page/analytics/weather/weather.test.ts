@@ -10,7 +10,7 @@ import {
   type WeatherReading,
   weatherFromReadings,
 } from "./weather-readings";
-import { weatherRows, weatherUsd } from "./weather-rows";
+import { weatherRows } from "./weather-rows";
 
 const brief = (reading: WeatherReading) => reading && reading.lesart + (reading.stark ? "!" : "");
 
@@ -55,14 +55,14 @@ const coin = {
 };
 const rowsOf = (change: object = {}) => {
   const [read] = readMarketWeather({ stand: "", coins: [{ ...coin, ...change }] }).coins;
-  return weatherRows(read as CoinWeather, t, "en").map(({ value, sentence }) => [value, sentence]);
+  return weatherRows(read as CoinWeather, t).map(({ value, sentence }) => [value, sentence]);
 };
 
 test("each figure has its sentence, and none is invented for what the server didn't send", () => {
   expect(rowsOf()).toEqual([
     ["+0.012 %", "mw.fundingLongsErhoeht"],
-    ["1.23 Mrd $ · −2.5 %", "mw.oiFaellt"],
-    ["L 400k $ / S 50k $", "mw.liqLongsGeraeumt"],
+    ["$1.23B · −2.5 %", "mw.oiFaellt"],
+    ["L $400k / S $50k", "mw.liqLongsGeraeumt"],
     ["1.00", "mw.mvrvAmEinstand"],
   ]);
   const none = { funding: null, openInterest: {}, liquidationen24h: "?", halterGewinn: { verfuegbar: false, mvrv: 2 } };
@@ -73,7 +73,6 @@ test("each figure has its sentence, and none is invented for what the server did
     ["—", "mw.mvrvNichtVerfuegbar"],
   ]);
   expect(() => readMarketWeather({ coins: [] })).toThrow();
-  expect(weatherUsd(5_600_000, "de")).toBe("6 Mio $");
 });
 
 test("two texts of the patterns of hours are taken, each once", () => {

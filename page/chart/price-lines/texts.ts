@@ -1,4 +1,4 @@
-import { digitsOfPrice, formatPrice } from "../../ui/format";
+import { digitsOfPrice, formatPrice, formatProfit } from "../../ui/format";
 import type { PriceLine } from "../price-line";
 
 /** What the pills reckon with. */
@@ -48,8 +48,7 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
 /** " · +12.50 USD"; empty for an unknown amount. */
 export function moneySuffix(amount: number | null, currency: string | null): string {
   if (amount === null || !Number.isFinite(amount)) return "";
-  const size = Math.abs(amount);
-  return ` · ${amount < 0 ? "−" : "+"}${size.toFixed(size >= 100 ? 0 : 2)}${currency ? ` ${currency}` : ""}`;
+  return ` · ${formatProfit(amount, Math.abs(amount) >= 100 ? 0 : 2)}${currency ? ` ${currency}` : ""}`;
 }
 
 /** The side is named where a pair is held both ways. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { POSITIONEN_DEFAULTS } from "../overlays/positionen-store";
 import { type LargePositions, largePositionsPath, positionsPerUnit, readLargePositions } from "./large-positions";
-import { buildPositionLines, formatAmountDe, formatPositionPrice } from "./position-lines";
+import { buildPositionLines, formatPositionPrice } from "./position-lines";
 import { byWeight, hitPositionLine } from "./position-lines-layer";
 
 const bars = [{ time: 1000 }, { time: 2000 }, { time: 3000 }];
@@ -34,12 +34,12 @@ const linesOf = (answer: object, settings = {}) => {
 test("draws an estimated position once for each chosen leverage, until the price was there", () => {
   const lines = linesOf({ geschaetzt: [estimated()] });
   expect(lines.map(({ start, ende, text }) => [start, ende, text])).toEqual([
-    [1000, 2000, "≈ L 4.2 Mio 50x"],
-    [1000, null, "≈ L 4.2 Mio 100x"],
+    [1000, 2000, "≈ L $4.2M 50x"],
+    [1000, null, "≈ L $4.2M 100x"],
   ]);
   const sixty = (60_000).toLocaleString("de-CH");
   expect(lines[0]?.schild).toBe(
-    `Geschätzt: Long 4.2 Mio $ ab ${sixty} · Liquidation bei 50x ≈ ${(58_800).toLocaleString("de-CH")}` +
+    `Geschätzt: Long $4.2M ab ${sixty} · Liquidation bei 50x ≈ ${(58_800).toLocaleString("de-CH")}` +
       " · getroffen (Binance+OKX)",
   );
   const past = estimated({ ts: 1, liq: [{ hebel: 50, preis: 1, getroffen: 900_000 }] });
@@ -48,9 +48,9 @@ test("draws an estimated position once for each chosen leverage, until the price
 
 test("draws a real position whatever the leverages, from the chart's edge when it is older", () => {
   const [line] = linesOf({ echt: [real(), real({ liq: null })] }, { hebel: [25] });
-  expect(line).toMatchObject({ start: null, ende: null, text: "ECHT L 4.2 Mio" });
+  expect(line).toMatchObject({ start: null, ende: null, text: "ECHT L $4.2M" });
   const [other] = linesOf({ echt: [real({ hebel: 9.6, modus: "cross", seite: "short" })] });
-  expect(other?.text).toBe("ECHT S 4.2 Mio 10x");
+  expect(other?.text).toBe("ECHT S $4.2M 10x");
   expect(other?.schild).toMatch(/^Echt \(Hyperliquid 0xab\): Short .* · 10x cross · Liquidation 1\.5000$/);
 });
 
@@ -92,9 +92,7 @@ test("the pointer finds the nearest line, and of two as near the real one", () =
   expect(hitPositionLine(segments, 101, 50)).toBeNull();
 });
 
-test("amounts and prices are as short as they can be read", () => {
-  const amounts = [2.5e9, 3e9, 4.2e6, 45e6, 560_000];
-  expect(amounts.map(formatAmountDe)).toEqual(["2.5 Mrd", "3 Mrd", "4.2 Mio", "45 Mio", "560 Tsd"]);
+test("prices are as short as they can be read", () => {
   const prices = [(1235).toLocaleString("de-CH"), "12.30", "0.1235", "0.00001024"];
   expect([1234.6, 12.3, 0.12345, 0.00001024].map(formatPositionPrice)).toEqual(prices);
 });

@@ -1,7 +1,7 @@
 import { barTimeOf } from "../../chart/bar-time";
 import { lastBarAt } from "../../chart/last-bar-at";
 import type { BarsAhead } from "../../state/accounts/account-clock";
-import { digitsOfPrice } from "../../ui/format";
+import { digitsOfPrice, formatUsdShort } from "../../ui/format";
 import type { PositionenFilter, PositionenSettings } from "../overlays/positionen-store";
 import type { LargePositions, Position, Side, SizeClass } from "./large-positions";
 
@@ -46,7 +46,7 @@ export function buildPositionLines(
           art: "geschaetzt",
           stufe,
           usd,
-          text: `≈ ${letterOf(seite)} ${formatAmountDe(usd)} ${hebel}x`,
+          text: `≈ ${letterOf(seite)} ${formatUsdShort(usd)} ${hebel}x`,
           schild:
             `Geschätzt: ${sizeAndEntry(position)} · Liquidation bei ${hebel}x ≈ ${formatPositionPrice(preis)}` +
             `${getroffen === null ? "" : " · getroffen"} (${quellen.join("+")})`,
@@ -65,7 +65,7 @@ export function buildPositionLines(
         art: "echt",
         stufe,
         usd,
-        text: `ECHT ${letterOf(seite)} ${formatAmountDe(usd)} ${leverage}`.trimEnd(),
+        text: `ECHT ${letterOf(seite)} ${formatUsdShort(usd)} ${leverage}`.trimEnd(),
         schild:
           `Echt (Hyperliquid ${adresse}): ${sizeAndEntry(position)}${leverage && ` · ${leverage}`}` +
           `${modus && ` ${modus}`} · Liquidation ${formatPositionPrice(liq)}`,
@@ -81,15 +81,7 @@ const matchesPositionFilter = (stufe: SizeClass, filter: PositionenFilter): bool
 const letterOf = (side: Side) => (side === "long" ? "L" : "S");
 
 const sizeAndEntry = ({ seite, usd, einstieg }: Position) =>
-  `${seite === "long" ? "Long" : "Short"} ${formatAmountDe(usd)} $ ab ${formatPositionPrice(einstieg)}`;
-
-/** 2.5 Mrd, 45 Mio, 560 Tsd. */
-export function formatAmountDe(usd: number): string {
-  const upToOneDecimal = (value: number) => value.toFixed(1).replace(/\.0$/, "");
-  if (usd >= 1e9) return `${upToOneDecimal(usd / 1e9)} Mrd`;
-  if (usd >= 1e7) return `${Math.round(usd / 1e6)} Mio`;
-  return usd >= 1e6 ? `${upToOneDecimal(usd / 1e6)} Mio` : `${Math.round(usd / 1e3)} Tsd`;
-}
+  `${seite === "long" ? "Long" : "Short"} ${formatUsdShort(usd)} ab ${formatPositionPrice(einstieg)}`;
 
 export function formatPositionPrice(price: number): string {
   return price >= 1000

@@ -231,7 +231,7 @@ test("a review grades the trades that there are, and says when they can't be rea
     { entry: "in", side: "buy" },
     { entry: "out", profit: -12.5 },
   ]);
-  for (const text of ["4", "Zu gross.", "Kleiner.", "$-12.50", "Win-Rate 0%"]) screen.getByText(text);
+  for (const text of ["4", "Zu gross.", "Kleiner.", "−12.50 USD", "Win-Rate 0%"]) screen.getByText(text);
   await review("Tiefenanalyse");
   expect(screen.getByText(/"summary"/).textContent).toBe(card);
 });
@@ -246,6 +246,6 @@ test("the result of a review is that of all trades, also of those that the coach
   fireEvent.click(button("Tiefenanalyse"));
   await answered();
   expect(lastContext().deals).toHaveLength(60);
-  for (const text of ["300 Trades", "$-7,500.00", "Win-Rate 10%", "beurteilt: die letzten 30", /^ohne alles vor /])
+  for (const text of ["300 Trades", "−7'500.00 USD", "Win-Rate 10%", "beurteilt: die letzten 30", /^ohne alles vor /])
     screen.getByText(text);
 });

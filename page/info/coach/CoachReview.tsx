@@ -2,7 +2,7 @@ import { Check, Lightbulb, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Missing } from "../../controls/Missing";
 import { useT } from "../../texts";
-import { formatGrouped, type Tone } from "../../ui";
+import { formatProfit, type Tone } from "../../ui";
 import styles from "./CoachReview.module.css";
 import { CoachWarnings } from "./CoachWarnings";
 import type { Review } from "./use-coach";
@@ -11,8 +11,7 @@ import type { Review } from "./use-coach";
 export function CoachReview({ review: { stats, currency, card, text, warnings } }: { review: Review }) {
   const t = useT();
   const { tradeCount, judged, totalPL, winRate, missing } = stats;
-  const unit = currency === null || currency === "USD" ? "$" : `${currency} `;
-  const total = `${totalPL >= 0 ? "+" : ""}${unit}${formatGrouped(totalPL, 2)}`;
+  const total = `${formatProfit(totalPL)} ${currency ?? "USD"}`;
   return (
     <section className={styles.review}>
       <header className={styles.summary}>

@@ -3,7 +3,7 @@ import { showInChart } from "../../chart/open-charts";
 import { Missing } from "../../controls/Missing";
 import { sumOf } from "../../state/told";
 import { useT } from "../../texts";
-import { Badge, Cut, FittingTable, formatGrouped } from "../../ui";
+import { Badge, Cut, FittingTable, formatMoney } from "../../ui";
 import styles from "./AiTraderPositions.module.css";
 import { AiProfit, aiPositionColumns, currentProfit, SPARED } from "./ai-position-columns";
 import { KiTerminalStore } from "./ki-terminal-store";
@@ -34,7 +34,7 @@ export function AiTraderPositions() {
         <Badge tone="accent">{t("positions.kiTag")}</Badge>
         <Cut>{title}</Cut>
         <span className={styles.figures}>
-          · {t("positions.kiEquity")} {formatGrouped(equity, 2)}
+          · {t("positions.kiEquity")} {formatMoney(equity)}
           {positionen.length > 0 && (
             <>
               {" "}

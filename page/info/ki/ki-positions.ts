@@ -1,5 +1,5 @@
 import { profitLoss } from "../../trading/crypto/order-rules";
-import { digitsOfPrice, formatPrice } from "../../ui/format";
+import { digitsOfPrice, formatPrice, formatProfit } from "../../ui/format";
 import type { KiPosition } from "./ki-types";
 
 /** At the current price, a stop or a target. Null while a part of it is unknown. */
@@ -10,10 +10,8 @@ export function kiUnrealizedPnl(
   return profitLoss(price ?? 0, entryPreis ?? 0, menge ?? 0, richtung);
 }
 
-export function formatSignedUsd(value: number | null | undefined): string {
-  if (value == null || !Number.isFinite(value)) return "—";
-  return `${value >= 0 ? "+" : "−"}${Math.abs(value).toFixed(2)} USD`;
-}
+export const formatSignedUsd = (value: number | null | undefined): string =>
+  value == null ? "—" : `${formatProfit(value)} USD`;
 
 export function formatAiPrice(value: number | null | undefined): string {
   return formatPrice(value, digitsOfPrice(value ?? 0, (value ?? 0) < 20 ? 4 : 2));

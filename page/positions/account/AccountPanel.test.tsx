@@ -36,18 +36,18 @@ afterEach(() => {
 test("one lost answer doesn't make an account poorer, but says from when its money is", async () => {
   render(<AccountPanel />);
   await settle();
-  expect([figure("Saldo"), figure("Freie Margin"), figure("P&L offen")]).toEqual(["1,200.00", "250.00", "-7.50"]);
+  expect([figure("Saldo"), figure("Freie Margin"), figure("P&L offen")]).toEqual(["1'200.00", "250.00", "−7.50"]);
   expect([figure("Sparen"), screen.queryByText(/^Stand/)]).toEqual(["900.00", null]);
   balances = () => {
     throw 502;
   };
   await settle(10_000);
-  expect(figure("Saldo")).toBe("1,200.00");
+  expect(figure("Saldo")).toBe("1'200.00");
   expect(screen.getByText(/^Stand/)).toBeTruthy();
   // Nor does the server's word that it doesn't reach the exchange.
   act(() => BrokerStore.getState().setConnections([{ ...exchange, state: "connecting" }]));
   await settle();
-  expect(figure("Saldo")).toBe("1,200.00");
+  expect(figure("Saldo")).toBe("1'200.00");
 });
 
 test("an exchange that comes or goes costs the others nothing of what is known of them", async () => {
@@ -60,10 +60,10 @@ test("an exchange that comes or goes costs the others nothing of what is known o
   act(() => BrokerStore.getState().setConnections([exchange, other]));
   await settle();
   fireEvent.change(screen.getByLabelText("Konto wählen"), { target: { value: "1" } });
-  expect([figure("Saldo"), figure("Sparen")]).toEqual(["1,200.00", "900.00"]);
+  expect([figure("Saldo"), figure("Sparen")]).toEqual(["1'200.00", "900.00"]);
   act(() => BrokerStore.getState().setConnections([exchange]));
   await settle(10_000);
-  expect([figure("Saldo"), screen.queryByLabelText("Konto wählen")]).toEqual(["1,200.00", null]);
+  expect([figure("Saldo"), screen.queryByLabelText("Konto wählen")]).toEqual(["1'200.00", null]);
 });
 
 test("what was booked yesterday is no profit of today, also right after a night's sleep", async () => {
@@ -85,17 +85,17 @@ test("what was booked yesterday is no profit of today, also right after a night'
   // Its timers slept, too.
   vi.setSystemTime(new Date(2026, 2, 5, 8));
   await push(-2);
-  expect(figure(t("account.plToday"))).toBe("-2.00");
+  expect(figure(t("account.plToday"))).toBe("−2.00");
 });
 
 test.each([
   ["all accounts told", {}, "-", { "P&L heute (realisiert + offen)": "+700.00" }],
-  ["one of them is silent", { silent: "Nordwind" }, "ohne Nordwind", { Saldo: "2,000.00" }],
+  ["one of them is silent", { silent: "Nordwind" }, "ohne Nordwind", { Saldo: "2'000.00" }],
   [
     "an exchange, of which nobody knows what it realised today",
     { exchange: true },
     "ohne Bitget (weitere Konten)",
-    { "P&L offen": "-7.50", "P&L heute (realisiert + offen) ohne Bitget": "+700.00" },
+    { "P&L offen": "−7.50", "P&L heute (realisiert + offen) ohne Bitget": "+700.00" },
   ],
   ["one that can't list its deals", { cut: "B" }, "-", { "P&L heute (realisiert + offen) ohne B": "+350.00" }],
 ])("the total says what it lacks: %s", async (_, { silent, exchange: hasExchange, cut }: Gaps, lacks, figures) => {

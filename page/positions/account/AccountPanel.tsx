@@ -5,7 +5,7 @@ import { useConnectionAccountSummaries, useOpenSwap } from "../../state/accounts
 import { useConnections } from "../../state/accounts/broker-store";
 import { type Sum, sumOf } from "../../state/told";
 import { useT } from "../../texts";
-import { classes, Dot, formatGrouped, formatProfit, LoadingState, Panel, PanelBody, Select } from "../../ui";
+import { classes, Dot, formatMoney, formatProfit, LoadingState, Panel, PanelBody, Select } from "../../ui";
 import styles from "./AccountPanel.module.css";
 import { commonCurrency, hasMixedCurrencies, TOTAL_ROW_ID } from "./account-total";
 import { Buckets } from "./Buckets";
@@ -106,8 +106,7 @@ function Figure({ label, sum, missing, isProfit = false, title }: FigureProps) {
         {sum !== null && <Missing of={missing} />}
       </dt>
       <dd className={classes(colour)} data-tooltip={title}>
-        {isProfit && sum !== null && sum >= 0 && "+"}
-        {formatGrouped(sum, 2)}
+        {isProfit ? formatProfit(sum) : formatMoney(sum)}
       </dd>
     </div>
   );

@@ -1,5 +1,5 @@
 import { useT } from "../../texts";
-import { classes, formatGrouped } from "../../ui";
+import { classes, formatMoney } from "../../ui";
 import styles from "./AccountPanel.module.css";
 import { bucketName, type CryptoAccountSummary } from "./crypto-account";
 
@@ -18,7 +18,7 @@ export function Buckets({ buckets: { rows, missing }, isOld }: Props) {
           <div key={type}>
             <dt>{bucketName(type)}</dt>
             <dd className={usdtValue ? undefined : styles.nothing}>
-              {usdtValue === null ? t("account.bucketUnknown") : formatGrouped(usdtValue, 2)}
+              {usdtValue === null ? t("account.bucketUnknown") : formatMoney(usdtValue)}
             </dd>
           </div>
         ))}

@@ -20,7 +20,7 @@ import {
   PanelHeader,
   Select,
 } from "../../ui";
-import { formatPositionNumber } from "../../ui/format";
+import { formatProfit } from "../../ui/format";
 import { dealColumns, SPARED } from "./deal-columns";
 import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
@@ -64,11 +64,7 @@ export function HistoryPanel() {
           deals.length > 0 && (
             <>
               {t("tagebuch.tage", { n: DEALS_DAYS })}{" "}
-              <b className={classes(total >= 0 ? styles.gain : styles.loss)}>
-                {total >= 0 && "+"}
-                {formatPositionNumber(total)}
-              </b>{" "}
-              {currency}
+              <b className={classes(total >= 0 ? styles.gain : styles.loss)}>{formatProfit(total)}</b> {currency}
               <Missing of={missing} />
             </>
           )

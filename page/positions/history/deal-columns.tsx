@@ -1,7 +1,7 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
 import { type Column, Cut, classes, formatLots } from "../../ui";
-import { formatPositionNumber } from "../../ui/format";
+import { formatProfit } from "../../ui/format";
 import { formatOrderPrice } from "../pending/pending-formats";
 import { type BookedDeal, netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
@@ -62,8 +62,7 @@ function Net({ deal }: { deal: BookedDeal }) {
   const net = netOf(deal);
   return (
     <b className={classes(net >= 0 ? styles.gain : styles.loss, deal.entry === 0 && styles.opening)}>
-      {net >= 0 && "+"}
-      {formatPositionNumber(net)}
+      {formatProfit(net)}
     </b>
   );
 }

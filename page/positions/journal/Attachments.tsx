@@ -1,10 +1,10 @@
 import { Camera } from "lucide-react";
 import type { ReactNode } from "react";
 import type { JournalNote, JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
+import { formatShortDateTime } from "../../texts/times";
 import { Button } from "../../ui";
 import styles from "./Attachments.module.css";
-import { journalFormats } from "./journal-formats";
 import { type JournalIndex, type PositionNotes, pictureName } from "./journal-rules";
 
 interface Props {
@@ -24,7 +24,6 @@ export function attachedTo(position: JournalPosition, index: JournalIndex, onPic
 
 function Attachments({ pictures, notes: { eigene, weitere }, onPicture }: Props) {
   const t = useT();
-  const { time } = journalFormats(currentLanguage());
   return (
     <div className={styles.attached}>
       {pictures.map((picture) => (
@@ -32,7 +31,7 @@ function Attachments({ pictures, notes: { eigene, weitere }, onPicture }: Props)
           key={picture.id}
           size="small"
           icon={<Camera />}
-          title={time(picture.zeitMs)}
+          title={formatShortDateTime(picture.zeitMs)}
           onClick={() => onPicture(picture)}
         >
           {t(pictureName(picture))}
@@ -40,7 +39,7 @@ function Attachments({ pictures, notes: { eigene, weitere }, onPicture }: Props)
       ))}
       {eigene && <Note note={eigene} />}
       {weitere.map((note) => (
-        <Note key={note.id} note={note} time={time(note.zeitMs)} />
+        <Note key={note.id} note={note} time={formatShortDateTime(note.zeitMs)} />
       ))}
     </div>
   );

@@ -3,10 +3,10 @@ import { useEffect, useState } from "react";
 import { isRecord } from "../../../src/page-api/is-record";
 import { textOrNull } from "../../state/numbers";
 import { type JournalScreenshot, journalApi } from "../../state/server/journal-routes";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
+import { formatShortDateTime } from "../../texts/times";
 import { Cut, EmptyState, IconButton, LoadingState } from "../../ui";
 import styles from "./JournalPicture.module.css";
-import { journalFormats } from "./journal-formats";
 import { pictureName } from "./journal-rules";
 
 interface Props {
@@ -31,7 +31,7 @@ export function JournalPicture({ picture, onClose }: Props) {
       isWanted = false;
     };
   }, [id]);
-  const name = [symbol, t(pictureName(picture)), journalFormats(currentLanguage()).time(zeitMs)].join(" · ");
+  const name = [symbol, t(pictureName(picture)), formatShortDateTime(zeitMs)].join(" · ");
   return (
     <div
       role="dialog"

@@ -1,11 +1,11 @@
 import { useCallback, useDeferredValue, useMemo, useRef } from "react";
 import type { JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
-import { currentLanguage, useT } from "../../texts";
-import { type Column, EmptyState, FittingTable } from "../../ui";
+import { useT } from "../../texts";
+import { formatShortDateTime } from "../../texts/times";
+import { type Column, EmptyState, FittingTable, formatProfit } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import { attachedTo } from "./Attachments";
 import styles from "./JournalTable.module.css";
-import { type JournalFormats, journalFormats } from "./journal-formats";
 import { accountOf, formatJournalDuration, hasWords, searchText } from "./journal-rules";
 import { normaliseJournalSide } from "./position-events";
 import type { Journal } from "./use-journal";
@@ -23,8 +23,7 @@ const SPARED = ["account", "duration", "opened", "side"];
 export function JournalTable({ journal, positions, search, nameOf, onPicture }: Props) {
   const t = useT();
   const { index, analysis } = journal;
-  const formats = journalFormats(currentLanguage());
-  const columns = useColumns(journal, nameOf, formats);
+  const columns = useColumns(journal, nameOf);
   const texts = useMemo(() => {
     const now = Date.now();
     return positions.map((position) =>
@@ -56,7 +55,6 @@ const keyOf = ({ schluessel }: JournalPosition) => schluessel;
 function useColumns(
   { index, notesSince, noteSaved }: Journal,
   nameOf: Props["nameOf"],
-  formats: JournalFormats,
 ): readonly Column<JournalPosition>[] {
   const t = useT();
   const latest = useRef({ index, notesSince });
@@ -78,7 +76,7 @@ function useColumns(
         id: "opened",
         header: t("tagebuch.eroeffnet"),
         width: 96,
-        cell: ({ eroeffnetMs }) => formats.time(eroeffnetMs),
+        cell: ({ eroeffnetMs }) => formatShortDateTime(eroeffnetMs),
       },
       {
         id: "duration",
@@ -93,7 +91,7 @@ function useColumns(
         width: 104,
         cell: ({ ergebnis }) => (
           <span className={ergebnis ? (ergebnis.betrag >= 0 ? styles.gain : styles.loss) : styles.other}>
-            {formats.amount(ergebnis)}
+            {ergebnis ? `${formatProfit(ergebnis.betrag)} ${ergebnis.waehrung}` : "—"}
           </span>
         ),
       },
@@ -129,7 +127,7 @@ function useColumns(
         },
       },
     ],
-    [t, formats, index, notesSince, noteSaved, nameOf],
+    [t, index, notesSince, noteSaved, nameOf],
   );
 }
 

@@ -3,11 +3,13 @@ import { Fragment, type ReactNode, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
 import { Missing } from "../../controls/Missing";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import {
   Cut,
   ErrorState,
+  formatMoney,
+  formatProfit,
   IconButton,
   LoadingState,
   Notice,
@@ -19,7 +21,6 @@ import {
 } from "../../ui";
 import { JournalPicture } from "./JournalPicture";
 import { JournalTable } from "./JournalTable";
-import { journalFormats } from "./journal-formats";
 import styles from "./TagebuchPanel.module.css";
 import { ALL_ACCOUNTS, JOURNAL_PERIODS, type Journal, useJournal } from "./use-journal";
 import { useJournalAccounts } from "./use-journal-accounts";
@@ -100,7 +101,6 @@ interface SummaryProps extends Pick<Journal, "isLoading" | "missing"> {
 function Summary({ analysis, isLoading, missing }: SummaryProps) {
   const t = useT();
   const { abgeschlossen, offen, kennzahlen, standIso } = analysis;
-  const { number } = journalFormats(currentLanguage());
   return (
     <div className={styles.summary}>
       <Figure name={t("tagebuch.abgeschlossen")}>{abgeschlossen}</Figure>
@@ -108,13 +108,13 @@ function Summary({ analysis, isLoading, missing }: SummaryProps) {
       {kennzahlen.map(({ waehrung, summe, trefferquote, profitFaktor, maxDrawdown }) => (
         <Fragment key={waehrung}>
           <Figure name={t("tagebuch.summe")} className={(summe ?? 0) >= 0 ? styles.gain : styles.loss}>
-            {number(summe)} {waehrung}
+            {formatProfit(summe)} {waehrung}
           </Figure>
           <Figure name={t("tagebuch.trefferquote")}>
             {trefferquote === null ? "—" : `${Math.round(trefferquote)} %`}
           </Figure>
           <Figure name={t("tagebuch.profitFaktor")}>{profitFaktor ?? "—"}</Figure>
-          <Figure name={t("tagebuch.maxDrawdown")}>{number(maxDrawdown)}</Figure>
+          <Figure name={t("tagebuch.maxDrawdown")}>{formatMoney(maxDrawdown)}</Figure>
         </Fragment>
       ))}
       <Missing of={missing} />

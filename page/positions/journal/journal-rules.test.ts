@@ -1,7 +1,6 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { JournalNote, JournalPosition } from "../../state/server/journal-routes";
 import { readAnalysis, readNotes } from "../journal-records";
-import { journalFormats } from "./journal-formats";
 import { formatJournalDuration, hasWords, JournalIndex, searchText } from "./journal-rules";
 
 const OPENED = 10_000_000;
@@ -86,12 +85,4 @@ test("an odd entry costs itself alone, and what is no list is none, not an empty
     { schluessel: "a", geschlossenMs: null, ergebnis: { betrag: -3.5, waehrung: "EUR" } },
   ]);
   expect([readAnalysis({ ok: true }), readNotes({ notizen: "none" })]).toEqual([null, null]);
-});
-
-test("times are those of where the computer is now, not of where the first one was written", () => {
-  const zone = vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValue(-60);
-  const written = () => journalFormats("en").time(Date.UTC(2026, 2, 4, 18, 30));
-  expect(written()).toContain("19:30");
-  zone.mockReturnValue(-540);
-  expect(written()).toBe("05/03, 03:30");
 });

@@ -14,7 +14,7 @@ import {
   textSizeIn,
   useRoom,
 } from "../../ui";
-import { formatPositionNumber } from "../../ui/format";
+import { formatProfit } from "../../ui/format";
 import { useMovedRows } from "../../ui/use-moved-rows";
 import { AccountHeading } from "./AccountHeading";
 import { isAccountLine, type PositionLine } from "./account-lines";
@@ -154,8 +154,5 @@ const Side = ({ type }: { type: string | null }) => (
 );
 
 const Profit = ({ value }: { value: number }) => (
-  <b className={value >= 0 ? styles.gain : styles.loss}>
-    {value >= 0 && "+"}
-    {formatPositionNumber(value)}
-  </b>
+  <b className={value >= 0 ? styles.gain : styles.loss}>{formatProfit(value)}</b>
 );

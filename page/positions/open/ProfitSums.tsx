@@ -3,7 +3,7 @@ import { Missing } from "../../controls/Missing";
 import type { MtPosition } from "../../state/accounts/mt-position";
 import { sumOf, type Told } from "../../state/told";
 import { classes } from "../../ui";
-import { formatPositionNumber } from "../../ui/format";
+import { formatProfit } from "../../ui/format";
 import styles from "./ProfitSums.module.css";
 
 type OpenProfit = Pick<MtPosition, "symbol" | "profit" | "currency">;
@@ -31,8 +31,7 @@ export function ProfitSums({ rows, missing, old = [] }: Props) {
               old.some((row) => row.currency === currency) && styles.old,
             )}
           >
-            {sum !== null && sum >= 0 && "+"}
-            {sum === null ? "—" : formatPositionNumber(sum)}
+            {formatProfit(sum)}
           </b>
           {sums.length > 1 && ` ${currency ?? ""}`}
         </Fragment>

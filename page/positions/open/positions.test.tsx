@@ -118,7 +118,7 @@ test("dollars and yen make no sum together, grow old by themselves, and say what
   const dollars = { symbol: "XAUUSD", currency: "USD", profit: 90 };
   const rows = [yen, dollars, yen, { ...dollars, symbol: "US30", profit: null }];
   const { container } = render(<ProfitSums rows={rows} missing={["Nordwind"]} old={[yen]} />);
-  expect(container.textContent).toBe("-30,000.00 JPY · +90.00 USD ohne Nordwind, US30");
+  expect(container.textContent).toBe("−30'000.00 JPY · +90.00 USD ohne Nordwind, US30");
   expect([...container.querySelectorAll("b")].map(({ className }) => className.includes("old"))).toEqual([true, false]);
 });
 
@@ -594,7 +594,7 @@ test("two accounts name their positions, whose sums stay apart by currency", asy
     "A",
     expect.stringContaining("+100.00"),
     "Broker FarEUR",
-    expect.stringContaining("-20.00"),
+    expect.stringContaining("−20.00"),
     expect.stringContaining("+100.00"),
   ]);
   expect(screen.getByText(/3 Positionen/).textContent).toContain("+80.00 EUR");

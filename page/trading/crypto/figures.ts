@@ -1,6 +1,6 @@
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import { digitsOfPrice, formatPositionNumber, formatPrice, formatSize } from "../../ui/format";
+import { digitsOfPrice, formatMoney, formatPrice, formatSize } from "../../ui/format";
 
 type Maybe = number | null | undefined;
 
@@ -21,16 +21,5 @@ export function formatCryptoPrice(value: Maybe, digits?: number): string {
 
 export const formatCryptoSize = (value: Maybe): string => formatSize(value, 6);
 
-export const formatAmount = (value: Maybe): string => {
-  const amount = finiteOrNull(value);
-  return amount === null ? NONE : formatPositionNumber(withoutMinusZero(amount));
-};
-
-/** Money won or lost. */
-export const formatSigned = (value: Maybe): string =>
-  (withoutMinusZero(finiteOrNull(value) ?? -1) >= 0 ? "+" : "") + formatAmount(value);
-
 /** Fees come as what was paid. */
-export const formatFee = (value: Maybe): string => formatAmount(typeof value === "number" ? -value : value);
-
-const withoutMinusZero = (value: number) => (Math.abs(value) < 0.005 ? 0 : value);
+export const formatFee = (value: Maybe): string => formatMoney(typeof value === "number" ? -value : value);

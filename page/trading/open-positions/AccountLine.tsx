@@ -1,7 +1,8 @@
 import type { CryptoPosition, CryptoPositionsReply } from "../../state/server/crypto-types";
 import { wholeSumOf } from "../../state/told";
 import { useT } from "../../texts";
-import { formatAmount, formatSigned, netRealizedPnl } from "../crypto/figures";
+import { formatMoney, formatProfit } from "../../ui/format";
+import { netRealizedPnl } from "../crypto/figures";
 import styles from "./Section.module.css";
 
 interface Props {
@@ -17,14 +18,14 @@ export function AccountLine({ konto, positions }: Props) {
   const sum = (pick: (position: CryptoPosition) => unknown) =>
     positions ? wholeSumOf({ rows: positions, missing: [] }, pick) : null;
   const figures: [name: string, value: string, hasHint?: boolean][] = [
-    ["Guthaben", formatAmount(guthabenUsdt), true],
-    ["Eigenkapital", formatAmount(equityUsdt)],
-    ["Unrealisiert", formatSigned(unrealizedPL)],
-    ["Verfuegbar", formatAmount(maxOpenUsdt)],
-    ["Realisiert", formatSigned(sum(({ achievedProfits }) => achievedProfits)), true],
-    ["Gebuehren", formatAmount(sum(({ deductedFee }) => deductedFee)), true],
-    ["Funding", formatSigned(sum(({ totalFee }) => totalFee)), true],
-    ["Netto", formatSigned(sum(netRealizedPnl)), true],
+    ["Guthaben", formatMoney(guthabenUsdt), true],
+    ["Eigenkapital", formatMoney(equityUsdt)],
+    ["Unrealisiert", formatProfit(unrealizedPL)],
+    ["Verfuegbar", formatMoney(maxOpenUsdt)],
+    ["Realisiert", formatProfit(sum(({ achievedProfits }) => achievedProfits)), true],
+    ["Gebuehren", formatMoney(sum(({ deductedFee }) => deductedFee)), true],
+    ["Funding", formatProfit(sum(({ totalFee }) => totalFee)), true],
+    ["Netto", formatProfit(sum(netRealizedPnl)), true],
   ];
   return (
     <dl className={styles.figures}>

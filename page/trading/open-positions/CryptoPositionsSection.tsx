@@ -9,6 +9,7 @@ import {
   Cut,
   classes,
   fittingColumns,
+  formatProfit,
   isCompactIn,
   Table,
   usePlaceInSight,
@@ -16,7 +17,6 @@ import {
   useWindowSeen,
 } from "../../ui";
 import { useMovedRows } from "../../ui/use-moved-rows";
-import { formatSigned } from "../crypto/figures";
 import { RunLines } from "../crypto/maker/RunLines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
@@ -133,7 +133,7 @@ function Summary({ label, positions, all, isLoading }: SummaryProps) {
       <span>{isLoading ? t("positions.kryptoLaedt") : count}</span>
       {total !== null && (
         <span>
-          · <b className={total < 0 ? styles.loss : styles.gain}>{formatSigned(total)}</b> USDT
+          · <b className={total < 0 ? styles.loss : styles.gain}>{formatProfit(total)}</b> USDT
         </span>
       )}
     </span>

@@ -8,7 +8,7 @@ import type { Connection } from "../../state/types";
 import { t } from "../../texts";
 import { toast } from "../../ui";
 import { exchangeAccounts } from "../crypto/exchange-accounts";
-import { formatCryptoPrice, formatCryptoSize, formatFee, formatSigned, netRealizedPnl } from "../crypto/figures";
+import { formatCryptoPrice, formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import { makerOutcome, makerRunKey, noteRun } from "../crypto/maker/maker-runs";
 import { RunLines } from "../crypto/maker/RunLines";
 import { refreshCryptoPositions } from "../crypto/positions/positions-feed";
@@ -35,8 +35,7 @@ test("tells what was paid as a loss, and no result of which a part is unknown", 
   const position = { achievedProfits: 10, totalFee: -2, deductedFee: 1.5 };
   expect(netRealizedPnl(position)).toBe(6.5);
   expect(netRealizedPnl({ ...position, totalFee: Number.NaN })).toBeNull();
-  expect([1.5, 0, undefined].map(formatFee)).toEqual(["-1.50", "0.00", "—"]);
-  expect([1234.5, -0.001, -3, null].map(formatSigned)).toEqual(["+1,234.50", "+0.00", "-3.00", "—"]);
+  expect([1.5, 0, undefined].map(formatFee)).toEqual(["−1.50", "0.00", "—"]);
   expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1234.5", "0", "—"]);
 });
 

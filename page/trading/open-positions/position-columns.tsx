@@ -1,8 +1,8 @@
 import { finiteOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Lookup } from "../../texts";
-import { type Column, classes, type Room, textSizeIn } from "../../ui";
-import { formatCryptoPrice, formatCryptoSize, formatFee, formatSigned, netRealizedPnl } from "../crypto/figures";
+import { type Column, classes, formatProfit, type Room, textSizeIn } from "../../ui";
+import { formatCryptoPrice, formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import type { Share } from "./CloseQuestion";
 import { PositionButtons } from "./PositionButtons";
 import styles from "./Section.module.css";
@@ -102,5 +102,5 @@ const Side = ({ holdSide, leverage }: CryptoPosition) => (
 function Result({ value, isFee = false }: { value: number | null; isFee?: boolean }) {
   const gain = isFee ? -(value ?? 0) : (value ?? 0);
   const colour = gain > 0 ? styles.gain : gain < 0 ? styles.loss : undefined;
-  return <span className={colour}>{isFee ? formatFee(value) : formatSigned(value)}</span>;
+  return <span className={colour}>{isFee ? formatFee(value) : formatProfit(value)}</span>;
 }

@@ -1,12 +1,12 @@
 import { TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { useT } from "../../../texts";
-import { Cut, EmptyState, formatAge, formatPrice, PanelBody, Spinner } from "../../../ui";
+import { Cut, EmptyState, formatAge, formatPrice, formatUsdShort, PanelBody, Spinner } from "../../../ui";
 import { panelPriceDigits } from "../../source/panel-price-digits";
 import { ReferenceMarketBanner } from "../../source/ReferenceMarketBanner";
 import { useOrderFlowSource } from "../../source/use-order-flow-source";
 import styles from "../controls/Heatmap.module.css";
-import { formatUsd, HeatmapCanvas } from "../controls/HeatmapCanvas";
+import { HeatmapCanvas } from "../controls/HeatmapCanvas";
 import { ViewTools } from "../controls/ViewTools";
 import type { Heatmap, HeatmapFacts, Reading } from "../heatmap";
 import { BookToolbar, type BookViewProps } from "./BookToolbar";
@@ -57,7 +57,7 @@ export function BookView(props: Props) {
         label={`${t("liqmap.title")} · ${symbol}`}
         read={(reading) => [
           [t("liqmap.tooltipPrice"), formatPrice(reading.price, panelPriceDigits(symbol))],
-          [t("liqmap.tooltipVolume"), formatUsd(reading.usd)],
+          [t("liqmap.tooltipVolume"), formatUsdShort(reading.usd)],
           ...(readMore?.(reading) ?? []),
         ]}
       >

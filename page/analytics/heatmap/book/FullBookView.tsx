@@ -2,8 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { hasFullBook } from "../../../feeds/books/full-book";
 import { formatPriceRange } from "../../../feeds/zones/price-range-text";
 import { useT } from "../../../texts";
-import { Select } from "../../../ui";
-import { formatUsd } from "../controls/HeatmapCanvas";
+import { formatUsdShort, Select } from "../../../ui";
 import { useHeatmap } from "../controls/use-heatmap";
 import type { BookViewProps } from "./BookToolbar";
 import { BookView, UnavailableBook } from "./BookView";
@@ -47,7 +46,7 @@ function FullBook(props: BookViewProps) {
           }}
           options={[0, ...BRIGHTNESS_THRESHOLDS_USD].map((usd) => ({
             value: usd,
-            label: usd === 0 ? t("liqmap.hellVergleich") : t("liqmap.hellAb", { wert: formatUsd(usd) }),
+            label: usd === 0 ? t("liqmap.hellVergleich") : t("liqmap.hellAb", { wert: formatUsdShort(usd) }),
           }))}
         />
       }
@@ -56,7 +55,7 @@ function FullBook(props: BookViewProps) {
         const zone = heatmap.zoneAt(price);
         if (!zone) return [];
         const range = formatPriceRange(zone.priceLow, zone.priceHigh);
-        return [[t("liqmap.tooltipZone"), formatUsd(zone.notionalUsd) + (range && ` (${range})`)]];
+        return [[t("liqmap.tooltipZone"), formatUsdShort(zone.notionalUsd) + (range && ` (${range})`)]];
       }}
       isConnecting={!hasData}
       origin={t("liqmap.sourceBinanceFull")}

@@ -1,6 +1,5 @@
 import { type PointerEvent, type ReactNode, useEffect, useState } from "react";
 import { useCanvas } from "../../canvas/use-canvas";
-import { formatCompactAmount } from "../draw/amounts";
 import type { Heatmap, Reading } from "../heatmap";
 import styles from "./Heatmap.module.css";
 
@@ -75,5 +74,3 @@ function placeTooltip({ x, y, width, height }: Point, boxHeight: number): { left
     Math.max(0, at + GAP + size <= room ? at + GAP : at - GAP - size);
   return { left: beside(x, BOX_WIDTH, width), top: beside(y, boxHeight, height) };
 }
-
-export const formatUsd = (usd: number): string => `$${formatCompactAmount(usd)}`;

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { bandRows, gridHeatmapFrames, rangeOfRows } from "../book/full-book-grid";
 import { flatLevels } from "../history/band-frames";
 import { gridFromWeightedEvents } from "../liquidations/event-grid";
-import { formatAgeLabel, formatCompactAmount } from "./amounts";
+import { formatAgeLabel } from "./amounts";
 import { ColumnPool, cellAt, steadyColumns } from "./heat-grid";
 import { paintCells } from "./heat-image";
 import { buildRankScale, heatIntensityCurve, heatScaleMax, sizeIntensity } from "./heat-scales";
@@ -87,8 +87,7 @@ it("paints by size: fully bright from the threshold on, with buyers and sellers 
   expect(rightColumn()).toEqual([kauf.lut[255], kauf.lut[56], kauf.lut[0], verkauf.lut[255]]);
 });
 
-it("writes amounts and ages short", () => {
-  expect([5e6, 12_345, 870, 0.5, -3].map(formatCompactAmount)).toEqual(["5.00M", "12.3k", "870", "0.5000", "0"]);
+it("writes ages short", () => {
   expect([29_000, 90 * MINUTE, 120 * MINUTE, 2880 * MINUTE].map(formatAgeLabel)).toEqual(["0m", "-90m", "-2h", "-2d"]);
 });
 

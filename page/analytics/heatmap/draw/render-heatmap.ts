@@ -1,7 +1,8 @@
+import { formatUsdShort } from "../../../ui/format";
 import type { HeatmapGeometry } from "../view/gestures";
 import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
-import { formatAgeLabel, formatCompactAmount, formatMoment } from "./amounts";
+import { formatAgeLabel, formatMoment } from "./amounts";
 import type { HeatGrid } from "./heat-grid";
 import { drawHeat } from "./heat-image";
 import { buildRankScale, heatScaleMax, type Intensity, sizeIntensity } from "./heat-scales";
@@ -109,7 +110,7 @@ function drawLegend(surface: Surface, { legendStops }: HeatPalette, scaleMax: nu
   for (const [at, colour] of legendStops.entries()) gradient.addColorStop(at / (legendStops.length - 1), colour);
   context.fillStyle = gradient;
   context.fillRect(left, top, width, height);
-  drawLabel(surface, `$${formatCompactAmount(scaleMax)}`, left + width + 6, top + 7);
+  drawLabel(surface, formatUsdShort(scaleMax), left + width + 6, top + 7);
   drawLabel(surface, "0", left + width + 6, top + height - 7);
 }
 

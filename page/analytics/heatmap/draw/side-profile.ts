@@ -1,5 +1,5 @@
+import { formatUsdShort } from "../../../ui/format";
 import type { PriceRange } from "../view/price-range";
-import { formatCompactAmount } from "./amounts";
 import { priceOfRow } from "./heat-grid";
 import { drawLabel, type Surface } from "./surface";
 
@@ -132,7 +132,7 @@ function drawLargestRows(surface: Surface, { bids, asks, prices }: HeatProfile, 
     if (best < 0) return;
     taken.push(best);
     const y = yOf(priceOfRow(best, prices, rows));
-    if (y >= EDGE && y <= heatH - EDGE) drawLabel(surface, `$${formatCompactAmount(usdAt(best))}`, heatW + 6, y);
+    if (y >= EDGE && y <= heatH - EDGE) drawLabel(surface, formatUsdShort(usdAt(best)), heatW + 6, y);
   }
 }
 

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect } from "react";
 import type { LiquidationPoint } from "../../../feeds/liquidations/liquidations";
 import { useT } from "../../../texts";
-import { Cut, Dot, formatPrice } from "../../../ui";
+import { Cut, Dot, formatPrice, formatUsdShort } from "../../../ui";
 import styles from "../controls/Heatmap.module.css";
-import { formatUsd, HeatmapCanvas } from "../controls/HeatmapCanvas";
+import { HeatmapCanvas } from "../controls/HeatmapCanvas";
 import { useHeatmap } from "../controls/use-heatmap";
 import type { PaletteName } from "../draw/palettes";
 import type { HistoryStatus } from "../history/history-keeper";
@@ -70,7 +70,7 @@ export function LiquidationEventHeatmap({ panelId, symbol, events, palette, apiR
         label={`${t("liq.title")} · ${symbol}`}
         read={({ price, usd }) => [
           [t("liq.price"), formatPrice(price, liqPriceDigits(price))],
-          [t("liq.notional"), formatUsd(usd)],
+          [t("liq.notional"), formatUsdShort(usd)],
         ]}
       >
         {!hasData && (

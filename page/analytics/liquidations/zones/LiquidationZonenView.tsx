@@ -5,6 +5,7 @@ import { currentLanguage, useT } from "../../../texts";
 import {
   Button,
   EmptyState,
+  formatUsdShort,
   IconButton,
   LoadingState,
   PanelToolbar,
@@ -82,7 +83,7 @@ export function LiquidationZonenView({ panelId, coin, palette, isNarrow }: Props
         <ToolbarSpace />
         {data && (
           <span className={styles.facts}>
-            {words.price} <b>{texts.price(data.kurs)} $</b> · OI {texts.usd(data.oiUsd.gesamt)}
+            {words.price} <b>{texts.price(data.kurs)} $</b> · OI {formatUsdShort(data.oiUsd.gesamt)}
           </span>
         )}
         <FoldedTools label={t("zones.style")} isFolded={isNarrow}>
@@ -110,16 +111,17 @@ export function LiquidationZonenView({ panelId, coin, palette, isNarrow }: Props
   );
 }
 
-function readingLines(reading: ZonesReading, { words, price, usd }: ZonesWords): [string, string][] {
+function readingLines(reading: ZonesReading, { words, price }: ZonesWords): [string, string][] {
   const span: [string, string] = [words.price, `${price(reading.low)}–${price(reading.high)}`];
-  if (reading.kind === "active") return [span, ["Long", usd(reading.longUsd)], ["Short", usd(reading.shortUsd)]];
-  return [[words.time, hourText(reading.t)], span, [words.estimated, usd(reading.usd)]];
+  if (reading.kind === "active")
+    return [span, ["Long", formatUsdShort(reading.longUsd)], ["Short", formatUsdShort(reading.shortUsd)]];
+  return [[words.time, hourText(reading.t)], span, [words.estimated, formatUsdShort(reading.usd)]];
 }
 
-function summaryOf({ aktiv, cluster }: LiquidationZonesData, { words, price, usd }: ZonesWords): string {
-  const sum = (side: "longUsd" | "shortUsd") => usd(aktiv.reduce((total, zone) => total + zone[side], 0));
+function summaryOf({ aktiv, cluster }: LiquidationZonesData, { words, price }: ZonesWords): string {
+  const sum = (side: "longUsd" | "shortUsd") => formatUsdShort(aktiv.reduce((total, zone) => total + zone[side], 0));
   const [below, above] = [cluster.unter[0], cluster.ueber[0]];
-  const place = (largest: { p: number; usd: number }) => `${price(largest.p)} $ (${usd(largest.usd)})`;
+  const place = (largest: { p: number; usd: number }) => `${price(largest.p)} $ (${formatUsdShort(largest.usd)})`;
   const largest = [
     below && `${words.largestBelow} ${place(below)}`,
     above && `${below ? words.above : words.largestAbove} ${place(above)}`,

@@ -1,3 +1,4 @@
+import { formatUsdShort } from "../../../ui/format";
 import { colourAt, type PaletteName } from "../../heatmap/draw/palettes";
 import type { LiquidationZonesData } from "./zones-data";
 import { hourText, type ZonesWords } from "./zones-texts";
@@ -156,11 +157,11 @@ function paintClusters(context: CanvasRenderingContext2D, place: Place, { data, 
     // The largest come first; a second text on the same place could not be read.
     if (taken.some((other) => Math.abs(other - middle) < (place.isWide ? 15 : 40))) continue;
     taken.push(middle);
-    label(context, `${words.price(p)} · ${words.usd(usd)}`, place.left + place.width - 6, middle);
+    label(context, `${words.price(p)} · ${formatUsdShort(usd)}`, place.left + place.width - 6, middle);
   }
 }
 
-function paintActive(context: CanvasRenderingContext2D, place: Place, { data, view, words }: ZonesPicture): void {
+function paintActive(context: CanvasRenderingContext2D, place: Place, { data, view }: ZonesPicture): void {
   const left = place.left + place.width + 4;
   const largest = data.aktiv.reduce((most, { longUsd, shortUsd }) => Math.max(most, longUsd + shortUsd), 1);
   context.textAlign = "left";
@@ -175,7 +176,7 @@ function paintActive(context: CanvasRenderingContext2D, place: Place, { data, vi
     context.fillRect(left + long, top, short, Math.max(0.8, height - 0.5));
     if (!place.isWide || height < 9 || longUsd + shortUsd < 0.08 * largest) continue;
     context.fillStyle = QUIET;
-    context.fillText(words.usd(longUsd + shortUsd), left + long + short + 4, top + height / 2);
+    context.fillText(formatUsdShort(longUsd + shortUsd), left + long + short + 4, top + height / 2);
   }
 }
 

@@ -27,8 +27,6 @@ const GERMAN = {
   largestAbove: "Grösster Cluster oben",
   time: "Zeit (UTC)",
   estimated: "Geschätzt",
-  billions: "Mrd",
-  millions: "Mio",
 };
 
 const ENGLISH: typeof GERMAN = {
@@ -55,33 +53,18 @@ const ENGLISH: typeof GERMAN = {
   largestAbove: "Largest cluster above",
   time: "Time (UTC)",
   estimated: "Estimated",
-  billions: "bn",
-  millions: "M",
 };
 
 export interface ZonesWords {
   words: typeof GERMAN;
   /** With as many decimals as the model's steps have. */
   price(value: number): string;
-  usd(value: number): string;
 }
 
-export function zonesWords(language: string, step: number): ZonesWords {
-  const isGerman = language.startsWith("de");
-  const words = isGerman ? GERMAN : ENGLISH;
-  const locale = isGerman ? "de-CH" : "en-GB";
-  const format = (most: number) => new Intl.NumberFormat(locale, { maximumFractionDigits: most });
-  const [whole, tenths, hundredths] = [format(0), format(1), format(2)];
-  return {
-    words,
-    price: (value) => formatPrice(value, digitsOfStep(step)),
-    usd: (value) => {
-      if (value >= 1e9) return `${hundredths.format(value / 1e9)} ${words.billions} $`;
-      if (value >= 1e6) return `${tenths.format(value / 1e6)} ${words.millions} $`;
-      return `${whole.format(value)} $`;
-    },
-  };
-}
+export const zonesWords = (language: string, step: number): ZonesWords => ({
+  words: language.startsWith("de") ? GERMAN : ENGLISH,
+  price: (value) => formatPrice(value, digitsOfStep(step)),
+});
 
 /** "09-16 14:00" in UTC. */
 export const hourText = (seconds: number): string =>

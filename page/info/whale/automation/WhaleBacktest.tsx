@@ -1,8 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useT } from "../../../texts";
 import { formatShortDateTime } from "../../../texts/times";
-import { Button, formatPrice, Notice, Select, type Tone } from "../../../ui";
-import { formatUsdCompact, formatUsdResult } from "../whale-formats";
+import { Button, formatPrice, formatUsdShort, Notice, Select, type Tone } from "../../../ui";
 import { BACKTEST_DAYS, type Backtest, type BacktestTrade, fetchBacktest } from "./backtest";
 import styles from "./WhaleAutomation.module.css";
 
@@ -60,12 +59,12 @@ function Result({ result }: { result: Backtest }) {
     <>
       <p>
         <b className={styles.result} data-tone={toneOf(summeGvUsd)}>
-          {summeGvUsd === 0 ? formatUsdCompact(0) : formatUsdResult(summeGvUsd)}
+          {(summeGvUsd > 0 ? "+" : "") + formatUsdShort(summeGvUsd)}
         </b>{" "}
-        {t("walAuto.backtestZusammenfassung", { tage, einsatz: formatUsdCompact(einsatzUsd), halte: halteMinuten })}
+        {t("walAuto.backtestZusammenfassung", { tage, einsatz: formatUsdShort(einsatzUsd), halte: halteMinuten })}
       </p>
       <p>
-        {t("walAuto.backtestPositionsgroesse", { positionsgroesse: formatUsdCompact(einsatzUsd * hebel), hebel })} ·{" "}
+        {t("walAuto.backtestPositionsgroesse", { positionsgroesse: formatUsdShort(einsatzUsd * hebel), hebel })} ·{" "}
         <span className={styles.result} data-tone="down">
           {t("walAuto.backtestLiquidiert", { liquidiert })}
         </span>
@@ -74,7 +73,7 @@ function Result({ result }: { result: Backtest }) {
         {t("walAuto.backtestBilanz", {
           ...counts,
           tageslimit: wegenTageslimit,
-          gebuehren: formatUsdCompact(gebuehrenUsd),
+          gebuehren: formatUsdShort(gebuehrenUsd),
         })}
       </p>
       <ul className={styles.trades}>
@@ -84,7 +83,7 @@ function Result({ result }: { result: Backtest }) {
       </ul>
       <p className={styles.note}>
         {t("walAuto.backtestKriterien", {
-          schwelle: formatUsdCompact(schwelleUsd),
+          schwelle: formatUsdShort(schwelleUsd),
           minTrades,
           maxTrades: maxTradesTag,
         })}
@@ -104,7 +103,7 @@ function Trade({ trade }: { trade: BacktestTrade }) {
         {coin} {richtung === "long" ? "Long" : "Short"}
       </span>
       <span>
-        {ballungTrades}× {formatUsdCompact(ballungUsd)}
+        {ballungTrades}× {formatUsdShort(ballungUsd)}
       </span>
       <span className={styles.result} data-tone={toneOf(gvUsd)}>
         {signed(gvUsd)} $ ({signed(gvProzent)}%)

@@ -3,9 +3,9 @@ import { refusalOf } from "../../../../src/page-api/refusal";
 import { useAnswer } from "../../../state/use-answer";
 import { useT } from "../../../texts";
 import { formatShortDateTime } from "../../../texts/times";
-import { classes, LoadingState, Notice, Section } from "../../../ui";
+import { classes, formatUsdShort, LoadingState, Notice, Section } from "../../../ui";
 import { fetchWhaleFeed, type WhaleCluster, type WhalePosition, type WhaleTrade } from "../whale-data";
-import { formatUsdCompact, formatUsdPrice, formatUsdResult } from "../whale-formats";
+import { formatUsdPrice } from "../whale-formats";
 import { WalletAddressLink } from "./WalletAddressLink";
 import styles from "./WhaleLiveFeed.module.css";
 
@@ -74,7 +74,7 @@ function Cluster({ entry: { coin, seite, usd, anzahl, von, bis, adressen } }: { 
         <span>
           {coin} · <Side isUp={isBuy}>{t(isBuy ? "walLive.kaeufe" : "walLive.verkaeufe")}</Side>
         </span>
-        <b>{formatUsdCompact(usd)}</b>
+        <b>{formatUsdShort(usd)}</b>
       </span>
       <span className={styles.note}>{t("walLive.ballungDetail", { anzahl, adressen, ...times })}</span>
     </>
@@ -92,13 +92,14 @@ function Position({ entry }: { entry: WhalePosition }) {
         <span>
           {coin} <Side isUp={isLong}>{isLong ? "Long" : "Short"}</Side> {hebel !== null && `${hebel}x`}
         </span>
-        <b>{formatUsdCompact(wertUsd)}</b>
+        <b>{formatUsdShort(wertUsd)}</b>
       </span>
       <span className={styles.note}>
         {einstieg !== null && `${t("walLive.einstieg")} ${formatUsdPrice(einstieg)} · `}
         {offenerGv !== null && (
           <>
-            {t("walLive.offenerGv")} <Side isUp={offenerGv >= 0}>{formatUsdResult(offenerGv)}</Side> ·{" "}
+            {t("walLive.offenerGv")}{" "}
+            <Side isUp={offenerGv >= 0}>{(offenerGv >= 0 ? "+" : "") + formatUsdShort(offenerGv)}</Side> ·{" "}
           </>
         )}
         {formatShortDateTime(standVon)}
@@ -116,7 +117,7 @@ function Trade({ entry: { zeit, coin, seite, adresse, preis, usd } }: { entry: W
         <span>
           {coin} <Side isUp={isBuy}>{t(isBuy ? "walLive.kauf" : "walLive.verkauf")}</Side>
         </span>
-        <b>{formatUsdCompact(usd)}</b>
+        <b>{formatUsdShort(usd)}</b>
       </span>
       <span className={styles.note}>
         {formatShortDateTime(zeit)} · <WalletAddressLink address={adresse} /> {t("walLive.preis")}{" "}

@@ -2,7 +2,7 @@ import { faultText } from "../../../state/number-fault";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { Button, formatProfit, Notice, NumberField, readTyped, Segmented, typedText } from "../../../ui";
-import { formatPositionNumber } from "../../../ui/format";
+import { formatMoney } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { closePosition, closeTerms, useCloseTerms } from "../acts/close-position";
 import { withoutDust } from "../decimal-text";
@@ -51,7 +51,7 @@ export function CloseControls(props: CloseControlsProps) {
   const isOff = isSending || !(available > 0);
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
   const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
-  const value = typed && price ? ` ≈ ${formatPositionNumber(Number(typed) * price, 0)} USD` : "";
+  const value = typed && price ? ` ≈ ${formatMoney(Number(typed) * price, 0)} USD` : "";
   return (
     <>
       <div className={styles.parts}>
@@ -133,7 +133,7 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
   const shown = terms.ok ? terms.body.size : "0";
   const menge = `${shown} ${baseCoinOf(source)}`.trim();
   const about = price && [
-    t("cryptoTrade.closeApprox", { usd: formatPositionNumber(Number(shown) * price, 0) }),
+    t("cryptoTrade.closeApprox", { usd: formatMoney(Number(shown) * price, 0) }),
     // Of the whole position, also while a part of it is held by other orders.
     typeof unrealizedPL === "number" &&
       size > 0 &&
