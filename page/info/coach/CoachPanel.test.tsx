@@ -249,3 +249,19 @@ test("the result of a review is that of all trades, also of those that the coach
   for (const text of ["300 Trades", "−7'500.00 USD", "Win-Rate 10%", "beurteilt: die letzten 30", /^ohne alles vor /])
     screen.getByText(text);
 });
+
+test("trades are graded by their own account's money and name, whichever is chosen while they are read", async () => {
+  const other = { ...ACCOUNT, id: "mt-2", label: "Klein", broker: "Bergstein" };
+  act(() => BrokerStore.setState({ connections: [EXCHANGE, ACCOUNT, other], activeBroker: ACCOUNT }));
+  act(() => figures.send({ connection_id: "mt-1", balance: 50_000, equity: 50_000 } as BridgeAccountEvent));
+  act(() => figures.send({ connection_id: "mt-2", balance: 200, equity: 200 } as BridgeAccountEvent));
+  const read = later<unknown>();
+  deals = () => read.promise;
+  fireEvent.click(button("Trades analysieren"));
+  act(() => BrokerStore.setState({ activeBroker: other }));
+  read.settle({ ok: true, result: { deals: [{ symbol: "XAUUSD", type: 1, entry: 1, volume: 1, price: 5, time: 9 }] } });
+  await answered();
+  expect(lastContext()).toMatchObject({ broker: "Demo", account: { balance: 50_000 } });
+  expect(lastContext().positions).toBeUndefined();
+  screen.getByRole("heading", { name: "Nordwind · Demo" });
+});

@@ -1,6 +1,7 @@
 import { Check, Lightbulb, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Missing } from "../../controls/Missing";
+import { useAccountName } from "../../state/accounts/account-name";
 import { useT } from "../../texts";
 import { formatProfit, type Tone } from "../../ui";
 import styles from "./CoachReview.module.css";
@@ -8,12 +9,13 @@ import { CoachWarnings } from "./CoachWarnings";
 import type { Review } from "./use-coach";
 
 /** What the coach makes of the last trades, under the figures of all that were read. */
-export function CoachReview({ review: { stats, currency, card, text, warnings } }: { review: Review }) {
+export function CoachReview({ review: { account, stats, currency, card, text, warnings } }: { review: Review }) {
   const t = useT();
   const { tradeCount, judged, totalPL, winRate, missing } = stats;
   const total = `${formatProfit(totalPL)} ${currency ?? "USD"}`;
   return (
     <section className={styles.review}>
+      <h3>{useAccountName()(account)}</h3>
       <header className={styles.summary}>
         {card && (
           <span className={styles.grade} data-tone={toneOf(card.grade)}>

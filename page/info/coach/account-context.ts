@@ -37,16 +37,20 @@ interface AccountContext {
 
 const MAX_SYMBOL_LENGTH = 32;
 
-/** The money of the given MetaTrader account, or else of the first one, and the positions of all: those on the symbol first. */
-export function metaTraderContext(symbol: string, connectionId: string | null): AccountContext {
+/**
+ * The money of the given MetaTrader account, or else of the first one, and the positions of all, or of this one `alone`:
+ * those on the symbol first.
+ */
+export function metaTraderContext(symbol: string, connectionId: string | null, alone: boolean): AccountContext {
   const news = accountNewsNow();
   const [first = ""] = news.summaries.keys();
   // Another account's money would be a wrong answer.
   const figures = currentFigures(news, connectionId ?? first);
   const base = symbol.toUpperCase().split(".")[0] ?? "";
   const silent = silentAccounts(news, BrokerStore.getState().connections);
+  const isAsked = (id: string) => !alone || id === connectionId;
   const positions = openMtPositions(news)
-    .filter((row) => !silent.has(row.connectionId))
+    .filter((row) => isAsked(row.connectionId) && !silent.has(row.connectionId))
     .flatMap((row): CoachPosition[] => {
       const { type, volume } = row;
       if ((type !== "buy" && type !== "sell") || volume === null || row.symbol === null) return [];
@@ -67,7 +71,7 @@ export function metaTraderContext(symbol: string, connectionId: string | null): 
     ...(figures && { account: { balance: figures.balance, equity: figures.equity, profit: figures.profit } }),
     positions: {
       rows: [...positions.filter(isOfChart), ...positions.filter((position) => !isOfChart(position))],
-      missing: [...silent.keys()].map((id) => nameOfAccount(id, id)),
+      missing: [...silent.keys()].filter(isAsked).map((id) => nameOfAccount(id, id)),
     },
   };
 }

@@ -56,24 +56,27 @@ export interface SeenContext {
   missing: readonly string[];
 }
 
-/** Each part for itself: one that can't be had is left out. */
-export async function buildCoachContext(appVersion: string): Promise<SeenContext> {
+/** Each part for itself: one that can't be had is left out. `of`: whose money and positions alone are asked about. */
+export async function buildCoachContext(appVersion: string, of?: Connection): Promise<SeenContext> {
   const market = shownMarket();
   const { symbol, timeframe } = market;
-  const { activeBroker, connections } = BrokerStore.getState();
+  const { connections, ...store } = BrokerStore.getState();
+  const activeBroker = of ?? store.activeBroker;
   const connectionId = connectionOf(symbol);
-  const exchange = exchangeOf(connectionId, activeBroker, connections);
+  const accountId = of?.id ?? connectionId;
+  const asked = of ? [of] : connections;
+  const exchange = exchangeOf(accountId, activeBroker, asked);
   const [chart, atExchange] = await Promise.all([
     chartContext(symbol, timeframe, connectionId),
     exchange === null ? null : exchangeContext(exchange),
   ]);
-  const metaTrader = metaTraderContext(symbol, connectionId);
+  const metaTrader = metaTraderContext(symbol, accountId, of !== undefined);
   // Not another account's while the exchange is silent.
   const { account } = atExchange ?? metaTrader;
   const held = [...(atExchange?.positions.rows ?? []), ...metaTrader.positions.rows];
   const positions = held.slice(0, MAX_POSITIONS);
   const unsent = held.length - positions.length;
-  const others = exchangeAccounts(connections, {}).shown.filter(({ id }) => exchangeOfConnection(id) !== exchange);
+  const others = exchangeAccounts(asked, {}).shown.filter(({ id }) => exchangeOfConnection(id) !== exchange);
   const missing = [
     ...(atExchange?.positions.missing ?? []),
     ...others.map(({ id, broker }) => nameOfAccount(id, broker)),
@@ -83,6 +86,7 @@ export async function buildCoachContext(appVersion: string): Promise<SeenContext
   const drawings = drawingsOn(symbol);
   const context = {
     ...market,
+    ...(of && { broker: of.label }),
     ...chart,
     ...(drawings.length > 0 && { drawings }),
     ...(account && { account }),

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
+import type { Connection } from "../../state/types";
 import { useAppVersion } from "../../state/use-host-value";
 import { type Lookup, t } from "../../texts";
 import { buildCoachContext, type CoachContext, shownMarket } from "./coach-context";
@@ -11,6 +12,7 @@ import { askCoach, type CoachLine, type CoachReply, type CoachTurn, coachFailure
 import { collectScan, type ScanScope, scanSymbols } from "./market-scan";
 
 export interface Review {
+  account: Connection;
   stats: ReviewStats;
   /** Of the account; null when it isn't known. */
   currency: string | null;
@@ -89,7 +91,7 @@ export function useCoach() {
   const startReview = (mode: keyof typeof REVIEW_DAYS) => {
     const { activeBroker } = BrokerStore.getState();
     if (!activeBroker) return;
-    const { id, label, local, platform } = activeBroker;
+    const { id, local, platform } = activeBroker;
     void run({ busy: "review" }, async (ask) => {
       const history = await ask(() => loadHistoryDeals(id, REVIEW_DAYS[mode]));
       const isReadHere = local && platform !== "crypto";
@@ -97,13 +99,13 @@ export function useCoach() {
       const deals = coachDealRows(history.rows);
       if (deals.length === 0) return { failure: "coach.noDeals" };
       try {
-        const seen = await ask(() => buildCoachContext(appVersion));
-        const context = { ...seen.context, broker: label, deals: sentDeals(deals) };
+        const seen = await ask(() => buildCoachContext(appVersion, activeBroker));
+        const context = { ...seen.context, deals: sentDeals(deals) };
         const { text, warnings } = await ask(() => askCoach({ mode, context }));
         const card = mode === "analyze" ? readGradeCard(text) : null;
         const currency = accountNewsNow().summaries.get(id)?.currency ?? null;
         const stats = reviewStats({ rows: deals, missing: [...history.missing, ...seen.missing] });
-        return { review: { stats, currency, card, text, warnings } };
+        return { review: { account: activeBroker, stats, currency, card, text, warnings } };
       } catch (error) {
         return { failure: coachFailure(error) };
       }
