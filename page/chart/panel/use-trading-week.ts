@@ -38,16 +38,13 @@ export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
     const chart = refs.priceChartRef.current;
     // Weeks and months never rest.
     if (!chart || !connectionId || timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.W1) return;
-    let isKnown = false;
     return startPoll({
-      everyMs: () => (isKnown ? AGAIN_MS : UNKNOWN_AGAIN_MS),
+      everyMs: AGAIN_MS,
+      retryMs: UNKNOWN_AGAIN_MS,
       slowestMs: 30 * UNKNOWN_AGAIN_MS,
       worksOffline: true,
       ask: () => tradingWeek({ connectionId, symbol, isElsewhere }, ahead),
-      take: (week) => {
-        isKnown = true;
-        chart.setTradingWeek(week);
-      },
+      take: (week) => chart.setTradingWeek(week),
     }).end;
   }, [refs, chartVersion, connectionId, symbol, isElsewhere, timeframe, ahead]);
 }

@@ -33,31 +33,27 @@ type Reading = AggregateBook | typeof OFF | null;
  * its recording of the last minute stands in.
  */
 export function followAggregateBook(symbol: string, onBook: (book: AggregateBook) => void): () => void {
-  const ending = new AbortController();
-  const readMinute = minuteReader(symbol, ending.signal);
+  const readMinute = minuteReader(symbol);
   let liveAgainAt = Number.NEGATIVE_INFINITY;
 
-  const read = async (): Promise<Reading> => {
+  const ask = async (signal: AbortSignal): Promise<Reading> => {
     if (steadyNow() >= liveAgainAt) {
-      const live = await readLive(symbol, ending.signal);
+      const live = await readLive(symbol, signal);
       if (live !== "elsewhere") return live;
       liveAgainAt = steadyNow() + GESAMTBUCH_MINUTE_MODE_MS;
     }
-    return readMinute();
+    return readMinute(signal);
   };
   const poll = startPoll({
     everyMs: GESAMTBUCH_POLL_MS,
     restsHidden: true,
-    ask: read,
+    ask,
     take: (reading) => {
       if (reading === OFF) poll.end();
       else if (reading) onBook(reading);
     },
   });
-  return () => {
-    poll.end();
-    ending.abort();
-  };
+  return poll.end;
 }
 
 async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | "elsewhere"> {
@@ -72,11 +68,11 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
 }
 
 /** The server may know the market by one of its names only. */
-function minuteReader(symbol: string, signal: AbortSignal): () => Promise<Reading> {
+function minuteReader(symbol: string): (signal: AbortSignal) => Promise<Reading> {
   const names = historySymbolCandidates(symbol);
   let nextAt = Number.NEGATIVE_INFINITY;
 
-  return async () => {
+  return async (signal) => {
     const [name] = names;
     if (!name || steadyNow() < nextAt) return null;
     nextAt = steadyNow() + GESAMTBUCH_BANDS_MIN_GAP_MS;

@@ -50,17 +50,17 @@ export const followFuturesBook: Follow = (symbol, sources) => {
 
 /** The recorded minutes, which tell how long a wall has stood; of the same books that the zones are made of. */
 export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesSettings["buch"]): () => void {
-  const ending = new AbortController();
   const names = historySymbolCandidates(symbol);
   const rangeOf = (from: number, to: number) => [names[0] ?? symbol, "1m", from, to] as const;
-  const readSpot = minutesReader((from, to) => marketHistoryApi.orderbookBands(...rangeOf(from, to), ending.signal));
-  const readFutures = minutesReader((from, to) =>
-    marketHistoryApi.orderbookBandsQuelle(...rangeOf(from, to), "alle-futures", ending.signal),
+  const readSpot = minutesReader((from, to, signal) => marketHistoryApi.orderbookBands(...rangeOf(from, to), signal));
+  const readFutures = minutesReader((from, to, signal) =>
+    marketHistoryApi.orderbookBandsQuelle(...rangeOf(from, to), "alle-futures", signal),
   );
   const poll = startPoll({
     everyMs: MINUTE_MS,
     restsHidden: true,
-    ask: () => Promise.all([buch === "futures" ? [] : readSpot(), buch === "spot" ? [] : readFutures()]),
+    ask: (signal) =>
+      Promise.all([buch === "futures" ? [] : readSpot(signal), buch === "spot" ? [] : readFutures(signal)]),
     take: (books) => {
       const told = books
         .filter(({ length }) => length > 0)
@@ -78,22 +78,21 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
   });
   return () => {
     poll.end();
-    ending.abort();
     sources.minutes = [];
   };
 }
 
 /** The minutes of one recording. Those that are over don't change, so only what came since is asked for. */
-function minutesReader(ask: (from: number, to: number) => Promise<BookFramesAnswer>) {
+function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => Promise<BookFramesAnswer>) {
   let frames: readonly BookFrame[] = [];
   let sourcesByTime: NonNullable<BookFramesAnswer["quellenJeTs"]> = [];
-  return async () => {
+  return async (signal: AbortSignal) => {
     const now = worldTime();
     const since = now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS;
     const newest = frames.at(-1)?.ts ?? 0;
     // The last two may have been read before all exchanges were in them. A clock that was set back begins anew.
     const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
-    const answer = await ask(from, now);
+    const answer = await ask(from, now, signal);
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
     // What is kept is read again each minute: an odd frame would spoil all that follow.
     frames = [...frames.filter(isKept), ...answer.frames.filter(isWhole)];
