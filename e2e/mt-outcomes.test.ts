@@ -61,6 +61,28 @@ test("a page loaded anew in the middle of an order knows of it: the next press a
   expect(bought()).toHaveLength(1);
 });
 
+test("another account that is signed in to the same program answers for no order of the first, nor takes its lots", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  const { buy, row, ticket } = await openClassic(terminal, LOCAL);
+  // Its deals tell the two apart.
+  const accounts = () => page.evaluate(() => localStorage.getItem("terminal.user-mark.accounts"));
+  await expect.poll(accounts, { timeout: SETTLED }).toContain('"deal"');
+  world.bridges.faults.silentMethod = "trade";
+  await buy.click();
+  await ticket.getByText(/Buy 0\.30 EURUSD .*: Timeout — keine Bestätigung/).waitFor({ timeout: SETTLED });
+  world.accounts.signInToAnother(LOCAL.id, { symbol: "EURUSD", side: "buy", volume: 0.3 });
+  world.accounts.pay(LOCAL.id, 500);
+  world.bridges.faults.silentMethod = null;
+  await row.waitFor();
+  await expect.poll(() => ticket.getByRole("textbox", { name: "Lot-Grösse" }).inputValue()).toBe("0.10");
+  await page.waitForTimeout(5000);
+  expect(await page.getByText(/wurde (doch|nicht) ausgeführt/).count()).toBe(0);
+  await expect.poll(() => buy.isEnabled()).toBe(true);
+  await buy.click();
+  await ticket.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
+});
+
 test("a close that fails while its tab is hidden is told over the page, and stays", async () => {
   const terminal = await launch();
   const { page, world } = terminal;

@@ -106,7 +106,7 @@ test("whatever is remembered by account is in the table", () => {
 const positions = pushChannel<BridgePositionsEvent>();
 const figures = pushChannel<BridgeAccountEvent>();
 let broker: string;
-let deals: object[];
+let deals: (ReturnType<typeof dealOf> | null)[];
 let symbol: string;
 let stop: () => void;
 
@@ -135,7 +135,10 @@ beforeEach(async () => {
     bridge: {
       onPositions: positions.on,
       onAccount: figures.on,
-      historyDeals: async () => ({ ok: true, result: { deals } }),
+      historyDeals: async ({ days }) => {
+        const since = Date.now() / 1000 - Number(days) * 86_400;
+        return { ok: true, result: { deals: deals.filter((deal) => !deal || deal.time >= since) } };
+      },
       symbols: async () => ({ ok: true, result: { symbols: [{ name: symbol }] } }),
     },
   });
@@ -167,6 +170,14 @@ describe("another account is signed in on the connection", () => {
         tellMoney(500);
       },
     ],
+    [
+      "with the same balance",
+      () => {
+        deals = [dealOf(8, 30), dealOf(9, 0.5)];
+        // As the journal does every minute.
+        void loadHistoryDeals("A", 1);
+      },
+    ],
     ["after the user has removed the first", () => forgetAccount("A")],
   ])("%s: nothing is left of what was known of the first", async (_, signIn) => {
     for (const play of PLAYS) await play.learn();
@@ -190,7 +201,7 @@ describe("another account is signed in on the connection", () => {
     [
       "deals that can't be read",
       () => {
-        deals = [null as never];
+        deals = [null];
         tellMoney(10_100);
       },
     ],

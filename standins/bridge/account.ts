@@ -62,13 +62,15 @@ interface PendingOrder extends PendingRequest {
   placedAt: number;
 }
 
+/** As with deals. */
+let nextTicket = 50_100_001;
+
 const STOP_OUT_LEVEL = 0.5;
 const DAY = 86_400_000;
 
 /** A MetaTrader account with hedging: each order opens a position of its own. Stops and pending orders act on ticks. */
 export class MtAccount {
   private readonly ledger: Ledger;
-  private nextTicket = 50_100_001;
   private readonly positions = new Map<string, Position>();
   private readonly pending = new Map<string, PendingOrder>();
   private readonly commands = new Set<string>();
@@ -105,7 +107,7 @@ export class MtAccount {
       if (!source) throw new Refusal(10021);
       checkVolume(source, request.volume);
       checkPriceStep(source, request.price, 10015);
-      const ticket = String(this.nextTicket++);
+      const ticket = String(nextTicket++);
       this.pending.set(ticket, { ...request, ticket, source, placedAt: this.clock.now() });
       this.watch(source);
       return ticket;
@@ -206,7 +208,7 @@ export class MtAccount {
     if (!source) return;
     const { bid, ask } = this.symbols.quote(source, openedAt);
     const openPrice = type === "buy" ? ask : bid;
-    const ticket = String(this.nextTicket++);
+    const ticket = String(nextTicket++);
     const position = { ticket, source, type, volume, openPrice, sl: null, tp: null, openedAt };
     this.positions.set(ticket, position);
     this.book(0, position, openPrice, 0, openedAt);
@@ -225,7 +227,7 @@ export class MtAccount {
   private open(source: SymbolSource, type: Side, volume: number, sl?: number, tp?: number): string {
     const openPrice = this.priceToOpen(source, type);
     const position: Position = {
-      ticket: String(this.nextTicket++),
+      ticket: String(nextTicket++),
       source,
       type,
       volume,

@@ -46,6 +46,12 @@ export interface MtAccounts {
   setState(connectionId: string, state: string): void;
   remove(connectionId: string): void;
 
+  /**
+   * The user signs in to another account of the same broker, in the program that the connection goes to. It was traded with
+   * before, and has this position.
+   */
+  signInToAnother(connectionId: string, held: { symbol: string; side: "buy" | "sell"; volume: number }): void;
+
   /** The user pays money in, or out when negative, at the broker. */
   pay(connectionId: string, amount: number): void;
   place(connectionId: string, order: PendingRequest): MtTradeResult;
@@ -191,6 +197,14 @@ export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOpt
     remove(id) {
       find(id);
       connections.delete(id);
+    },
+
+    signInToAnother(id, { symbol, side, volume }) {
+      const connection = find(id);
+      const { terminal } = connection;
+      accounts.delete(terminal);
+      connection.account = accountOf(terminal);
+      connection.account.hold(symbol, side, volume, clock.now() - 24 * HOUR);
     },
 
     pay: (id, amount) => find(id).account.pay(amount),

@@ -27,10 +27,12 @@ export interface Booking {
   at: number;
 }
 
+/** A trade server numbers the deals of all its accounts. */
+let nextTicket = 90_200_001;
+
 /** The money of an account and the deals that moved it. */
 export class Ledger {
   private readonly deals: Deal[] = [];
-  private nextTicket = 90_200_001;
 
   constructor(
     public balance: number,
@@ -56,7 +58,7 @@ export class Ledger {
   }
 
   private add(deal: Omit<Deal, "ticket" | "time">, at: number): void {
-    this.deals.push({ ticket: this.nextTicket++, time: Math.floor(at / 1_000), ...deal });
+    this.deals.push({ ticket: nextTicket++, time: Math.floor(at / 1_000), ...deal });
   }
 
   /** Newest first. */

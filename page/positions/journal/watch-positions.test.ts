@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BridgePositionsEvent } from "../../../src/page-api/types";
+import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { AuthStore } from "../../state/server/auth-store";
@@ -8,6 +8,7 @@ import type { Connection } from "../../state/types";
 import { watchJournalPositionEvents } from "./watch-positions";
 
 const pushes = pushChannel<BridgePositionsEvent>();
+const figures = pushChannel<BridgeAccountEvent>();
 let office: Record<string, unknown>;
 let futures: unknown;
 let filed: string[];
@@ -31,7 +32,7 @@ beforeEach(async () => {
         return { id: "1" };
       },
     }),
-    bridge: { onPositions: pushes.on },
+    bridge: { onPositions: pushes.on, onAccount: figures.on },
     screenshot: { capture: async () => ({ png: "AAAA", breite: 1, hoehe: 1 }) },
   });
   document.body.innerHTML =
@@ -85,6 +86,23 @@ test("an account that can't be read has closed nothing", async () => {
   office = { ...office, positions: [] };
   await pass(4000);
   expect(filed).toEqual(["B EURUSD short geschlossen"]);
+});
+
+test("an account that is signed in in another one's place has closed and opened nothing", async () => {
+  const signedIn = (currency: string) =>
+    figures.send({ connection_id: "A", balance: 100, currency } as BridgeAccountEvent);
+  seen = chartOf("EURUSD");
+  signedIn("USD");
+  await push("1", "2");
+  // Its positions come first.
+  await push("7");
+  signedIn("JPY");
+  await push("7");
+  await pass(1600);
+  expect(filed).toEqual([]);
+  await push("7", "8");
+  await pass(1600);
+  expect(filed).toEqual(["A EURUSD short offen"]);
 });
 
 test("an exchange's position is found on a chart of its coin, as soon as nothing covers it", async () => {

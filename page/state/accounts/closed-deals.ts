@@ -30,7 +30,9 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
     const told = await askDays(ask, days);
     const { rows } = told;
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
-    if (missing.length === 0 && account === accountKey(connectionId)) noteDeals(connectionId, rows, days);
+    const isWhole = missing.length === 0 && account === accountKey(connectionId);
+    const needed = isWhole && noteDeals(connectionId, rows, days);
+    if (needed) void loadHistoryDeals(connectionId, needed);
     return { rows, missing, error: null };
   } catch (error) {
     return { rows: [], missing: [], error: errorText(error) };

@@ -90,18 +90,20 @@ export function daysToLastDeal(connectionId: string): number | null {
   return deal ? Math.max(0, Math.ceil((worldTime() / 1000 - deal.time) / DAY_S)) + 1 : null;
 }
 
-/** All deals of the last `days`. */
-export function noteDeals(connectionId: string, deals: readonly MtDeal[], days: number): void {
+/** All deals of the last `days`. Answers how many more would tell whose they are; null when they did. */
+export function noteDeals(connectionId: string, deals: readonly MtDeal[], days: number): number | null {
   const { deal: known, marks } = identityIn(IdentityStore.getState(), connectionId);
-  const needed = daysToLastDeal(connectionId);
+  const needed = daysToLastDeal(connectionId) ?? 0;
   const newest = deals.reduce<typeof known>((last, { ticket, time }) => {
     const isNewer = typeof time === "number" && time >= (last?.time ?? 0);
     return isNewer ? { ticket: String(ticket), time } : last;
   }, undefined);
-  if (!newest || newest.ticket === known?.ticket) return;
-  if (needed !== null && days >= needed && !deals.some(({ ticket }) => String(ticket) === known?.ticket))
-    become(connectionId, marks);
+  if (!newest || newest.ticket === known?.ticket) return null;
+  const isSame = known === undefined || deals.some(({ ticket }) => String(ticket) === known.ticket);
+  if (!isSame && days < needed) return needed;
+  if (!isSame) become(connectionId, marks);
   change(connectionId, { deal: newest });
+  return null;
 }
 
 function change(connectionId: string, patch: Partial<Identity>): void {
