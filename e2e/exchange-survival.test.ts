@@ -65,7 +65,9 @@ test("while an order may lie in the market, nothing is offered that would close 
 test("a page loaded anew tells what becomes of the order that only its predecessor followed", async () => {
   const { page, world, orders, notice } = await startRun({ noMakerRunner: true });
   await page.reload();
-  await notice("Das Fenster wurde geschlossen.").getByText("Die Order liegt noch im Markt").waitFor();
+  await notice("Das Terminal konnte die Order nicht weiter verfolgen.")
+    .getByText("Die Order liegt noch im Markt")
+    .waitFor();
   world.market.move("BTCUSD", 300);
   await notice("BTCUSDT Long: 0.005 geschlossen").waitFor();
   expect(orders()).toEqual([[0.005, "filled"]]);

@@ -39,6 +39,7 @@ const CLAIMS: readonly string[] = [
   de.newsFeed.noSource,
   de.whale.keineMeldungen,
   de.orderflow.referenceNoBroker,
+  "Verbinde einen",
 ];
 const claimsIn = (shown: string): string[] => [
   ...CLAIMS.filter((text) => text.split(/\{\{\w+\}\}/).every((part) => shown.includes(part))),

@@ -85,13 +85,15 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
       )}
 
       <Section title={t("connectDialog.bridgeConnectedAccounts")}>
-        {connections.length === 0 && <p className={styles.note}>{t("connectDialog.bridgeNoConnections")}</p>}
+        {isRunning(state) && snapshot?.connections?.length === 0 && (
+          <p className={styles.note}>{t("connectDialog.bridgeNoConnections")}</p>
+        )}
         <ConnectionRows connections={connections} busy={busy} onDisconnect={disconnect} onRemove={remove} />
         <Mt4EaHelp connections={connections} />
       </Section>
 
       <TerminalScan
-        isRunning={isRunning(state)}
+        state={state}
         connections={connections}
         linked={linked}
         tasks={tasks}

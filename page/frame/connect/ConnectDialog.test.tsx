@@ -29,6 +29,26 @@ test.each(["manage", "home"])(
   },
 );
 
+test("the bridge is called active only while the server says so, and an exchange connected only when it is", async () => {
+  let isAway = false;
+  const api = serverOf({
+    "/api/bridge/data": () => {
+      if (isAway) throw 502;
+      return { connected: true, connections: [] };
+    },
+    "/api/crypto/exchanges": () => ({ exchanges: [], all: [] }),
+    "/api/crypto/connections": () => ({ connections: [{ exchange: "okx", status: "connecting" }] }),
+  });
+  installHost({ api });
+  const { rerender } = render(<ConnectDialog open onClose={() => {}} view="manage" />);
+  screen.getByText(t("status.unknown"));
+  await screen.findByText(t("connectDialog.manageBridgeOnline"));
+  isAway = true;
+  await screen.findByText(t("status.unknown"), {}, { timeout: 5000 });
+  rerender(<ConnectDialog key="home" open onClose={() => {}} view="home" />);
+  await screen.findByText(t("status.verbindung.nicht_verbunden"));
+});
+
 /** Looks for MetaTraders on this computer and links the one that is found. Answers how to press a button. */
 async function linkTerminal(bridge: object) {
   const ends = () => () => {};

@@ -82,7 +82,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
     return ask(
       () => unlinkExchange(target.id),
       () => setLinkedBeyond(null),
-      (failure) => ["connectDialog.errorConnectFailed", { msg: failureWords(failure) }],
+      (failure) => ["connectDialog.errorDisconnectFailed", { msg: failureWords(failure) }],
     );
   };
 

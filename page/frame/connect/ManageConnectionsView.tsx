@@ -22,15 +22,18 @@ export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }
   const t = useT();
   const { data, error, loading } = useBridgeAnswers();
   const online = data?.connected === true || data?.state === "connected";
+  const isKnown = data !== undefined && error === null;
   return (
     <div className={styles.view}>
       <div className={styles.head}>
-        <Dot tone={online ? "success" : "warning"} />
+        <Dot tone={isKnown ? (online ? "success" : "warning") : "neutral"} />
         <div>
-          <strong>{t(online ? "connectDialog.manageBridgeOnline" : "connectDialog.manageBridgeOffline")}</strong>
-          <p className={styles.note}>
-            {t(online ? "connectDialog.manageBridgeOnlineHint" : "connectDialog.manageBridgeOfflineHint")}
-          </p>
+          <strong>
+            {t(isKnown ? `connectDialog.manageBridge${online ? "Online" : "Offline"}` : "status.unknown")}
+          </strong>
+          {isKnown && (
+            <p className={styles.note}>{t(`connectDialog.manageBridge${online ? "Online" : "Offline"}Hint`)}</p>
+          )}
         </div>
       </div>
       {loading || !cloud.loaded ? (

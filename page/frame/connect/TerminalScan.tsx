@@ -3,7 +3,9 @@ import type { BridgeConnection } from "../../../src/page-api/types";
 import { useT } from "../../texts";
 import { Button, Notice, Section } from "../../ui";
 import {
+  type DerivedBridgeState,
   isLinked,
+  isRunning,
   type ScannedTerminal,
   type ScanResult,
   scanResultFrom,
@@ -22,7 +24,7 @@ const PLATFORMS: readonly (readonly [TerminalPlatform, string])[] = [
 
 interface Props {
   /** The bridge, which does the looking. */
-  isRunning: boolean;
+  state: DerivedBridgeState;
   connections: readonly BridgeConnection[];
   /** The keys of terminals that were linked here: the bridge may tell of them late, or under another path. */
   linked: ReadonlySet<string>;
@@ -32,10 +34,11 @@ interface Props {
 }
 
 /** Finds the MetaTrader terminals of this computer and links them. */
-export function TerminalScan({ isRunning, connections, linked, tasks: { busy, run }, onStart, onLinked }: Props) {
+export function TerminalScan({ state, connections, linked, tasks: { busy, run }, onStart, onLinked }: Props) {
   const t = useT();
   const [scan, setScan] = useState<ScanResult | null>(null);
   const scanning = busy.has("scan");
+  const isThere = isRunning(state);
   const bridge = window.terminal?.bridge;
 
   const scanTerminals = () =>
@@ -55,7 +58,7 @@ export function TerminalScan({ isRunning, connections, linked, tasks: { busy, ru
     });
   };
 
-  const found = PLATFORMS.filter(([platform]) => isRunning && scan?.[platform].length);
+  const found = PLATFORMS.filter(([platform]) => isThere && scan?.[platform].length);
   const row = (platform: TerminalPlatform, terminal: ScannedTerminal) => {
     const id = terminalKey(platform, terminal);
     return (
@@ -75,13 +78,14 @@ export function TerminalScan({ isRunning, connections, linked, tasks: { busy, ru
         <Button
           size="small"
           disabled={scanning}
-          onClick={() => void (isRunning ? scanTerminals() : run("start", onStart))}
+          onClick={() => void (isThere ? scanTerminals() : run("start", onStart))}
         >
           {t(scanning ? "connectDialog.bridgeScanning" : "connectDialog.bridgeRescan")}
         </Button>
       }
     >
-      {isRunning ? <ScanHint scan={scan} /> : <Notice tone="warning">{t("connectDialog.bridgeNotRunningHint")}</Notice>}
+      {isThere && <ScanHint scan={scan} />}
+      {state === "starting" && <Notice tone="warning">{t("connectDialog.bridgeNotRunningHint")}</Notice>}
       {found.map(([platform, name]) => (
         <div key={platform}>
           <h4 className={styles.caption}>{name}</h4>

@@ -86,7 +86,7 @@ export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsP
   return (
     <>
       {error && isStillLinked && (
-        <Notice tone="danger">{t("connectDialog.errorConnectFailed", { msg: error.msg })}</Notice>
+        <Notice tone="danger">{t("connectDialog.errorDisconnectFailed", { msg: error.msg })}</Notice>
       )}
       <ul className={styles.rows}>
         {connections.map(({ exchange, exchangeName, status, tier, label }) => (
@@ -97,10 +97,12 @@ export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsP
               {exchangeName || exchange}{" "}
               {detailed ? (
                 <Badge>{t("connectDialog.manageCryptoKind", "API")}</Badge>
-              ) : (
+              ) : status === "connected" ? (
                 <Badge tone="success">
                   <Marked text={`✓ ${t("connectDialog.connectedLabel")}`} />
                 </Badge>
+              ) : (
+                <Badge>{t("status.verbindung.nicht_verbunden")}</Badge>
               )}{" "}
               {tier === "community" && <Badge tone="warning">{t("connectDialog.communityBadge")}</Badge>}
               {label && <div className={styles.note}>{label}</div>}

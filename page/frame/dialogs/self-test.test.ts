@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { checkFromServer, type ServerSelfTestReport } from "./self-test";
+import type { LocalSelfTestReport } from "../../../src/page-api/types";
+import { checkFromHost, checkFromServer, type ServerSelfTestReport } from "./self-test";
 
 test("an odd line of the server's report costs neither the others nor the dialog", () => {
   const good = { id: "a", name: "Bridge", status: "ok", detail: "5 ms" };
@@ -9,4 +10,17 @@ test("an odd line of the server's report costs neither the others nor the dialog
     { ...good, hint: "" },
     { id: "1", name: "?", status: "uebersprungen", detail: "", hint: "" },
   ]);
+});
+
+test.each([
+  ["uebersprungen", "unknown", false],
+  ["warn", "state=starting", false],
+  ["warn", "no_answer", false],
+  ["fail", "http=503", false],
+  ["fail", "unreachable", true],
+  ["fail", "drift=300s", true],
+])("advice is given only where it is known to help: %s, %s", (status, detail, isAdvised) => {
+  const row = { id: "a", gruppe: "lokal", status, detail, nameKey: "n.uhr", nameSuffix: "", hinweisKey: "h.clock" };
+  const report = { gesamt: "warn", pruefungen: [row] } as unknown as LocalSelfTestReport;
+  expect(checkFromHost(report, String).rows[0]?.hint !== "").toBe(isAdvised);
 });

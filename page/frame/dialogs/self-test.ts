@@ -35,6 +35,10 @@ export const checkFromServer = ({ gesamt, pruefungen }: ServerSelfTestReport): C
   })),
 });
 
+/** Where the advice would be wrong: nothing was looked at, the bridge is only slow, or the server did answer. */
+const needsNone = (status: CheckStatus, detail: string) =>
+  status === "uebersprungen" || /^(no_answer|state=starting|http=)/.test(detail);
+
 export const checkFromHost = ({ gesamt, pruefungen }: LocalSelfTestReport, t: Lookup): Check => ({
   gesamt,
   rows: pruefungen.map(({ id, nameKey, nameSuffix = "", status, detail, hinweisKey }, index) => ({
@@ -42,7 +46,7 @@ export const checkFromHost = ({ gesamt, pruefungen }: LocalSelfTestReport, t: Lo
     name: t(`selftest.${nameKey}`) + nameSuffix,
     status,
     detail,
-    hint: hinweisKey ? t(`selftest.${hinweisKey}`) : "",
+    hint: hinweisKey && !needsNone(status, detail) ? t(`selftest.${hinweisKey}`) : "",
   })),
 });
 

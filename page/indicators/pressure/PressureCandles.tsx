@@ -7,7 +7,7 @@ import { useT } from "../../texts";
 import { ClockNotice, LateNotice } from "../overlays/LateNotice";
 import { classifyPressureBars, type Pressure } from "./pressure-bars";
 import { createPressureLayer, type ShownPressure } from "./pressure-layer";
-import { getTakerBuyData, type TakerMap } from "./taker-buy-data";
+import { getTakerBuyData, isUntraded, type TakerMap } from "./taker-buy-data";
 
 const LOOK_EVERY_MS = 5000;
 /** While the first load runs. */
@@ -60,7 +60,7 @@ export function PressureCandles(chart: ChartOverlayProps) {
   if (found?.hasData !== false) return null;
   return (
     <LateNotice key={`${symbol} ${timeframe}`} afterMs={PATIENCE_MS}>
-      {t("druckKerzen.keineDaten")}
+      {t(isUntraded(symbol, timeframe) ? "druckKerzen.keineDaten" : "druckKerzen.binanceStill")}
     </LateNotice>
   );
 }

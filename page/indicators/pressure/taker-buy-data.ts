@@ -35,6 +35,8 @@ interface CacheEntry {
   /** Nothing is missing from the one time to the other. */
   sinceMs: number;
   untilMs: number;
+  /** The exchange has said that it doesn't trade the pair. */
+  isUntraded: boolean;
 }
 
 const REFRESH_MS = 60_000;
@@ -67,6 +69,12 @@ export function getTakerBuyData(
   return entry.byTime.size > 0 ? shiftedBy(entry, barsAhead, timeframe) : null;
 }
 
+/** Whether there will be none. What is missing else may come yet. */
+export function isUntraded(symbol: string, timeframe: string): boolean {
+  const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
+  return !interval || entryOf(`${tradedCoinOf(symbol)}|${interval}`).isUntraded;
+}
+
 function shiftedBy({ byTime, shifted }: CacheEntry, ahead: BarsAhead, timeframe: string): TakerMap {
   if (ahead === 0) return byTime;
   const held = shifted.get(ahead) ?? { get: (time) => byTime.get(exchangeTimeOf(time, ahead, timeframe)) };
@@ -97,6 +105,7 @@ function entryOf(key: string): CacheEntry {
       failedUntil: 0,
       sinceMs: Number.POSITIVE_INFINITY,
       untilMs: 0,
+      isUntraded: false,
     };
     cache.set(key, entry);
   }
@@ -111,8 +120,9 @@ async function load(entry: CacheEntry, symbol: string, interval: string, sinceMs
     return loadRows(entry, url, sinceMs);
   };
   try {
-    await askByCoin(symbol, loadCoin, (error) => error instanceof Error && error.message === UNKNOWN_PAIR);
-  } catch {
+    await askByCoin(symbol, loadCoin, isUnknownPair);
+  } catch (error) {
+    entry.isUntraded = isUnknownPair(error);
     entry.failedUntil = steadyNow() + FAILURE_PAUSE_MS;
   }
   entry.isLoading = false;
@@ -137,7 +147,7 @@ async function loadRows(entry: CacheEntry, url: string, sinceMs: number): Promis
 }
 
 /** What the exchange answers for a pair that it doesn't trade. */
-const UNKNOWN_PAIR = "HTTP 400";
+const isUnknownPair = (error: unknown) => error instanceof Error && error.message === "HTTP 400";
 
 const fetchRows = (url: string): Promise<unknown> =>
   fetchWithTimeout(url, TIMEOUT_MS, undefined, (response, json) => {

@@ -45,7 +45,7 @@ test("the late answer for another timeframe is not shown", async () => {
 });
 
 test.each([
-  ["too few candles", 59, () => null, /Nicht genug Chartdaten/],
+  ["too few candles", 59, () => null, /nicht genug Chartdaten/],
   ["a model that is away", 60, () => ({ reason: "tavrin_brain_offline" }), /nicht erreichbar/],
   ["another reason", 60, () => ({ reason: "busy" }), /derzeit nicht verfügbar/],
   ["a refusal", 60, () => Promise.reject(500), /derzeit nicht verfügbar/],

@@ -72,7 +72,7 @@ test("while the notes can't be read nobody writes over one, and later failures k
   analysis = () => Promise.reject(500);
   await reload();
   expect([screen.queryByText(/Geduld/) !== null, editors()]).toEqual([true, 1]);
-  expect(screen.getByRole("alert").textContent).toMatch(/letzte Anzeige bleibt stehen/);
+  expect(screen.getByRole("alert").textContent).toMatch(/nicht erreichbar/);
 });
 
 test("a saved note stands there at once, and no older reading takes it back", async () => {

@@ -1,5 +1,6 @@
 import { Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
+import { refusalOf } from "../../../src/page-api/refusal";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { worldTime } from "../../state/foreign-clock";
 import {
@@ -13,7 +14,6 @@ import {
   storedDraft,
 } from "../../state/notes/note-desk";
 import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
-import { statusOf } from "../../state/server/api-client";
 import { type JournalNote, journalApi, type NewJournalNote } from "../../state/server/journal-routes";
 import { isSame } from "../../state/storage/join";
 import { useT } from "../../texts";
@@ -183,7 +183,7 @@ async function takenNote({ zeitMs, notiz }: NewJournalNote): Promise<JournalNote
 
 /** It was deleted before, and only the answer got lost. */
 function unlessGone(error: unknown): void {
-  if (statusOf(error) !== 404) throw error;
+  if (refusalOf(error)?.status !== 404) throw error;
 }
 
 type ChangeNotes = (change: (list: readonly JournalNote[]) => readonly JournalNote[]) => void;

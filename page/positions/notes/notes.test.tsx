@@ -79,7 +79,7 @@ test("a note that wasn't taken keeps its words, also for the next opening, until
   fireEvent.change(field(), { target: { value: " too early " } });
   fetch.mockResolvedValueOnce({ ok: true, status: 200, data: { ok: false } });
   await press("Speichern");
-  expect(screen.getByRole("status").textContent).toBe("Speichern fehlgeschlagen");
+  expect(screen.getByRole("status").textContent).toMatch(/^Vom Server nicht bestätigt/);
   await press("Schliessen");
   await open({ ...TARGET });
   expect(field().value).toBe(" too early ");

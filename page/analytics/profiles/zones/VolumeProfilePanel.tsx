@@ -69,7 +69,7 @@ export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback
           {candles ? (
             <EmptyState
               icon={<TriangleAlert />}
-              title={`Keine Kursdaten fuer ${symbol} verfuegbar. Verbinde einen Broker oder waehle ein anderes Symbol.`}
+              title={`Für ${symbol} kommen gerade keine Kursdaten. Es wird weiter versucht.`}
             />
           ) : (
             <LoadingState title="Lade Kursdaten …" />

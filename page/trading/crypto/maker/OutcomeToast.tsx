@@ -74,8 +74,7 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
     >
       <div className={styles.head}>
         <span className={styles.title}>{titleOf(t, outcome, names, left)}</span>
-        {/* The title of a failure names no pair. */}
-        <Badge>{art === "fehler" ? `${names.symbol} ${names.seite} · ${names.account}` : names.account}</Badge>
+        <Badge>{names.account}</Badge>
         <IconButton size="small" label={t("makerLauf.quittieren")} icon={<X />} onClick={dismiss} />
       </div>
       <div>{isClosed ? t("makerLauf.positionZu") : reasonOf(t, outcome)}</div>
@@ -123,7 +122,6 @@ function titleOf(
   const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
   if (art === "teilgefuellt") return t("makerLauf.ausTeilweise", { ...values, gefuellt: gefuellt ?? "—" });
   if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
-  if (art === "fehler") return t("makerLauf.ausFehler");
   // "NOT closed" would be a claim.
   if (isUnknownEnd(outcome) || (isClose && left?.state !== "held"))
     return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);

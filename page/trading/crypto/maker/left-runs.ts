@@ -162,6 +162,5 @@ function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
 function reasonOf(id: string): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
   const { grund, isStopWanted } = openRun(id) ?? {};
   if (isStopWanted) return "abbruch";
-  if (grund && grund !== "gefuellt") return grund === "zustand_unbekannt" ? "fehler" : grund;
-  return "fenster_zu";
+  return grund && grund !== "gefuellt" && grund !== "zustand_unbekannt" ? grund : "fenster_zu";
 }

@@ -40,12 +40,6 @@ export interface ServerRunOptions {
 
 const LACKS_RUNNER = [404, 405, 501];
 
-/** Nobody knows whether the server has started the run. A missing status means that nothing was sent. */
-export function isServerUnavailable(error: unknown): boolean {
-  const status = statusOf(error);
-  return status !== undefined && (status === 0 || status >= 500);
-}
-
 /** Lets the server follow the price; the page does it where the server can't. Answers how to stop. */
 export function startServerMakerRun(request: MakerRunRequest, options: ServerRunOptions): () => void {
   const { meldeOrt, merkeLauf, warte = wait } = options;
@@ -81,11 +75,11 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
       if (answer?.id) follow(String(answer.id));
       else await findOwn();
     } catch (error) {
-      if (LACKS_RUNNER.includes(statusOf(error) ?? -1)) {
+      if (LACKS_RUNNER.includes(statusOf(error) ?? 0)) {
         if (isStopping) return melde({ art: "beendet", grund: "abbruch", orderOffen: false });
         meldeOrt?.("terminal");
         stopRunner = startLocalMakerRun({ ...request, melde });
-      } else if (isServerUnavailable(error) || resultOf(error) === "unclear") await findOwn();
+      } else if (resultOf(error) === "unclear") await findOwn();
       else melde({ art: "fehler", text: messageOf(error) });
     }
   };

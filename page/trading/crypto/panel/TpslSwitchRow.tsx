@@ -8,8 +8,8 @@ import { useTpslSwitch } from "./use-tpsl-switch";
 /** Whether stops grow with the position; they always shrink with it. */
 export function TpslSwitchRow({ pair }: { pair: string }) {
   const t = useT();
-  const { isOn, isBusy, hasFailed, toggle } = useTpslSwitch(pair);
-  const state = isOn === null ? (hasFailed ? t("cryptoTrade.tpslSyncUnbekannt") : "…") : null;
+  const { isOn, isBusy, isUnread, hasFailed, toggle } = useTpslSwitch(pair);
+  const state = isOn === null ? (isUnread ? t("cryptoTrade.tpslSyncUnbekannt") : "…") : null;
   const word = isOn ? "An" : "Aus";
   return (
     <div className={ticket.fields}>

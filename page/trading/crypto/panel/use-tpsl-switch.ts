@@ -8,10 +8,13 @@ export interface TpslSwitch {
   /** Null while it isn't known. */
   isOn: boolean | null;
   isBusy: boolean;
+  /** The server was asked, and didn't say. */
+  isUnread: boolean;
+  /** It doesn't have what was pressed for. */
   hasFailed: boolean;
 }
 
-const UNKNOWN: TpslSwitch = { isOn: null, isBusy: false, hasFailed: false };
+const UNKNOWN: TpslSwitch = { isOn: null, isBusy: false, isUnread: false, hasFailed: false };
 
 /** Whether the server lets the stops of a pair grow with its position. `toggle` reads it anew after a failure. */
 export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
@@ -29,7 +32,7 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       const known = isRecord(answer) && typeof answer.aktiv === "boolean" ? answer.aktiv : null;
       if (own !== latest) return true;
       isOn = known;
-      tell({ isOn, hasFailed: known === null || (unsaved !== null && known !== unsaved) });
+      tell({ isOn, isUnread: known === null, hasFailed: unsaved !== null && known !== unsaved });
       return known !== null;
     };
     const read = () => void ask(soonOrFailed(tpslSchalterApi.get(pair)));

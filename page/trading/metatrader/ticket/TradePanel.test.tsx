@@ -376,7 +376,7 @@ test("while an order may still run, the next one asks first, and sends only what
   expect(screen.getByText(/^Die erste Order läuft vielleicht noch: Buy 0\.10 EURUSD · Broker A\./)).toBeTruthy();
   type("Lot-Grösse", "0.5");
   wanted();
-  expect(screen.getByText(/^Das Ticket hat sich inzwischen geändert/)).toBeTruthy();
+  expect(screen.getByText(/^Ticket oder Kurs hat sich inzwischen geändert/)).toBeTruthy();
   expect(orders).toHaveLength(1);
 
   fireEvent.click(buy());
