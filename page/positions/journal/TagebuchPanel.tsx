@@ -4,7 +4,7 @@ import { HOSTS } from "../../../src/page-api/hosts";
 import { Missing } from "../../controls/Missing";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
 import { useT } from "../../texts";
-import { formatTimeOfDay } from "../../texts/times";
+import { formatShortDateTime, formatTimeOfDay } from "../../texts/times";
 import {
   Cut,
   ErrorState,
@@ -100,11 +100,17 @@ interface SummaryProps extends Pick<Journal, "isLoading" | "missing"> {
 
 function Summary({ analysis, isLoading, missing }: SummaryProps) {
   const t = useT();
-  const { abgeschlossen, offen, kennzahlen, standIso } = analysis;
+  const { abgeschlossen, offen, kennzahlen, standIso, positionen } = analysis;
+  // The journal begins with its first upload: a period may reach further back than it does.
+  const first = positionen.reduce(
+    (at, { geschlossenMs }) => Math.min(at, geschlossenMs ?? at),
+    Number.POSITIVE_INFINITY,
+  );
   return (
     <div className={styles.summary}>
       <Figure name={t("tagebuch.abgeschlossen")}>{abgeschlossen}</Figure>
       <Figure name={t("tagebuch.offen")}>{offen}</Figure>
+      {Number.isFinite(first) && <Figure name={t("tagebuch.seit")}>{formatShortDateTime(first)}</Figure>}
       {kennzahlen.map(({ waehrung, summe, trefferquote, profitFaktor, maxDrawdown }) => (
         <Fragment key={waehrung}>
           <Figure name={t("tagebuch.summe")} className={(summe ?? 0) >= 0 ? styles.gain : styles.loss}>

@@ -36,7 +36,7 @@ export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback
   return (
     <Panel>
       <PanelHeader
-        detail={`${symbol} · ${timeframe}`}
+        detail={[symbol, timeframe, candles?.length && `${candles.length} Kerzen`].filter(Boolean).join(" · ")}
         actions={
           <>
             <RangeField

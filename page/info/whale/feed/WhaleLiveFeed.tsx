@@ -32,9 +32,9 @@ export function WhaleLiveFeed() {
         </Notice>
       )}
       <div className={classes(failure && styles.old)}>
-        <Part title={t("walLive.ballungen")} entries={ballungen.slice(0, 5)} show={Cluster} />
-        <Part title={t("walLive.positionen")} entries={positionen.slice(0, 8)} show={Position} />
-        <Part title={t("walLive.grosseTrades")} entries={trades.slice(0, 10)} show={Trade} />
+        <Part title={t("walLive.ballungen")} entries={ballungen} most={5} show={Cluster} />
+        <Part title={t("walLive.positionen")} entries={positionen} most={8} show={Position} />
+        <Part title={t("walLive.grosseTrades")} entries={trades} most={10} show={Trade} />
       </div>
       {sammlung.laeuft && isEmpty && (
         <p className={styles.note}>{t("walLive.nochKeineWale", { anzahl: sammlung.tradesGesamt })}</p>
@@ -46,15 +46,16 @@ export function WhaleLiveFeed() {
 interface PartProps<T> {
   title: string;
   entries: readonly T[];
+  most: number;
   show: (props: { entry: T }) => ReactNode;
 }
 
-function Part<T>({ title, entries, show: Entry }: PartProps<T>) {
+function Part<T>({ title, entries, most, show: Entry }: PartProps<T>) {
   if (entries.length === 0) return null;
   return (
-    <Section title={title}>
+    <Section title={entries.length > most ? `${title} · ${most}/${entries.length}` : title}>
       <ul className={styles.entries}>
-        {entries.map((entry, at) => (
+        {entries.slice(0, most).map((entry, at) => (
           <li key={at}>
             <Entry entry={entry} />
           </li>
