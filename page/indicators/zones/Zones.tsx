@@ -24,7 +24,7 @@ export function Zones(chart: ChartOverlayProps) {
   const t = useT();
   const { panelId, symbol, look } = chart;
   const settings = useZonesSettings(panelId);
-  const { source, style, genaueLinie } = settings;
+  const { source, buch, style, genaueLinie } = settings;
   const [lacksBook, lacksLiquidations] = [!hasFullBook(symbol), !hasLiquidationFeed(symbol)];
   const [messages, tellWalls] = useWallMessages(symbol);
   const zones = useCurrentZones(symbol, settings, usePlaceInSight(panelId), tellWalls);
@@ -50,10 +50,14 @@ export function Zones(chart: ChartOverlayProps) {
         {t("zones.unavailable", { symbol })}
       </ChartNotice>
     );
+  // Of both books together one tells only a part.
+  const silent = (["Spot", "Futures"] as const).filter((book) => !zones.books.includes(book));
+  const isPart = source !== "liq" && !lacksBook && buch === "beide" && silent.length === 1;
   const hints = [
     source !== "liq" && lacksBook && t("zones.noBook", { symbol }),
     source !== "book" && lacksLiquidations && t("zones.noLiq", { symbol }),
     zones.isWaiting && t("zones.waiting"),
+    isPart && t("common.without", { names: silent.join() }),
   ].filter(Boolean);
   return (
     <>
@@ -75,7 +79,7 @@ export function Zones(chart: ChartOverlayProps) {
   );
 }
 
-const NONE: CurrentZones = { all: [], shown: [], walls: [], isWaiting: true };
+const NONE: CurrentZones = { all: [], shown: [], walls: [], isWaiting: true, books: [] };
 
 function useCurrentZones(
   symbol: string,

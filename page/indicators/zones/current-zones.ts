@@ -39,6 +39,8 @@ export interface CurrentZones {
   walls: readonly WallEvent[];
   /** Neither a book nor a liquidation has come yet. */
   isWaiting: boolean;
+  /** The books whose walls are among them. */
+  books: readonly ("Spot" | "Futures")[];
 }
 
 /** It comes every second while it is whole: an older one holds walls that may be long gone. */
@@ -73,7 +75,13 @@ export function currentZones(
     trend: mid === null ? null : tracker.trendOf(zone),
     standMinutes: settings.standfest ? zoneAgeMinutes(minutes, zone, now) : null,
   }));
-  return { all, shown, walls, isWaiting: books.length === 0 && events.length === 0 };
+  return {
+    all,
+    shown,
+    walls,
+    isWaiting: books.length === 0 && events.length === 0,
+    books: [...(spot ? (["Spot"] as const) : []), ...(futures ? (["Futures"] as const) : [])],
+  };
 }
 
 const positive = (price: number | null | undefined) => (price && price > 0 ? price : null);

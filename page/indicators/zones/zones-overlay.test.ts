@@ -29,6 +29,7 @@ test("spot and futures count together, but an old book not at all", () => {
   expect(usd({ spot, futures: futures(NOW) })).toEqual([3e6, 3e6]);
   expect(usd({ spot, futures: futures(NOW - 15_001) })).toEqual([1e6, 1e6]);
   expect(usd({ spot: spotBook(1e6, NOW - 15_001), futures: futures(NOW) })).toEqual([2e6, 2e6]);
+  expect(zonesOf({ spot, futures: futures(NOW - 15_001) }).books).toEqual(["Spot"]);
   expect(zonesOf({ futures: futures(NOW - 15_001) })).toMatchObject({ shown: [], isWaiting: true });
 });
 
