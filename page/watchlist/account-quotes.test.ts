@@ -97,12 +97,22 @@ test("a closed market's row begins with the last price that the server knows", a
   setBridgeDataEnabled(false);
 });
 
-test("a row that nobody pushes a price to begins with the account's last one", async () => {
-  const tick = async () => ({ ok: true as const, result: { bid: 5, ask: 6 } });
+test("a row that nobody pushes a price to begins with the account's last one, and gets that of a market's close", async () => {
+  let bid = 5;
+  const tick = vi.fn(async () => ({ ok: true as const, result: { bid, ask: bid + 1 } }));
   installHost({ bridge: { subscribeTicks, onTick: () => () => {}, tick } });
   const take = vi.fn();
   const stop = followAccountQuotes("watchlist", [row("USOIL", "USOIL.m")], take);
   await vi.advanceTimersByTimeAsync(1000);
   expect(take.mock.calls).toMatchObject([[[{ symbol: "USOIL", bid: 5, ask: 6, isOld: true }]]]);
+  bid = 7;
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(tick).toHaveBeenCalledOnce();
+  // A night's sleep.
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect(take.mock.lastCall).toMatchObject([[{ bid: 7, isOld: true }]]);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(tick).toHaveBeenCalledTimes(2);
   stop();
 });

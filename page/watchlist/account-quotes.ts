@@ -21,12 +21,17 @@ interface Watched {
   bid: number;
   ask: number;
   at: number;
+  askedAt: number;
   isOld: boolean;
   rests: boolean;
   isWaiting: boolean;
 }
 
-const UNHEARD = { bid: 0, ask: 0, at: 0, isOld: false, rests: false, isWaiting: false };
+const NEVER = Number.NEGATIVE_INFINITY;
+const UNHEARD = { bid: 0, ask: 0, at: 0, askedAt: NEVER, isOld: false, rests: false, isWaiting: false };
+/** A market may have moved and closed while the computer slept. */
+const SILENT_MS = 600_000;
+const LOOK_MS = 60_000;
 
 /** Prices of rows with a MetaTrader account, together at most four times a second. Answers how to stop. */
 export function followAccountQuotes(
@@ -102,17 +107,26 @@ export function followAccountQuotes(
    * The server doesn't know the prices of all symbols, and a closed market tells none by itself. One after the other: an
    * order must not wait behind a long list of them.
    */
-  const askMissing = async (id: string, names: ReadonlyMap<string, Watched>) => {
+  const askSilent = async (id: string, names: ReadonlyMap<string, Watched>) => {
     for (const [name, watched] of names) {
-      const last = watched.at > 0 || !accounts.has(id) ? null : await fetchTick(id, name);
-      if (last && accounts.has(id) && !watched.at) hear(watched, last, false);
+      const { at } = watched;
+      if (!accounts.has(id) || steadyNow() - Math.max(at || NEVER, watched.askedAt) < SILENT_MS) continue;
+      watched.askedAt = steadyNow();
+      const last = await fetchTick(id, name);
+      if (!last || !accounts.has(id) || watched.at !== at) continue;
+      hear(watched, last, false);
+      // Nobody says of when it is.
+      watched.isOld = true;
     }
   };
-  for (const [id, names] of accounts) {
-    void requestTickSubscription(id, [...names.keys()], "watch", subscriber);
-    void askMissing(id, names);
-  }
+  const look = () => {
+    for (const [id, names] of accounts) void askSilent(id, names);
+  };
+  for (const [id, names] of accounts) void requestTickSubscription(id, [...names.keys()], "watch", subscriber);
+  look();
+  const looking = setInterval(look, LOOK_MS);
   return () => {
+    clearInterval(looking);
     stopListening();
     stopPolling();
     stopJudging();
