@@ -28,14 +28,14 @@ test("a ladder shows a book only as long as the exchange sends it, and goes on b
   // The exchange that he has connected, while a MetaTrader account is the active one.
   const live = page.getByText("Bitget · Futures");
   await live.waitFor();
-  await page.getByText("Δ 0.10").waitFor();
+  await page.getByText("Δ 0.1").waitFor();
 
   // The wheel makes the steps coarser in the middle and moves the ladder at its edges.
   const ladder = page.getByRole("img", { name: "Orderbuch BTCUSD" });
   const { x, y, width } = (await ladder.boundingBox()) ?? { x: 0, y: 0, width: 0 };
   await page.mouse.move(x + width / 2, y + 100);
   await page.mouse.wheel(0, 100);
-  await page.getByText("Δ 0.20").waitFor();
+  await page.getByText("Δ 0.2").waitFor();
   const centre = page.getByRole("button", { name: "Auf Spread zentrieren" });
   await page.mouse.move(x + 10, y + 100);
   for (let turn = 0; turn < 8; turn++) await page.mouse.wheel(0, 100);

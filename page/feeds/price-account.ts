@@ -1,4 +1,5 @@
 import { exchangeOfConnection, toExchangeSymbol } from "../state/accounts/symbols/crypto-catalogue";
+import { instrumentOf } from "../state/accounts/symbols/instrument";
 import { type BoundSymbols, bindingOf } from "../state/trade-route/symbol-route";
 import type { Connection, SymbolBinding } from "../state/types";
 import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "./chart-data/broker-symbols";
@@ -38,9 +39,9 @@ export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccou
  * user trades the symbol on is better than none.
  */
 export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
-  const { active, activeNames, lists } = known;
-  const atActive = active && onAccount(symbol, active.id, lists);
-  if (atActive) return atActive;
+  const watched = atActive(symbol, known);
+  if (watched) return watched;
+  const { active, activeNames } = known;
   const isListed = active?.state === "connected" && activeNames.has(symbol.toUpperCase());
   const found = isListed
     ? atConnection(active, symbol)
@@ -54,10 +55,17 @@ function mtAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null 
   const binding = bindingOf(symbol, known);
   // Where the user trades it, no other account's price may stand in.
   if (binding && !isExchange(binding)) return onAccount(symbol, binding.connectionId, lists);
-  const atActive = active && onAccount(symbol, active.id, lists);
-  if (atActive) return atActive;
+  const shown = atActive(symbol, known);
+  if (shown) return shown;
   const match = findBrokerSymbolMatch(symbol, lists, active?.id);
   return match && !isExchange(match) ? priceAccount(match, match.brokerSymbol) : null;
+}
+
+/** XAUUSD is that of the active account, whatever it is called there; XAUUSD.m is first that of whoever writes it so. */
+function atActive(symbol: string, { active, lists }: KnownAccounts): PriceAccount | null {
+  const found = active && onAccount(symbol, active.id, lists);
+  const name = symbol.toUpperCase();
+  return found && [found.name.toUpperCase(), instrumentOf(symbol).own].includes(name) ? found : null;
 }
 
 function onAccount(symbol: string, connectionId: string, lists: KnownAccounts["lists"]): PriceAccount | null {

@@ -1,7 +1,9 @@
 import { useEffect, useMemo } from "react";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { priceDigits } from "../state/accounts/symbols/price-digits";
+import { usePlace } from "../state/workspace/panel-links";
 import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./chart-data/broker-symbol-lists-store";
-import type { KnownAccounts } from "./price-account";
+import { type KnownAccounts, type PriceAccount, priceAccountOf } from "./price-account";
 
 /** Of this moment; for a panel those that were chosen there, by `placeOf`. */
 export function knownAccounts(place?: string): KnownAccounts {
@@ -24,3 +26,16 @@ export function useKnownAccounts(place?: string): KnownAccounts {
     [place, connections, active, activeNames, bindings, symbolsByConnection, lists],
   );
 }
+
+/** Whose price a panel shows, as on the charts. */
+export function usePriceAccount(panelId: string, symbol: string): PriceAccount | null {
+  const known = useKnownAccounts(usePlace(panelId));
+  return useMemo(() => priceAccountOf(symbol, known), [symbol, known]);
+}
+
+/** With how many decimals the symbol's prices are written: those of the account that tells them, else of the public price. */
+export const marketDigits = (
+  symbol: string,
+  price?: number | null,
+  account: PriceAccount | null = priceAccountOf(symbol, knownAccounts()),
+): number => priceDigits(account?.name ?? symbol, account?.connectionId ?? null, price ?? 0);

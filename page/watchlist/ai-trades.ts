@@ -1,7 +1,6 @@
-import { decimalsNeeded } from "../chart/price-texts";
+import { marketDigits } from "../feeds/use-known-accounts";
 import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../info/ki/ki-positions";
 import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../info/ki/ki-types";
-import { instrumentOf } from "../state/accounts/symbols/instrument";
 import type { Lookup } from "../texts";
 import { formatPrice, formatSize } from "../ui";
 import { isLive, type RowFigures } from "./row-figures";
@@ -27,8 +26,7 @@ const isOf = (trade: { symbol?: unknown } | null, symbol: string) =>
 
 /** A line for each position and each limit. */
 export function aiTradesText(t: Lookup, symbol: string, { positions, limits }: AiTrades, figures: RowFigures): string {
-  const price = (value: number | null | undefined) =>
-    formatPrice(value, decimalsNeeded([value ?? 0], instrumentOf(symbol).digits));
+  const price = (value: number | null | undefined) => formatPrice(value, marketDigits(symbol, value));
   const direction = (side: KiSide) => t(side === "long" ? "watchlist.kiDirectionLong" : "watchlist.kiDirectionShort");
   const common = ({ richtung, menge, sl, tp }: KiPosition | KiLimit) => ({
     direction: direction(richtung),

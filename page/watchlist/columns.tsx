@@ -1,4 +1,5 @@
 import { Hourglass, Star, Unplug } from "lucide-react";
+import { marketDigits } from "../feeds/use-known-accounts";
 import { useAccountName } from "../state/accounts/account-name";
 import { clockStampOf } from "../state/steady-clock";
 import { FavoritesStore } from "../state/workspace/favorites-store";
@@ -6,7 +7,7 @@ import type { Lookup } from "../texts";
 import { Badge, type Column, Cut, classes, formatClockTime, formatPrice, formatProfit, IconButton } from "../ui";
 import { AiMark, ScannerMark } from "./AiMarks";
 import type { FigureBook } from "./figure-book";
-import { dayChange, isLive, type QuoteSource, watchlistDigits } from "./row-figures";
+import { dayChange, isLive, type QuoteSource } from "./row-figures";
 import styles from "./Watchlist.module.css";
 import type { WatchRow } from "./watch-rows";
 
@@ -27,7 +28,7 @@ export function watchlistColumns({ t, book, isCompact, press, remove }: ColumnOp
     align: "right",
     width: isCompact ? 66 : 86,
     fixed: true,
-    cell: ({ symbol }) => <Price t={t} symbol={symbol} side={id} book={book} />,
+    cell: (row) => <Price t={t} row={row} side={id} book={book} />,
   });
   return [
     {
@@ -121,10 +122,15 @@ function SourceMark({ t, symbol, book, broker, isCompact }: SourceMarkProps) {
   );
 }
 
-function Price({ t, symbol, side, book }: CellProps & { side: "bid" | "ask" }) {
+function Price({
+  t,
+  row: { symbol, account },
+  side,
+  book,
+}: Omit<SymbolCellProps, "isCompact"> & { side: "bid" | "ask" }) {
   const figures = book.useFigures(symbol);
   if (!isLive(figures)) return <span className={styles.none}>—</span>;
-  const text = formatPrice(figures[side], watchlistDigits(symbol, figures.bid));
+  const text = formatPrice(figures[side], marketDigits(symbol, figures.bid, account));
   if (!figures.isOld && !figures.rests) return text;
   const time = formatClockTime(clockStampOf(figures.at));
   return (

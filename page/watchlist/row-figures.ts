@@ -77,10 +77,3 @@ export function dayChange(figures: RowFigures): number | null {
   const { bid, open } = figures;
   return open && isLive(figures) ? ((bid - open.price) / open.price) * 100 : null;
 }
-
-/** Also a coin worth a fraction of a cent must show that it moves. */
-export function watchlistDigits(symbol: string, bid: number): number {
-  if (/JPY/i.test(symbol)) return 3;
-  if (!(bid > 0 && bid < 20)) return 2;
-  return bid < 0.01 ? 8 : 5;
-}

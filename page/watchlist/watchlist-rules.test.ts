@@ -9,7 +9,7 @@ import { onEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { aiTradesOf } from "./ai-trades";
 import { openRow, openRowInTrade } from "./open-row";
-import { dayChange, type FiguresBySymbol, NO_FIGURES, watchlistDigits, withAges, withQuotes } from "./row-figures";
+import { dayChange, type FiguresBySymbol, NO_FIGURES, withAges, withQuotes } from "./row-figures";
 import { watchRows } from "./watch-rows";
 
 const connection = (id: string, platform = "mt5") =>
@@ -99,15 +99,6 @@ test("a price gets old, and goes only when nobody has one for long", () => {
   expect(at(withAges(rows, 60_000))?.isOld).toBe(false);
   expect(at(withAges(rows, 60_001))?.isOld).toBe(true);
 });
-
-test.each([
-  ["usdjpy.m", 156, 3],
-  ["EURUSD", 1.08, 5],
-  ["XAUUSD", 2700, 2],
-  ["XRPUSD", 2.6, 5],
-  ["PEPEUSD", 0.0000123, 8],
-  ["ANY", 0, 2],
-])("%s at %d has %d decimals", (symbol, bid, digits) => expect(watchlistDigits(symbol, bid)).toBe(digits));
 
 const boundIn = (place: string, symbol: string) =>
   bindingOf(symbol, { ...BrokerStore.getState(), place })?.connectionId;

@@ -1,6 +1,7 @@
 import { CircleSlash, LocateFixed, Minus, Plus } from "lucide-react";
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
+import { marketDigits } from "../../feeds/use-known-accounts";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import {
@@ -22,7 +23,6 @@ import { OrderFlowExplainer, type OrderFlowInsight } from "../source/OrderFlowEx
 import { OrderFlowToolbar } from "../source/OrderFlowToolbar";
 import { ORDERFLOW_EXCHANGE_LABELS, type ResolvedOrderflowSource } from "../source/orderflow-source";
 import { OrderflowStore } from "../source/orderflow-store";
-import { panelPriceDigits } from "../source/panel-price-digits";
 import { ReferenceMarketBanner } from "../source/ReferenceMarketBanner";
 import { useOrderFlowSource } from "../source/use-order-flow-source";
 import { analyzeBookImbalance, domInsights } from "./book-imbalance";
@@ -41,7 +41,7 @@ export function DomLadderPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: s
   const [ladder] = useState(() => new Ladder());
   const facts = useSyncExternalStore(ladder.subscribe, ladder.getFacts);
   useEffect(() => (resolved ? ladder.follow(symbol, resolved) : undefined), [ladder, symbol, resolved]);
-  const insights = useInsights(ladder, resolved ? facts.state : "empty", panelPriceDigits(symbol));
+  const insights = useInsights(ladder, resolved ? facts.state : "empty", marketDigits(symbol));
   const [ref, room] = useRoom();
   return (
     <Panel className={styles.panel}>
@@ -126,7 +126,7 @@ function LadderBody({ panelId, symbol, ladder, facts, source }: BodyProps) {
             {t("chart.streamStale")} · {formatAge(oldSeconds * 1000)}
           </span>
         )}
-        <span>Δ {formatPrice(step, panelPriceDigits(symbol))}</span>
+        <span>Δ {formatPrice(step, marketDigits(symbol))}</span>
       </footer>
     </>
   );

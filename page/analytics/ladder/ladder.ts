@@ -1,13 +1,13 @@
 import { shallow } from "zustand/shallow";
 import type { BookSnapshot } from "../../feeds/streams/books";
 import { subscribeOrderBook } from "../../feeds/streams/subscribe";
+import { marketDigits } from "../../feeds/use-known-accounts";
 import { clamp } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { SharpCanvas } from "../canvas/sharp-canvas";
 import { themeLook } from "../canvas/theme-look";
 import type { ResolvedOrderflowSource } from "../source/orderflow-source";
 import type { OrderflowUnit } from "../source/orderflow-store";
-import { panelPriceDigits } from "../source/panel-price-digits";
 import { LadderSide } from "./ladder-side";
 import { clampOffset, DOM_AGGREGATION_STEPS, DOM_ROW_HEIGHTS, ladderWindow } from "./ladder-window";
 import { paintLadder } from "./paint-ladder";
@@ -49,7 +49,7 @@ export class Ladder {
   private readonly _asks = new LadderSide("ask");
   private readonly _bids = new LadderSide("bid");
   private _texts: LadderTexts = { unit: "usd", words: { spread: "", mid: "" } };
-  private _digits = 2;
+  private _symbol = "";
 
   private _book: BookSnapshot | null = null;
   /** The book has come since the ladder was built. */
@@ -83,7 +83,7 @@ export class Ladder {
     { exchange, marketType }: Pick<ResolvedOrderflowSource, "exchange" | "marketType">,
   ): () => void {
     const ending = new AbortController();
-    this._digits = panelPriceDigits(symbol);
+    this._symbol = symbol;
     this._tick = Number.POSITIVE_INFINITY;
     this.centre();
     this._forget();
@@ -253,7 +253,7 @@ export class Ladder {
         mid: hasBoth ? (ask + bid) / 2 : null,
         window,
         rowHeight: this.rowHeight,
-        digits: this._digits,
+        digits: marketDigits(this._symbol, bid),
         now,
       },
       themeLook(element),

@@ -2,10 +2,10 @@ import { CircleSlash } from "lucide-react";
 import { useMemo } from "react";
 import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stream";
 import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
+import { marketDigits } from "../../feeds/use-known-accounts";
 import { type Lookup, useT } from "../../texts";
 import { wallTime } from "../../texts/times";
 import { type Column, EmptyState, FittingTable, formatPrice, formatShort } from "../../ui";
-import { liqPriceDigits } from "../heatmap/liquidations/event-grid";
 import { BIG_LIQUIDATION_USDT } from "../heatmap/liquidations/liquidation-heatmap";
 import styles from "./Liquidations.module.css";
 import type { BufferedLiquidation } from "./liquidation-buffer";
@@ -72,7 +72,7 @@ function Histogram({ symbol, own, line }: Omit<Props, "market">) {
     <div className={styles.histogram}>
       {histogram.buckets.toReversed().map((bucket) => (
         <div key={bucket.priceMid} className={styles.bucket}>
-          <span>{formatPrice(bucket.priceMid, liqPriceDigits(bucket.priceMid))}</span>
+          <span>{formatPrice(bucket.priceMid, marketDigits(symbol, bucket.priceMid))}</span>
           {bucket.total > 0 && <Bar bucket={bucket} maxTotal={histogram.maxTotal} />}
         </div>
       ))}
@@ -133,7 +133,7 @@ function columnsIn(t: Lookup): Column<LiquidationEvent>[] {
       header: t("liq.price"),
       width: 90,
       align: "right",
-      cell: ({ price }) => formatPrice(price, liqPriceDigits(price)),
+      cell: ({ instId, price }) => formatPrice(price, marketDigits(instId, price)),
     },
     {
       id: "notional",

@@ -137,6 +137,7 @@ test("time and prices are zoomed and moved within what there is", () => {
   expect(zonesView({ ...data, nahbereich: { lo: 96, hi: 104 } }, WHOLE_VIEW)).toMatchObject({ lo: 96, hi: 104 });
 });
 
-test("prices have the decimals of the model's steps", () => {
-  expect([0.01, 5].map((step) => zonesWords("de", step).price(1.239))).toEqual(["1.24", "1"]);
+test("prices have the decimals of their market", () => {
+  expect(zonesWords("de", "XAUUSD").price(1.239)).toBe("1.24");
+  expect(zonesWords("fr", "PEPEUSD").price(0.000033362)).toBe("0.00003336");
 });

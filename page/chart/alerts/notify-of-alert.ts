@@ -1,8 +1,8 @@
+import { marketDigits } from "../../feeds/use-known-accounts";
 import { t } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { toast } from "../../ui";
+import { formatPrice, toast } from "../../ui";
 import { bringChartOf } from "../open-charts";
-import { decimalsNeeded } from "../price-texts";
 import type { PriceAlert } from "./alerts-store";
 
 /**
@@ -12,7 +12,8 @@ import type { PriceAlert } from "./alerts-store";
 export function notifyOfAlert({ symbol, price: level, direction }: PriceAlert, price: number): void {
   const text = direction === "above" ? "alerts.notifyAbove" : "alerts.notifyBelow";
   const title = t("alerts.notifyTitle", { symbol });
-  const body = t(text, { level: formatAlertPrice(level), price: formatAlertPrice(price) });
+  const [levelText, priceText] = [level, price].map((each) => formatPrice(each, marketDigits(symbol, each)));
+  const body = t(text, { level: levelText, price: priceText });
   // Those of a whole night are one message: ten would lie over the charts.
   const earlier = toast.list().find(({ id }) => id === ALERTS);
   toast.show({
@@ -35,11 +36,4 @@ async function show(title: string, body: string, onClick: () => void): Promise<v
   const { permission } = Notification;
   const answer = permission === "default" ? await Notification.requestPermission() : permission;
   if (answer === "granted") new Notification(title, { body }).onclick = onClick;
-}
-
-export function formatAlertPrice(price: number): string {
-  if (price >= 1000) return price.toFixed(2);
-  if (price >= 10) return price.toFixed(3);
-  // Five decimals would cut the cheapest coins to another price.
-  return price.toFixed(price < 0.01 ? decimalsNeeded([price], 5) : 5);
 }

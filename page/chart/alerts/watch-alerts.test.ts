@@ -10,7 +10,6 @@ import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { setLanguage } from "../../texts";
 import { toast } from "../../ui";
 import { AlertsStore } from "./alerts-store";
-import { formatAlertPrice } from "./notify-of-alert";
 import { watchPriceAlerts } from "./watch-alerts";
 
 const quotes = vi.hoisted(() => ({ answer: [] as unknown[] }));
@@ -219,11 +218,3 @@ test("a symbol that the active account lacks is watched at another one, by that 
   await vi.advanceTimersByTimeAsync(0);
   expect(shown.map((text) => text.split(" ")[0])).toEqual(["JP225", "XAUUSD"]);
 });
-
-test.each([
-  [2345.678, "2345.68"],
-  [156.3, "156.300"],
-  [1.0834567, "1.08346"],
-  [0.0812, "0.08120"],
-  [0.000012, "0.000012"],
-])("%d is written as %s", (value, text) => expect(formatAlertPrice(value)).toBe(text));

@@ -1,13 +1,10 @@
 import { useEffect, useState } from "react";
-import { instrumentOf } from "../../state/accounts/symbols/instrument";
-import type { SymbolListResult } from "../../state/accounts/symbols/read-symbols";
+import { notePublicPrices, priceDigits } from "../../state/accounts/symbols/price-digits";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
-import { positiveOrNull } from "../../state/numbers";
 import type { Candle } from "../../state/types";
-import { decimalsNeeded } from "../price-texts";
 import type { PanelRefs } from "./panel-refs";
 
-const BARS_READ = 300;
+const BARS_READ = 100;
 
 interface PricedData {
   symbol: string;
@@ -17,35 +14,19 @@ interface PricedData {
   viewSymbol: string;
 }
 
-/**
- * The decimals of the chart's prices: those that the symbol's name tells, or more when its bars have more, yet never more
- * than the account knows. Their number only grows, so that the axis doesn't jump.
- */
+/** The decimals of the chart's prices: its account's, else as many as its bars have shown. */
 export function usePriceDigits(
   { barsRef, dataMetaRef, meansSinceRef }: PanelRefs,
   { symbol, barsTick, brokerConnId, viewSymbol }: PricedData,
 ): number {
-  const most = SymbolListsStore(({ lists }) =>
-    digitsOf(brokerConnId ? lists.get(brokerConnId) : undefined, viewSymbol),
-  );
-  const [learned, setLearned] = useState({ symbol, decimals: 0 });
+  SymbolListsStore(({ lists }) => lists.get(brokerConnId ?? ""));
+  const [, showAnew] = useState(0);
   useEffect(() => {
-    if (barsTick === 0 || dataMetaRef.current?.symbol !== symbol) return;
-    const prices = pricesBefore(barsRef.current, meansSinceRef.current);
-    setLearned((last) => {
-      const known = last.symbol === symbol ? last.decimals : 0;
-      const decimals = decimalsNeeded(prices, known);
-      return decimals === last.decimals && last.symbol === symbol ? last : { symbol, decimals };
-    });
-  }, [barsRef, dataMetaRef, symbol, barsTick, meansSinceRef]);
-  const needed = Math.max(instrumentOf(symbol).digits, learned.symbol === symbol ? learned.decimals : 0);
-  return Math.min(needed, most);
-}
-
-/** A list without details, as the server's is, says 0: that is true only of a price that moves by whole numbers. */
-function digitsOf(list: SymbolListResult | undefined, symbol: string): number {
-  const { digits = null, point = 0 } = list?.symbols.find(({ name }) => name === symbol) ?? {};
-  return digits === 0 && point >= 1 ? 0 : (positiveOrNull(digits) ?? Number.POSITIVE_INFINITY);
+    if (barsTick === 0 || brokerConnId !== null || dataMetaRef.current?.symbol !== symbol) return;
+    notePublicPrices(symbol, ...pricesBefore(barsRef.current, meansSinceRef.current));
+    showAnew(priceDigits(symbol, null));
+  }, [barsRef, dataMetaRef, symbol, barsTick, brokerConnId, meansSinceRef]);
+  return priceDigits(viewSymbol, brokerConnId, barsRef.current.at(-1)?.close);
 }
 
 function pricesBefore(bars: readonly Candle[], time: number): number[] {

@@ -113,7 +113,6 @@ test.each<[Partial<PriceLine>, string, string]>([
   [{ source: "risk", label: "Long-SL" }, "Long-SL", "Long-SL 1995.00 · 500p"],
   [{ price: 1999.996 }, "SL", "SL 2000.00"],
   [{ kind: "alert", source: "alert", label: "Alert ▼" }, "Alert ▼", "Alert ▼ 1995.00"],
-  [{ kind: "alert", source: "alert", label: "Alert ▼", price: 0.0000183 }, "Alert ▼", "Alert ▼ 0.00001830"],
   [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "links" }, "", "Long 1"],
   [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "beide" }, "Long 1", "Long 1"],
   [{ kind: "liq", source: "info", label: "LIQ 1995 · 3%" }, "LIQ", "LIQ 1995 · 3%"],

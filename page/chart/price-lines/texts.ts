@@ -1,4 +1,4 @@
-import { digitsOfPrice, formatPrice, formatProfit } from "../../ui/format";
+import { formatPrice, formatProfit } from "../../ui/format";
 import type { PriceLine } from "../price-line";
 
 /** What the pills reckon with. */
@@ -31,7 +31,7 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   if (line.exactLabel) return label ?? "";
   const short = priceLineShortLabel(line);
   if (kind === "liq" || kind === "stopout" || kind === "liqpreview" || kind === "be") return label || short;
-  const price = formatPrice(line.price, digitsOfPrice(line.price, figures.digits));
+  const price = formatPrice(line.price, figures.digits);
   if (kind === "entry") return `Entry ${price}`;
   if (kind === "alert") return `${short} ${price}`;
 

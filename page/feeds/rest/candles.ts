@@ -1,3 +1,4 @@
+import { notePublicPrices } from "../../state/accounts/symbols/price-digits";
 import { isPositive } from "../../state/numbers";
 import { sortUniqueBars } from "../../state/prices/candles";
 import { barBucket } from "../../state/prices/timeframes";
@@ -41,6 +42,9 @@ export const BITGET_HISTORY_PAGE_SIZE = 200;
 /** Of a futures market a page holds 90 days at most, which is but a dozen weeks. */
 export const BITGET_HISTORY_MAX_PAGES = 100;
 
+/** Enough to show with how many decimals a market writes its prices. */
+const PRICES_READ = 50;
+
 /** The newest candles, or those up to the end time (ms). Of Bitget they come from before the candle that holds it. */
 type CandleRequest = [symbol: string, timeframe: string, count: number, signal?: AbortSignal, endTimeMs?: number];
 type BitgetCandleRequest = [...CandleRequest, market?: BitgetMarket];
@@ -60,7 +64,9 @@ export async function fetchCandlesWithSource(
   const fetchFrom = { bitget: fetchBitgetCandles, binance: fetchBinanceCandles, oanda: fetchOandaCandles };
   for (const source of candleSourceOrder(symbol, preferBitget)) {
     const candles = await fetchFrom[source](symbol, timeframe, count, signal);
-    if (candles.length > 0) return { candles, source };
+    if (candles.length === 0) continue;
+    notePublicPrices(symbol, ...candles.slice(-PRICES_READ).map(({ close }) => close));
+    return { candles, source };
   }
   return { candles: [], source: null };
 }

@@ -5,6 +5,7 @@ import {
   isCryptoCatalogueComplete,
   toExchangeSymbol,
 } from "../../state/accounts/symbols/crypto-catalogue";
+import { notePublicPrices } from "../../state/accounts/symbols/price-digits";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
 import { coinsPerUnit, singleOf } from "../base-coin";
@@ -171,6 +172,7 @@ function quoteOf(
 ): Quote | null {
   const [bid, ask] = [numberOf(bidText), numberOf(askText)];
   if (!isPositive(bid) || !isPositive(ask)) return null;
+  notePublicPrices(symbol, bid, ask);
   return { symbol, bid, ask, spread: ask - bid, ts: new Date(ms).toISOString(), source };
 }
 

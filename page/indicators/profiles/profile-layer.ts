@@ -76,7 +76,7 @@ function writeLevels(room: TextRoom, pane: Pane, shown: ShownProfiles): void {
     for (const { name, price } of place.label ? levelsOf(profile, shown.settings) : []) {
       const y = pane.series.priceToCoordinate(price);
       if (y === null) continue;
-      const text = `${name} ${formatLevel(price)}`;
+      const text = `${name} ${pane.series.priceFormatter().format(price)}`;
       const away = name === "VAL" ? LABEL_HEIGHT / 2 : -LABEL_HEIGHT / 2;
       const places = [place.label, { x: place.right, align: "left" } as const].flatMap((at) =>
         [y + away, y - away].map((middle) =>
@@ -146,17 +146,4 @@ function paintLine(
   context.lineTo(right, y);
   context.stroke();
   context.setLineDash([]);
-}
-
-// Each frame writes the levels, and to make a format takes longer than to paint all the bars.
-const swiss = (options: Intl.NumberFormatOptions) => new Intl.NumberFormat("de-CH", options);
-const TINY = swiss({ maximumSignificantDigits: 3 });
-const LOW = swiss({ maximumFractionDigits: 3 });
-const MIDDLE = swiss({ maximumFractionDigits: 2 });
-const HIGH = swiss({ maximumFractionDigits: 0 });
-
-/** In the Swiss form. Three decimals would make a zero of the price of a small coin. */
-export function formatLevel(price: number): string {
-  const format = price < 0.1 ? TINY : price < 10 ? LOW : price < 1000 ? MIDDLE : HIGH;
-  return format.format(price);
 }

@@ -4,7 +4,6 @@ import { testBars } from "../engine/test-bars";
 import { type Period, periodBegin, periodClock } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { computePriceStepProfile, profilePriceStep } from "./price-steps";
-import { formatLevel } from "./profile-layer";
 import { ProfileOverlayStore, sanitizeProfileOverlayConfig } from "./profile-store";
 import { computeSessionProfiles, sessionKeyForBar } from "./session-profiles";
 
@@ -153,12 +152,3 @@ test("a setting out of its range takes its default", () => {
   };
   expect(ProfileOverlayStore.getState().byPanel.a).toEqual(entry);
 });
-
-test.each([
-  [65_012.5, 0],
-  [150.256, 2],
-  [1.0853, 3],
-])("the label of %d has at most %d decimals", (price, decimals) =>
-  expect(formatLevel(price)).toBe(price.toLocaleString("de-CH", { maximumFractionDigits: decimals })),
-);
-test("the label of a small coin's price is no zero", () => expect(formatLevel(0.00006123)).toBe("0.0000612"));

@@ -1,11 +1,9 @@
-import { aheadOfNames, utcOfBarTime } from "../../chart/bar-time";
+import { accountCandles } from "../../chart/symbol-candles";
 import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
 import { matchBrokerSymbol } from "../../feeds/chart-data/broker-symbols";
 import { fetchCandles } from "../../feeds/rest/candles";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { loadZonesSnapshot, type ZonesSnapshotEntry } from "../../feeds/zones/zones-snapshot";
-import { AccountClockStore } from "../../state/accounts/account-clock";
-import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { fetchTick } from "../../state/prices/tick-and-margin";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
 import { timeframeSeconds } from "../../state/prices/timeframes";
@@ -69,15 +67,8 @@ async function loadCharts(symbol: string, timeframe: string, connectionId: strin
 
 /** From the account that the chart is traded on, else from whoever has them. */
 async function loadBars(symbol: string, timeframe: string, connectionId: string | null, count: number) {
-  const clock = AccountClockStore.getState().ahead[connectionId ?? ""] ?? null;
-  const ahead = aheadOfNames(clock, timeframe);
-  // As the drawings are, which go along.
-  const inUtc = (bars: Candle[]) => bars.map((bar) => ({ ...bar, time: utcOfBarTime(bar.time, ahead) }));
   const sources = [
-    async () =>
-      connectionId
-        ? inUtc((await fetchHistoryPage(connectionId, nameAt(connectionId, symbol), timeframe, 0, count)).bars)
-        : [],
+    async () => (connectionId ? accountCandles(connectionId, nameAt(connectionId, symbol), timeframe, count) : []),
     () => fetchCandles(symbol, timeframe, count),
     () => fetchServerHistory(symbol, timeframe, count),
   ];

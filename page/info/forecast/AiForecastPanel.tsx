@@ -1,5 +1,5 @@
-import { panelPriceDigits } from "../../analytics/source/panel-price-digits";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
+import { marketDigits, usePriceAccount } from "../../feeds/use-known-accounts";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
@@ -19,7 +19,8 @@ export function AiForecastPanel({ panelId = "ai", symbol: first = "XAUUSD" }: Pr
   const t = useT();
   const { symbol } = useLinkedSymbol(panelId, first);
   const { timeframe } = useLinkedTimeframe(panelId, "H1");
-  const { forecast, failure, again } = useForecast(symbol, timeframe);
+  const account = usePriceAccount(panelId, symbol);
+  const { forecast, failure, again } = useForecast(panelId, symbol, timeframe);
   return (
     <Panel>
       <PanelHeader
@@ -35,7 +36,7 @@ export function AiForecastPanel({ panelId = "ai", symbol: first = "XAUUSD" }: Pr
         {failure ? (
           <ErrorState title={t(failure)} onRetry={again} retryLabel={t("common.tryAgain")} />
         ) : forecast ? (
-          <Expected forecast={forecast} digits={panelPriceDigits(symbol)} />
+          <Expected forecast={forecast} digits={marketDigits(symbol, forecast.lastClose, account)} />
         ) : (
           <LoadingState title={t("ai.loading")} />
         )}

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { fetchCandles } from "../../feeds/rest/candles";
+import type { LoadCandles } from "../../chart/symbol-candles";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
 
@@ -21,9 +21,14 @@ const MIN_BARS = 60;
 const HORIZON = 5;
 
 /** A forecast for the next bars, or the key of what is said in its place. */
-export async function askForecast(symbol: string, tf: string, signal: AbortSignal): Promise<Forecast | string> {
+export async function askForecast(
+  symbol: string,
+  tf: string,
+  loadCandles: LoadCandles,
+  signal: AbortSignal,
+): Promise<Forecast | string> {
   try {
-    const candles = await fetchCandles(symbol, tf, BARS, signal);
+    const candles = await loadCandles(tf, BARS, signal);
     if (candles.length < MIN_BARS) return "ai.errNoData";
     const bars = candles.map(({ open, high, low, close, volume }) => ({
       o: open,

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useSymbolCandles } from "../../chart/symbol-candles";
 import { useTold } from "../../state/use-answer";
 import { askForecast, type Forecast } from "./forecast";
 
@@ -10,14 +11,21 @@ interface Shown {
 }
 
 /** Asks once for each market that is shown. */
-export function useForecast(symbol: string, timeframe: string): Shown & { again(): void } {
+export function useForecast(panelId: string, symbol: string, timeframe: string): Shown & { again(): void } {
+  const loadCandles = useSymbolCandles(panelId, symbol);
   const [attempt, setAttempt] = useState(0);
-  const shown = useTold<Shown>(`${symbol} ${timeframe} ${attempt}`, {}, (tell) => {
-    const request = new AbortController();
-    void askForecast(symbol, timeframe, request.signal).then((answer) =>
-      tell(typeof answer === "string" ? { failure: answer } : { forecast: answer }),
-    );
-    return () => request.abort();
-  });
+  const shown = useTold<Shown>(
+    `${symbol} ${timeframe} ${attempt}`,
+    {},
+    (tell) => {
+      if (!loadCandles) return;
+      const request = new AbortController();
+      void askForecast(symbol, timeframe, loadCandles, request.signal).then((answer) =>
+        tell(typeof answer === "string" ? { failure: answer } : { forecast: answer }),
+      );
+      return () => request.abort();
+    },
+    loadCandles,
+  );
   return { ...shown, again: () => setAttempt(attempt + 1) };
 }

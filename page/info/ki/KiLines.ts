@@ -3,7 +3,7 @@ import type { PriceLine } from "../../chart/price-line";
 import { moneySuffix } from "../../chart/price-lines/texts";
 import { useShownLines } from "../../chart/use-shown-lines";
 import { useT } from "../../texts";
-import { digitsOfPrice, formatPrice } from "../../ui/format";
+import { formatPrice } from "../../ui/format";
 import { kiUnrealizedPnl, symbolsMatch } from "./ki-positions";
 import { KiTerminalStore } from "./ki-terminal-store";
 import type { KiPosition } from "./ki-types";
@@ -35,7 +35,7 @@ function kiLines(position: KiPosition, name: string, digits: number, hint: strin
     kind,
     source: "ki",
     draggable: false,
-    label: `${text} ${formatPrice(price, digitsOfPrice(price, digits))}${resultAt(price)}`,
+    label: `${text} ${formatPrice(price, digits)}${resultAt(price)}`,
     exactLabel: true,
     titleText,
   });
@@ -43,8 +43,7 @@ function kiLines(position: KiPosition, name: string, digits: number, hint: strin
     {
       ...line("entry", entryPreis, title),
       // A position that may be closed by now wins and loses nothing.
-      labelAt: (current) =>
-        `${title} ${formatPrice(entryPreis, digitsOfPrice(entryPreis, digits))}${old ? ` ${old}` : resultAt(current)} · ?`,
+      labelAt: (current) => `${title} ${formatPrice(entryPreis, digits)}${old ? ` ${old}` : resultAt(current)} · ?`,
       titleText: `${titleText} — ${hint}`,
       onClick: () => KiWarumStore.getState().oeffne(id),
     },

@@ -1,7 +1,8 @@
+import { marketDigits } from "../../feeds/use-known-accounts";
 import type { Lookup } from "../../texts";
 import { Badge, Button, type Column, Cut, classes, formatPrice } from "../../ui";
 import styles from "./AiTraderPositions.module.css";
-import { formatAiPrice, formatSignedUsd, kiUnrealizedPnl } from "./ki-positions";
+import { formatSignedUsd, kiUnrealizedPnl } from "./ki-positions";
 import type { KiPosition, KiTerminalStand } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
 
@@ -37,7 +38,7 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
       return (
         <Cut>
           <span data-tooltip={`${label} ${formatSignedUsd(result)}`}>
-            {formatAiPrice(position[id])}
+            {priceText(position, position[id])}
             {result !== null && <span className={styles.result}> ({formatSignedUsd(result)})</span>}
           </span>
         </Cut>
@@ -91,14 +92,14 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
       header: t("positions.entry"),
       align: "right",
       width: 78,
-      cell: ({ entryPreis }) => formatAiPrice(entryPreis),
+      cell: (position) => priceText(position, position.entryPreis),
     },
     {
       id: "current",
       header: t("positions.current"),
       align: "right",
       width: 78,
-      cell: (position) => formatAiPrice(currentPrice(kurse, position)),
+      cell: (position) => priceText(position, currentPrice(kurse, position)),
     },
     {
       id: "profit",
@@ -138,6 +139,9 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
     },
   ];
 }
+
+const priceText = ({ symbol }: KiPosition, price: number | null | undefined) =>
+  formatPrice(price, marketDigits(symbol, price));
 
 export function AiProfit({ value }: { value: number | null }) {
   const colour = value === null ? styles.unknown : value >= 0 ? styles.gain : styles.loss;

@@ -1,5 +1,5 @@
 import { profitLoss } from "../../trading/crypto/order-rules";
-import { digitsOfPrice, formatPrice, formatProfit } from "../../ui/format";
+import { formatProfit } from "../../ui/format";
 import type { KiPosition } from "./ki-types";
 
 /** At the current price, a stop or a target. Null while a part of it is unknown. */
@@ -12,10 +12,6 @@ export function kiUnrealizedPnl(
 
 export const formatSignedUsd = (value: number | null | undefined): string =>
   value == null ? "—" : `${formatProfit(value)} USD`;
-
-export function formatAiPrice(value: number | null | undefined): string {
-  return formatPrice(value, digitsOfPrice(value ?? 0, (value ?? 0) < 20 ? 4 : 2));
-}
 
 const BROKER_SUFFIX = /\.(P|PRO|FS|M|I|R|C|CASH)$/;
 

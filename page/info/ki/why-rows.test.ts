@@ -5,7 +5,7 @@ import type { KiDecision, KiReasons } from "./ki-types";
 import { aiWhyFigureRows, aiWhyRuleRows, recentDecisionsForSymbol } from "./why-rows";
 
 const figures = (warum: KiReasons | null, sl: number | null = null) =>
-  Object.fromEntries(aiWhyFigureRows(t, warum, { entryPreis: 2000, sl }));
+  Object.fromEntries(aiWhyFigureRows(t, warum, { symbol: "XAUUSD", entryPreis: 2000, sl }));
 
 test("a position without reasons tells its stop alone", () => {
   expect(figures(null, 1990)).toMatchObject({
@@ -31,7 +31,7 @@ test("what is sent is put into words, and what is no time stays as it is", () =>
     "Trend Tag": "unbekannt",
     Handelssitzung: "geschlossen",
     "News-Sperre": "bis NFP",
-    "Kurs bei Entscheidung": "12345.6789",
+    "Kurs bei Entscheidung": "12345.68",
     Takt: "News-Takt (Ist-Zahl + Reaktion)",
   });
   const until = "2026-02-03T04:05:00Z";

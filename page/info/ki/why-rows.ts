@@ -1,4 +1,4 @@
-import { roundToDigits } from "../../state/numbers";
+import { marketDigits } from "../../feeds/use-known-accounts";
 import type { Lookup } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { formatPrice } from "../../ui";
@@ -17,7 +17,7 @@ const orNone = (value: string | number | null | undefined, unit = ""): string =>
 export function aiWhyFigureRows(
   t: Lookup,
   warum: KiReasons | null | undefined,
-  { entryPreis, sl }: Pick<KiPosition, "entryPreis" | "sl">,
+  { symbol, entryPreis, sl }: Pick<KiPosition, "symbol" | "entryPreis" | "sl">,
 ): WhyRow[] {
   const figures = warum?.kennzahlen ?? {};
   const { sessionOffen, newsSperreBis, kurs } = figures;
@@ -34,7 +34,7 @@ export function aiWhyFigureRows(
       t("kiWarum.newsSperre"),
       newsSperreBis ? t("kiWarum.newsSperreBis", { zeit: timeOrText(newsSperreBis) }) : t("kiWarum.keine"),
     ],
-    [t("kiWarum.kursBeiEntscheidung"), formatPrice(kurs == null ? kurs : roundToDigits(kurs, 4))],
+    [t("kiWarum.kursBeiEntscheidung"), formatPrice(kurs, marketDigits(symbol, kurs))],
     [t("kiWarum.levelAnzahl"), formatPrice(figures.levelAnzahl, 0)],
     [t("kiWarum.taktArt"), warum?.taktArt === "news" ? t("kiWarum.taktNews") : orNone(warum?.taktArt)],
   ];

@@ -11,7 +11,7 @@ export const SPARED = ["price", "volume"];
 
 const ENTRY_KEYS: Readonly<Record<number, string>> = { 0: "history.entryIn", 1: "history.entryOut" };
 
-export const dealColumns = (t: Lookup): Column<BookedDeal>[] => [
+export const dealColumns = (t: Lookup, connectionId: string | null): Column<BookedDeal>[] => [
   {
     id: "time",
     header: t("history.time"),
@@ -33,7 +33,7 @@ export const dealColumns = (t: Lookup): Column<BookedDeal>[] => [
     header: t("history.price"),
     align: "right",
     width: 84,
-    cell: ({ symbol, price }) => formatOrderPrice(symbol, price || null),
+    cell: ({ symbol, price }) => formatOrderPrice(symbol, connectionId, price || null),
   },
   {
     id: "net",

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
+import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { type Lookup, useT } from "../../texts";
-import { knownSymbolRecord, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
 import {
   type Column,
   classes,
@@ -69,10 +69,6 @@ const rowKey = (row: MtPosition) =>
   // Rows without a ticket can't be told apart by anything but what they are.
   ticketKey(row.connectionId, row.ticket ?? `${row.symbol} ${row.type} ${row.openTime} ${row.openPrice}`);
 
-/** As its account trades the symbol: a stop must read as it lies at the broker. */
-const digitsOf = ({ connectionId, symbol }: MtPosition) =>
-  symbolTerms(knownSymbolRecord(connectionId, symbol ?? ""), symbol ?? "", connectionId).digits;
-
 /** An account's line has one cell over the whole width. */
 const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLine>[] =>
   columns.map(({ sortBy: _, ...column }, at) => ({
@@ -101,7 +97,7 @@ function columnsOf(
     header: t(key),
     align: "right",
     width: 70 * text,
-    cell: (row) => formatPrice(row[id], digitsOf(row)),
+    cell: (row) => formatPrice(row[id], priceDigits(row.symbol ?? "", row.connectionId)),
   });
   return [
     {

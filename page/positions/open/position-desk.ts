@@ -1,13 +1,13 @@
 import { isCurrent } from "../../state/accounts/account-figures";
 import { accountNewsNow } from "../../state/accounts/account-news";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
+import { findSymbolRecord, type SymbolTerms, symbolTerms } from "../../state/accounts/symbols/symbol-records";
 import { isPositive } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { type CommandAction, whileFree } from "../../trading/commands/running-commands";
 import { tellFault } from "../../trading/commands/tell-outcome";
-import { findSymbolRecord, type SymbolTerms, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
 import { targetById } from "../../trading/metatrader/sending/command-target";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import {

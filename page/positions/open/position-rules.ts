@@ -1,9 +1,8 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
-import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import { floorToVolumeStep, roundLots } from "../../state/accounts/symbols/symbol-maths";
+import { type SymbolTerms, toPriceStep } from "../../state/accounts/symbols/symbol-records";
 import { isNearer, positiveOrNull } from "../../state/numbers";
-import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
-import { digitsOfPrice, formatLots } from "../../ui/format";
+import { formatLots } from "../../ui/format";
 
 /** A text key, with what its text names. */
 export interface Fault {
@@ -56,7 +55,3 @@ export function halfOf(volume: number | null, step = 0): string {
   const whole = floorToVolumeStep(half, step);
   return formatLots(whole > 0 && whole < (known ?? 0) ? whole : half);
 }
-
-/** Two decimals tell nothing of a price below 10, whatever the symbol is called. */
-export const priceDecimals = (symbol: string | null, price: number | null): number =>
-  price !== null && price < 10 ? digitsOfPrice(price, 5) : instrumentOf(symbol ?? "").digits;

@@ -168,7 +168,7 @@ function columnsOf(t: Lookup, panelId: string): Column<OpenExchangeOrder>[] {
     const key = STATUS_KEYS.get(status);
     return key ? t(`pending.${key}`) : status;
   };
-  const price = column("price", 78, ({ symbol, price }) => formatOrderPrice(symbol, price));
+  const price = column("price", 78, ({ symbol, price }) => formatOrderPrice(symbol, null, price));
   return [
     column("symbol", 76, ({ symbol }) => symbol),
     column("side", 100, (order) => sideText(t, order)),

@@ -106,7 +106,7 @@ function columnsOf(t: Lookup): Column<MtPendingOrder>[] {
     cell,
   });
   const price = (id: "price" | "sl" | "tp"): Column<MtPendingOrder> => ({
-    ...column(id, 76, (order) => formatOrderPrice(order.symbol, order[id])),
+    ...column(id, 76, (order) => formatOrderPrice(order.symbol, order.connectionId, order[id])),
     align: "right",
   });
   return [

@@ -1,7 +1,6 @@
-import { decimalsNeeded } from "../../chart/price-texts";
+import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { formatDateTime } from "../../texts/times";
 import { formatPrice } from "../../ui";
-import { priceDecimals } from "../open/position-rules";
 
 const NONE = "—";
 
@@ -15,8 +14,7 @@ export function orderTime(text: string | null): string {
   return HAS_ZONE.test(text) ? formatDateTime(text) : text;
 }
 
-/** With the decimals that the symbol's prices have elsewhere, and more where the order has them. */
-export const formatOrderPrice = (symbol: string, price: number | null): string =>
-  price === null ? NONE : formatPrice(price, decimalsNeeded([price], priceDecimals(symbol, price)));
+export const formatOrderPrice = (symbol: string, connectionId: string | null, price: number | null): string =>
+  formatPrice(price, priceDigits(symbol, connectionId, price ?? 0));
 
 export const secondsOf = (ageMs: number): number => Math.max(0, Math.round(ageMs / 1000));

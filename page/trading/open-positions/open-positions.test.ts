@@ -8,7 +8,7 @@ import type { Connection } from "../../state/types";
 import { t } from "../../texts";
 import { toast } from "../../ui";
 import { exchangeAccounts } from "../crypto/exchange-accounts";
-import { formatCryptoPrice, formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
+import { formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import { makerOutcome, makerRunKey, noteRun } from "../crypto/maker/maker-runs";
 import { RunLines } from "../crypto/maker/RunLines";
 import { refreshCryptoPositions } from "../crypto/positions/positions-feed";
@@ -17,19 +17,6 @@ import { CryptoPositionsSections } from "./CryptoPositionsSections";
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015 } as CryptoPosition;
 
 afterEach(cleanup);
-
-test.each([
-  [64_000, undefined, "64000.00"],
-  [64_000, 1, "64000.0"],
-  [19, undefined, "19.0000"],
-  [0.5, undefined, "0.50000"],
-  [0.0000183, undefined, "0.00001830"],
-  [0.0000183, 2, "0.00001830"],
-  [0.000018312, 9, "0.000018312"],
-  [0, 2, "—"],
-])("the price %d of a coin with %s decimals reads %s", (price, digits, text) => {
-  expect(formatCryptoPrice(price, digits)).toBe(text);
-});
 
 test("tells what was paid as a loss, and no result of which a part is unknown", () => {
   const position = { achievedProfits: 10, totalFee: -2, deductedFee: 1.5 };

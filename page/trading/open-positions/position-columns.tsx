@@ -1,4 +1,5 @@
-import { finiteOrNull } from "../../state/numbers";
+import { priceDigits } from "../../state/accounts/symbols/price-digits";
+import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Lookup } from "../../texts";
 import { type Column, classes, formatProfit, type Room, textSizeIn } from "../../ui";
@@ -50,7 +51,7 @@ export function positionColumns({
     cell,
   });
   const price = (id: string, field: "openPriceAvg" | "markPrice" | "stopLoss" | "takeProfit") =>
-    column(id, 78, (position) => formatCryptoPrice(position[field]));
+    column(id, 78, (position) => priceText(position, position[field]));
   const result = (id: string, width: number, of: (position: CryptoPosition) => unknown) =>
     column(id, width, (position) => <Result value={finiteOrNull(of(position))} />);
   return [
@@ -67,9 +68,10 @@ export function positionColumns({
     price("spSl", "stopLoss"),
     price("spTp", "takeProfit"),
     {
-      ...column("spLiq", 98, ({ liquidationPrice = 0 }) =>
-        liquidationPrice > 0 ? `${t("positions.kryptoLiqKurz")} ${formatCryptoPrice(liquidationPrice)}` : "",
-      ),
+      ...column("spLiq", 98, (position) => {
+        const price = positiveOrNull(position.liquidationPrice);
+        return price && `${t("positions.kryptoLiqKurz")} ${priceText(position, price)}`;
+      }),
       title: t("positions.kryptoLiq"),
     },
     {
@@ -91,6 +93,9 @@ export function positionColumns({
     },
   ];
 }
+
+const priceText = ({ symbol }: CryptoPosition, price: number | undefined) =>
+  formatCryptoPrice(price, priceDigits(symbol, null, price));
 
 const Side = ({ holdSide, leverage }: CryptoPosition) => (
   <span className={classes(styles.side, holdSide === "long" ? styles.gain : styles.loss)}>

@@ -1,8 +1,8 @@
 import { TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
+import { marketDigits } from "../../../feeds/use-known-accounts";
 import { useT } from "../../../texts";
 import { Cut, EmptyState, formatAge, formatPrice, formatUsdShort, PanelBody, Spinner } from "../../../ui";
-import { panelPriceDigits } from "../../source/panel-price-digits";
 import { ReferenceMarketBanner } from "../../source/ReferenceMarketBanner";
 import { useOrderFlowSource } from "../../source/use-order-flow-source";
 import styles from "../controls/Heatmap.module.css";
@@ -56,7 +56,7 @@ export function BookView(props: Props) {
         panelId={panelId}
         label={`${t("liqmap.title")} · ${symbol}`}
         read={(reading) => [
-          [t("liqmap.tooltipPrice"), formatPrice(reading.price, panelPriceDigits(symbol))],
+          [t("liqmap.tooltipPrice"), formatPrice(reading.price, marketDigits(symbol))],
           [t("liqmap.tooltipVolume"), formatUsdShort(reading.usd)],
           ...(readMore?.(reading) ?? []),
         ]}

@@ -2,12 +2,12 @@ import { bookBucketSize, bucketBook } from "../../../feeds/books/book-buckets";
 import { subscribeFullBook } from "../../../feeds/books/full-book";
 import type { FullBookSnapshot } from "../../../feeds/books/full-book-stream";
 import { historySymbolCandidates } from "../../../feeds/catalogue";
+import { marketDigits } from "../../../feeds/use-known-accounts";
 import { detectBookZones } from "../../../feeds/zones/liquidity-zones";
 import type { LiquidityZone } from "../../../feeds/zones/zone";
 import { worldTime } from "../../../state/foreign-clock";
 import { type Poll, startPoll } from "../../../state/poll";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
-import { panelPriceDigits } from "../../source/panel-price-digits";
 import { ColumnPool, steadyColumns } from "../draw/heat-grid";
 import { cachedRankScale, type RankScaleSlot, rankScaleKey } from "../draw/heat-scales";
 import { HEAT_PALETTES } from "../draw/palettes";
@@ -164,7 +164,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
         vollAbUsd > 0
           ? { kind: "groesse", vollAbUsd }
           : { kind: "rang", rangFn: cachedRankScale(this._rankScale, key, cols, worldTime()) },
-      digits: panelPriceDigits(this.symbol),
+      digits: marketDigits(this.symbol),
       candles: this.candles,
       profile: this._profile(rows, priceRange, book, last),
     });

@@ -1,8 +1,8 @@
+import { marketDigits } from "../../../feeds/use-known-accounts";
 import { worldTime } from "../../../state/foreign-clock";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { type BookFrame, parseServerBookFrame } from "../../recorder/book-frame";
 import { acquireFrameRecorder } from "../../recorder/frame-recorder";
-import { panelPriceDigits } from "../../source/panel-price-digits";
 import { ColumnPool, gridFrames, steadyColumns } from "../draw/heat-grid";
 import { HEAT_PALETTES } from "../draw/palettes";
 import { type HeatmapRenderResult, renderHeatmap, TIME_AXIS_PX } from "../draw/render-heatmap";
@@ -101,7 +101,7 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
       palette: HEAT_PALETTES[palette],
       seiten,
       scale: { kind: "rang" },
-      digits: panelPriceDigits(this.symbol),
+      digits: marketDigits(this.symbol),
       candles: this.candles,
       profile: {
         width: PROFILE_PX,

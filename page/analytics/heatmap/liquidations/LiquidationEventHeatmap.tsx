@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from "react";
 import type { LiquidationPoint } from "../../../feeds/liquidations/liquidations";
+import { marketDigits } from "../../../feeds/use-known-accounts";
 import { useT } from "../../../texts";
 import { Cut, Dot, formatPrice, formatUsdShort } from "../../../ui";
 import styles from "../controls/Heatmap.module.css";
@@ -8,7 +9,6 @@ import { useHeatmap } from "../controls/use-heatmap";
 import type { PaletteName } from "../draw/palettes";
 import type { HistoryStatus } from "../history/history-keeper";
 import type { HeatmapViewPrefs } from "../view/heatmap-view";
-import { liqPriceDigits } from "./event-grid";
 import { LiquidationHeatmap } from "./liquidation-heatmap";
 
 /** For the tools in the panel's header. */
@@ -69,7 +69,7 @@ export function LiquidationEventHeatmap({ panelId, symbol, events, palette, apiR
         panelId={panelId}
         label={`${t("liq.title")} · ${symbol}`}
         read={({ price, usd }) => [
-          [t("liq.price"), formatPrice(price, liqPriceDigits(price))],
+          [t("liq.price"), formatPrice(price, marketDigits(symbol, price))],
           [t("liq.notional"), formatUsdShort(usd)],
         ]}
       >

@@ -68,9 +68,3 @@ function rangeAround(extents: readonly (readonly [low: number, high: number])[])
   const margin = MARGIN * (high - low) || 0.001 * Math.abs(high) || 1;
   return { low: low - margin, high: high + margin };
 }
-
-/** Decimals of a coin's price, whatever it costs. */
-export function liqPriceDigits(price: number): number {
-  if (price >= 1000) return 2;
-  return price >= 1 ? 4 : 6;
-}

@@ -4,6 +4,7 @@ import {
   type LiquidationPoint,
   parseLiquidationHistory,
 } from "../../../feeds/liquidations/liquidations";
+import { marketDigits } from "../../../feeds/use-known-accounts";
 import { worldTime } from "../../../state/foreign-clock";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { ColumnPool, steadyColumns } from "../draw/heat-grid";
@@ -15,7 +16,7 @@ import { HistoryKeeper } from "../history/history-keeper";
 import { missingSpan } from "../history/loaded-spans";
 import { readPages } from "../history/read-pages";
 import { DAY_MS, heatmapTimeWindow } from "../view/heatmap-view";
-import { autoPriceRangeForEvents, gridFromWeightedEvents, liqPriceDigits } from "./event-grid";
+import { autoPriceRangeForEvents, gridFromWeightedEvents } from "./event-grid";
 
 export const BIG_LIQUIDATION_USDT = 100_000;
 
@@ -93,7 +94,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
       isPast: !this.view.followTime,
       palette: HEAT_PALETTES[this._palette],
       scale: { kind: "log" },
-      digits: liqPriceDigits((priceRange.low + priceRange.high) / 2),
+      digits: marketDigits(this.symbol, priceRange.high),
       candles,
       dots: largestOf(events),
     });

@@ -26,6 +26,8 @@ const HOURS = [24, 48, 72, 168];
 
 interface Props {
   panelId: string;
+  /** Of the single coin. */
+  symbol: string;
   /** Give it as the key, too. */
   coin: string;
   palette: PaletteName;
@@ -33,7 +35,7 @@ interface Props {
 }
 
 /** Where leveraged positions of a coin would be liquidated, as a model of the server expects it. */
-export function LiquidationZonenView({ panelId, coin, palette, isNarrow }: Props) {
+export function LiquidationZonenView({ panelId, symbol, coin, palette, isNarrow }: Props) {
   const t = useT();
   const [hours, setHours] = useState(72);
   const [isClose, setClose] = useState(false);
@@ -44,8 +46,7 @@ export function LiquidationZonenView({ panelId, coin, palette, isNarrow }: Props
   if (answer.state === "known") last.current = answer.data;
   const data = answer.state === "failed" ? null : last.current;
   const language = currentLanguage();
-  const step = data?.stufe ?? 1;
-  const texts = useMemo(() => zonesWords(language, step), [language, step]);
+  const texts = useMemo(() => zonesWords(language, symbol), [language, symbol]);
   useEffect(() => {
     if (data) chart.show({ data, palette, words: texts });
   }, [chart, data, palette, texts]);

@@ -1,5 +1,5 @@
+import { marketDigits } from "../../../feeds/use-known-accounts";
 import { formatPrice } from "../../../ui/format";
-import { digitsOfStep } from "../../source/panel-price-digits";
 
 /** The model is explained in German and English only. */
 const GERMAN = {
@@ -57,13 +57,12 @@ const ENGLISH: typeof GERMAN = {
 
 export interface ZonesWords {
   words: typeof GERMAN;
-  /** With as many decimals as the model's steps have. */
   price(value: number): string;
 }
 
-export const zonesWords = (language: string, step: number): ZonesWords => ({
+export const zonesWords = (language: string, symbol: string): ZonesWords => ({
   words: language.startsWith("de") ? GERMAN : ENGLISH,
-  price: (value) => formatPrice(value, digitsOfStep(step)),
+  price: (value) => formatPrice(value, marketDigits(symbol, value)),
 });
 
 /** "09-16 14:00" in UTC. */

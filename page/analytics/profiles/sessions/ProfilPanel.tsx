@@ -52,10 +52,10 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
     const { stufe: step, profile } = computeSessionProfiles(candles, kind, { vonH: from, bisH: to });
     const profiles = profile.slice(-wanted.count);
     const shown = span ?? spanOf(profiles);
-    const texts = sessionTexts(t, language, mode, step);
+    const texts = sessionTexts(t, language, mode, symbol);
     const last = candles.at(-1)?.close ?? null;
     return shown && { profiles, step, span: shown, last, drawings, texts, volumeLabel: t("profil.vol") };
-  }, [candles, mode, wanted.count, from, to, span, drawings, t, language]);
+  }, [candles, mode, wanted.count, from, to, span, drawings, t, language, symbol]);
 
   const { tool, chooseTool, draw, hint } = useProfilTool(place, scene, candles);
   const failed = failure && t("profil.fehler", { grund: failure });

@@ -1,7 +1,7 @@
+import { marketDigits } from "../../../feeds/use-known-accounts";
 import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
 import type { Lookup } from "../../../texts";
 import { formatPrice } from "../../../ui/format";
-import { digitsOfStep } from "../../source/panel-price-digits";
 
 export type ProfilMode = "tag" | "woche" | "sitzung" | "composite";
 
@@ -12,12 +12,11 @@ export interface SessionTexts {
   name(profile: SessionProfileResult): string;
 }
 
-export function sessionTexts(t: Lookup, language: string, mode: ProfilMode, step: number): SessionTexts {
+export function sessionTexts(t: Lookup, language: string, mode: ProfilMode, symbol: string): SessionTexts {
   const locale = language === "de" ? "de-CH" : "en-GB";
-  const digits = digitsOfStep(step);
   const days = new Intl.DateTimeFormat(locale, { weekday: "short", day: "2-digit", month: "2-digit", timeZone: "UTC" });
   return {
-    price: (price) => formatPrice(price, digits),
+    price: (price) => formatPrice(price, marketDigits(symbol, price)),
     volume: formatVolume,
     name({ von }) {
       if (mode === "composite") return t("profil.composite");

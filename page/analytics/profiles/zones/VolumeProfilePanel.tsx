@@ -1,13 +1,13 @@
 import { TriangleAlert } from "lucide-react";
 import { useMemo, useState } from "react";
+import { type LoadCandles, useSymbolCandles } from "../../../chart/symbol-candles";
 import { LinkGroupDot } from "../../../controls/LinkGroupDot";
-import { fetchCandles } from "../../../feeds/rest/candles";
+import { marketDigits, usePriceAccount } from "../../../feeds/use-known-accounts";
 import { SettingsStore } from "../../../state/settings-store";
 import type { Candle } from "../../../state/types";
 import { useAnswer } from "../../../state/use-answer";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../../state/workspace/panel-links";
 import { EmptyState, LoadingState, Panel, PanelBody, PanelHeader, RangeField } from "../../../ui";
-import { panelPriceDigits } from "../../source/panel-price-digits";
 import { ProfileLevels } from "./ProfileLevels";
 import styles from "./VolumeProfile.module.css";
 import { VolumeProfileBars } from "./VolumeProfileBars";
@@ -29,10 +29,11 @@ export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback
   const { symbol } = useLinkedSymbol(panelId, fallback);
   const { timeframe } = useLinkedTimeframe(panelId, "H1");
   const [zones, setZones] = useState(VOLUME_PROFILE_DEFAULTS.buckets);
-  const candles = useLastCandles(symbol, timeframe);
+  const account = usePriceAccount(panelId, symbol);
+  const candles = useLastCandles(useSymbolCandles(panelId, symbol), symbol, timeframe);
   const level = SettingsStore((state) => state.experienceLevel);
   const profile = useMemo(() => computeVolumeProfile(candles ?? [], { buckets: zones }), [candles, zones]);
-  const digits = panelPriceDigits(symbol);
+  const digits = marketDigits(symbol, profile.poc, account);
   return (
     <Panel>
       <PanelHeader
@@ -83,17 +84,18 @@ export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback
 const NONE: readonly Candle[] = [];
 
 /** None yet while they load; an empty list when no source has any, which is asked again. */
-function useLastCandles(symbol: string, timeframe: string): readonly Candle[] | null {
-  const { value, fault } = useAnswer(`${symbol} ${timeframe}`, {
+function useLastCandles(load: LoadCandles | null, symbol: string, timeframe: string): readonly Candle[] | null {
+  const source = load && {
     everyMs: REFRESH_MS,
     retryMs: RETRY_MS,
     slowestMs: REFRESH_MS,
     holdsMs: TOO_OLD_MS,
-    ask: async (signal) => {
-      const candles = await fetchCandles(symbol, timeframe, CANDLES, signal);
+    ask: async (signal: AbortSignal) => {
+      const candles = await load(timeframe, CANDLES, signal);
       if (candles.length === 0) throw new Error("no candles");
       return candles;
     },
-  });
+  };
+  const { value, fault } = useAnswer(`${symbol} ${timeframe}`, source, load);
   return value ?? (fault === null ? null : NONE);
 }

@@ -86,7 +86,7 @@ const NAMES: readonly (readonly [...Row, names: string])[] = [
     0,
     "JP225 JPN225 JP225.cash NIKKEI NIKKEI225 NI225 JAP225 225JPY N225 #JP225 .JP225Cash JPN225ft",
   ],
-  ["JP225USD", "index", "USD", 1, 0, "JP225USD"],
+  ["JP225", "index", "USD", 1, 0, "JP225USD"],
   ["EU50", "index", "EUR", 1, 2, "STOXX50 EU50 EUSTX50 ESTX50 EU50.cash EURO50 E50EUR EUROSTOXX50 ESX50"],
   ["FRA40", "index", "EUR", 1, 2, "FRA40 FR40 CAC40 F40"],
   ["ESP35", "index", "EUR", 1, 2, "ESP35 ES35"],

@@ -143,11 +143,11 @@ function listed(name: string): Market | undefined {
   return ANY_INDEX.test(root) ? { own: name, kind: "index", coin: null, quote: null } : undefined;
 }
 
-/** Another currency makes other prices of it. */
+/** Another currency makes other prices of it, but for indices: these are counted in points. */
 function countedIn(currency: string, market: Market): Market {
   const quote = currency.replace(/^USD[TC]$/, "USD");
   if (market.quote === quote) return market;
-  const own = market.quote === null ? market.own : market.own.replace(/USD$/, "") + quote;
+  const own = market.quote === null || market.kind === "index" ? market.own : market.own.replace(/USD$/, "") + quote;
   return { ...market, own, quote, coin: null };
 }
 

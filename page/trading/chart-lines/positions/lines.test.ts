@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { priceDigits } from "../../../state/accounts/symbols/price-digits";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { type PositionLinesInput, positionLines } from "./position-lines";
@@ -61,18 +62,16 @@ test("a pair held both ways has a common break-even, and one liquidation where b
   expect(liquidations).toMatchObject([{ label: "LIQ 55.00 · 50.0%", titleText: t("chart.liqGemeinsam") }]);
 });
 
-test.each([0.0000183, 0.00234, 0.32, 95_400])(
-  "of a coin worth %d every level can be read, on a chart of two decimals",
-  (price) => {
-    const position = { ...LONG, openPriceAvg: price, liquidationPrice: 0.904 * price, breakEvenPrice: 1.01 * price };
-    const { cryptoEntries, cryptoBreakEvens, liquidations } = levels([position], { lastClose: 0 });
-    const stop = exits({ positions: [{ ...position, stopLoss: 0.98 * price }], plans: null });
-    const shown = [...labels(cryptoEntries), ...labels(cryptoBreakEvens), ...labels(liquidations), stop[0]?.[0]];
-    const prices = shown.map((label) => Number(/(?:Ø|BE|LIQ|SL) ([\d.]+)/.exec(String(label))?.[1]));
-    const parts = prices.map((read) => Number((read / price).toFixed(3)));
-    expect(parts).toEqual([1, 1.01, 0.904, 0.98]);
-  },
-);
+test.each([0.0000183, 0.00234, 0.32, 95_400])("of a coin worth %d every level can be read", (price) => {
+  const position = { ...LONG, openPriceAvg: price, liquidationPrice: 0.904 * price, breakEvenPrice: 1.01 * price };
+  const digits = priceDigits("PEPEUSD", null, price);
+  const { cryptoEntries, cryptoBreakEvens, liquidations } = levels([position], { lastClose: 0, digits });
+  const stop = exits({ positions: [{ ...position, stopLoss: 0.98 * price }], plans: null, digits });
+  const shown = [...labels(cryptoEntries), ...labels(cryptoBreakEvens), ...labels(liquidations), stop[0]?.[0]];
+  const prices = shown.map((label) => Number(/(?:Ø|BE|LIQ|SL) ([\d.]+)/.exec(String(label))?.[1]));
+  const parts = prices.map((read) => Number((read / price).toFixed(3)));
+  expect(parts).toEqual([1, 1.01, 0.904, 0.98]);
+});
 
 const PLAN: PositionTpslPlan = {
   orderId: "1",

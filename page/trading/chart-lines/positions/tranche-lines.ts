@@ -2,7 +2,7 @@ import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoEntriesAnswer, Einstieg, EntriesOfSide } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { formatTimeOfDay } from "../../../texts/times";
-import { digitsOfPrice, formatProfit, plainNumber } from "../../../ui";
+import { formatProfit, plainNumber } from "../../../ui";
 import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../../crypto/entries/tranche-figures";
 import { profitLoss } from "../../crypto/order-rules";
 import type { TranchenView } from "../../crypto/tranchen-view-store";
@@ -52,7 +52,7 @@ function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInpu
     !view.liste && formatTimeOfDay(zeitMs),
     t(`trade.sltp.${seite}`),
     view.groesse && quantity,
-    !view.liste && `@ ${formatTrimmedPrice(preis, digitsOfPrice(preis, digits))}`,
+    !view.liste && `@ ${formatTrimmedPrice(preis, digits)}`,
   ];
   return {
     id,

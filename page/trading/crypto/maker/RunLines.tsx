@@ -1,9 +1,9 @@
 import { X } from "lucide-react";
+import { priceDigits } from "../../../state/accounts/symbols/price-digits";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useNow } from "../../../state/use-now";
 import { type Lookup, useT } from "../../../texts";
-import { Button, IconButton } from "../../../ui";
-import { formatCryptoPrice } from "../figures";
+import { Button, formatPrice, IconButton } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { dismissEnd, isUnknownEnd, leaveAtOnce, makerRunKey, RunsStore, stopRun } from "./maker-runs";
 import styles from "./RunLines.module.css";
@@ -16,29 +16,30 @@ export function RunLines({ exchange, position }: { exchange: string; position: C
   const key = makerRunKey(exchange, symbol, holdSide);
   // An earlier position of the same side may be the one whose close has ended so.
   const isAbout = (of: MakerRunOutcome["cTime"]) => of == null || String(of) === String(cTime);
-  return <Lines keys={[key]} aktion="close" isAbout={isAbout} />;
+  return <Lines symbol={symbol} keys={[key]} aktion="close" isAbout={isAbout} />;
 }
 
 /** The same of those that open a position of the pair. */
 export function OpeningRunLines({ exchange, pair }: { exchange: string; pair: string }) {
   const keys = (["long", "short"] as const).map((side) => makerRunKey(exchange, pair, side));
-  return <Lines keys={keys} aktion="open" />;
+  return <Lines symbol={pair} keys={keys} aktion="open" />;
 }
 
 interface LinesProps {
+  symbol: string;
   keys: readonly string[];
   aktion: MakerAction;
   isAbout?: (cTime: MakerRunOutcome["cTime"]) => boolean;
 }
 
-function Lines({ keys, aktion, isAbout }: LinesProps) {
+function Lines({ symbol, keys, aktion, isAbout }: LinesProps) {
   const t = useT();
   const { runs } = RunsStore();
   return Object.entries(runs).map(([id, { key, progress, outcome, isRead }]) => {
     if (!keys.includes(key) || (progress ?? outcome)?.aktion !== aktion) return null;
     // Of those that open there may be one on either side.
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
-    if (progress) return <Running key={id} id={id} runKey={key} progress={progress} side={side} />;
+    if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
     if (!outcome || isRead || isAbout?.(outcome.cTime) === false) return null;
     return (
       <div key={id} className={styles.line}>
@@ -51,25 +52,24 @@ function Lines({ keys, aktion, isAbout }: LinesProps) {
   });
 }
 
-function Running({
-  id,
-  runKey,
-  progress,
-  side,
-}: {
+interface RunningProps {
   id: string;
+  symbol: string;
+  side: string;
   runKey: string;
   progress: MakerRunProgress;
-  side: string;
-}) {
+}
+
+function Running({ id, symbol, side, runKey, progress }: RunningProps) {
   const t = useT();
   const { aktion, ort, orderPreis, schritte: n, startMs, restMenge: menge } = progress;
   const sek = Math.max(0, Math.round((useNow() - startMs) / 1000));
+  const preis = formatPrice(orderPreis, priceDigits(symbol, null, orderPreis ?? 0));
   const where = ort === "server" ? "maker.ortServer" : "maker.ortTerminal";
   return (
     <div className={styles.line}>
       <span>
-        {side} {t("maker.stLaeuft", { preis: formatCryptoPrice(orderPreis), n, sek })}
+        {side} {t("maker.stLaeuft", { preis, n, sek })}
       </span>
       {aktion === "open" ? (
         <span data-tooltip={t(`${where}Hint`)}>{t(where)}</span>

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { decimalsOf } from "../../../state/numbers";
+import { priceDigits } from "../../../state/accounts/symbols/price-digits";
 import { steadyNow } from "../../../state/steady-clock";
 import { useNow } from "../../../state/use-now";
 import { useT } from "../../../texts";
@@ -45,7 +45,9 @@ export function RunningToast({ id, runKey, progress }: RunningToastProps) {
         <span>
           {orderPreis === null
             ? t("makerLauf.orderNochNicht")
-            : t("makerLauf.orderLiegt", { preis: formatOrderPrice(orderPreis) })}
+            : t("makerLauf.orderLiegt", {
+                preis: formatPrice(orderPreis, priceDigits(names.symbol, null, orderPreis)),
+              })}
         </span>
         <span>
           {t("makerLauf.schrittUndZeit", { n: schritte, sek: Math.max(0, Math.round((now - startMs) / 1000)) })}
@@ -75,9 +77,4 @@ export function RunningToast({ id, runKey, progress }: RunningToastProps) {
       </div>
     </section>
   );
-}
-
-/** Two decimals, and more for a coin whose price would otherwise not be told. */
-function formatOrderPrice(price: number): string {
-  return formatPrice(price, Math.max(2, decimalsOf(price)));
 }

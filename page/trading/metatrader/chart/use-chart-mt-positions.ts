@@ -1,5 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { followAccounts } from "../../../state/accounts/account-news";
+import {
+  findSymbolRecord,
+  knownSymbolRecord,
+  symbolTerms,
+  toPriceStep,
+} from "../../../state/accounts/symbols/symbol-records";
 import { BeatView } from "../../../state/beat";
 import { isPositive } from "../../../state/numbers";
 import type { Lookup } from "../../../texts";
@@ -7,7 +13,6 @@ import { toast } from "../../../ui";
 import { type CommandAction, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { checkMovedLevel } from "../maths/moved-level";
-import { findSymbolRecord, knownSymbolRecord, symbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { PositionId } from "../sending/part-closes";
 import { closePosition, closingPriceOf, movePositionLevel } from "../sending/position-commands";
 import {

@@ -2,12 +2,12 @@ import { afterEach, expect, test } from "vitest";
 import { instrumentOf } from "../../../state/accounts/symbols/instrument";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import { symbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import type { BrokerSymbol } from "../../../state/types";
 import { createOrderPrices } from "../ticket/order-prices";
 import { TICKET_START } from "../ticket/ticket-forms";
 import { priceMoveValue } from "./price-move-value";
 import { sizeByRisk } from "./risk-lot";
-import { symbolTerms } from "./symbol-records";
 
 type KnownSymbol = readonly [name: string, price: number, perLot: number];
 

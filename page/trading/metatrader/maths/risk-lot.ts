@@ -1,9 +1,9 @@
 import { floorToVolumeStep } from "../../../state/accounts/symbols/symbol-maths";
+import { type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import type { OrderPrices } from "../ticket/order-prices";
 import { numberIn, type TicketForm, type TradeDirection } from "../ticket/ticket-forms";
 import { isReached } from "./sl-tp-maths";
-import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** What a risk-sized order follows from, as it stands on the screen. */
 export interface RiskTicket {

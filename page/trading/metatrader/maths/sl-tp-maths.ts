@@ -1,9 +1,9 @@
+import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull, powerOfTenth } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import { type NumberRules, readTyped } from "../../../ui";
 import type { TradeDirection } from "../ticket/ticket-forms";
 import type { PriceMoveValue } from "./price-move-value";
-import type { SymbolTerms } from "./symbol-records";
 
 /** The unit of a stop-loss or take-profit input; "rr" and "none" are for the take-profit alone. */
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";

@@ -1,7 +1,7 @@
 import type { SwingLevels } from "../../../chart/swing-levels-store";
+import { type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeDirection } from "../ticket/ticket-forms";
-import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** How far behind the last swing a stop is put. */
 const SWING_PIPS = 5;

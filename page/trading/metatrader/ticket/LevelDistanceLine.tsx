@@ -1,10 +1,10 @@
+import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import { useT } from "../../../texts";
 import { Cut, classes, formatPrice } from "../../../ui";
 import { plainDecimal } from "../../../ui/decimal";
 import { Warning } from "../../Warning";
 import { levelDistance, moneyAtLevel } from "../maths/sl-tp-maths";
-import type { SymbolTerms } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
 import { fillPrice, levelFault, midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";

@@ -1,6 +1,6 @@
 import { finestLot } from "../../../state/accounts/symbols/symbol-maths";
+import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { NumberField, typedText } from "../../../ui";
-import type { SymbolTerms } from "../maths/symbol-records";
 import { FORM_RULES } from "./ticket-forms";
 
 interface LotFieldProps {

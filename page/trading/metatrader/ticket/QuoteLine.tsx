@@ -10,8 +10,6 @@ export function QuoteLine({ source }: { source: TicketSource }) {
   const { prices, terms, rests } = useTicket(source);
   const { quote } = prices;
   const spread = quote && Math.max(0, quote.ask - quote.bid);
-  // A coin worth a fraction of a cent has more digits than a currency.
-  const digits = (spread ?? 0) < 0.01 ? Math.max(5, terms.digits) : 2;
   const ofNow = rests ? "trade.marketClosed" : "trade.priceLive";
   const status = source.connection ? (quote ? ofNow : "trade.priceWaiting") : "trade.priceDemo";
   return (
@@ -20,7 +18,7 @@ export function QuoteLine({ source }: { source: TicketSource }) {
         {t("trade.priceLabel")} <b>{formatPrice(quote && midOf(quote), terms.digits)}</b> {t(status)}
       </span>
       <span>
-        {t("trade.spread")} <b>{formatPrice(spread, digits)}</b>
+        {t("trade.spread")} <b>{formatPrice(spread, terms.digits)}</b>
       </span>
     </div>
   );

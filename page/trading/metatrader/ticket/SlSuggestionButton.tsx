@@ -1,9 +1,9 @@
 import { Lightbulb } from "lucide-react";
 import type { SwingLevels } from "../../../chart/swing-levels-store";
+import { type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { useT } from "../../../texts";
 import { Button, classes, formatPrice } from "../../../ui";
 import { suggestSl } from "../maths/stop-behind-swing";
-import { type SymbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
 import { midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";

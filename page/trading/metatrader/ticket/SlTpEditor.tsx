@@ -1,11 +1,11 @@
 import { useEffect } from "react";
 import type { SwingLevels } from "../../../chart/swing-levels-store";
+import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
 import { type Option, readTyped } from "../../../ui";
 import { Warning } from "../../Warning";
 import { type LevelBasis, levelRules, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
-import type { SymbolTerms } from "../maths/symbol-records";
 import { LevelDistanceLine } from "./LevelDistanceLine";
 import { LevelInput } from "./LevelInput";
 import { moneySign, type OrderPricesStore } from "./order-prices";

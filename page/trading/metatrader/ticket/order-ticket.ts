@@ -1,11 +1,11 @@
 import { roundLots } from "../../../state/accounts/symbols/symbol-maths";
+import { type PriceGrid, type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../../state/settings-store";
 import type { TextValues } from "../../../texts";
 import { type RiskLotAdjust, type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
-import { type PriceGrid, type SymbolTerms, toPriceStep } from "../maths/symbol-records";
 import { type FormNumber, numberIn, readForm, type TicketForm, type TradeDirection } from "./ticket-forms";
 
 /** Everything that an order is made of, as it stands on the screen. */

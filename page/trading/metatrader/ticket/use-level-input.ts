@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { type PriceGrid, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import type { SlTpInputMode } from "../maths/sl-tp-maths";
-import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
 import { draftText } from "./order-ticket";
 
 interface TypedLevel {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import { findSymbolRecord, symbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { startPoll } from "../../../state/poll";
 import { marketRests, useMarketRests } from "../../../state/price-freshness/market-rests";
 import { fetchMargin } from "../../../state/prices/tick-and-margin";
@@ -9,7 +10,6 @@ import { listedNames } from "../../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { useTold } from "../../../state/use-answer";
 import { demoQuote } from "../maths/sample-bars";
-import { findSymbolRecord, symbolTerms } from "../maths/symbol-records";
 import { followPriceMove } from "./follow-price-move";
 import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./order-prices";
 import type { Ticket } from "./order-ticket";

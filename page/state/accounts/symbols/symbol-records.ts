@@ -1,8 +1,8 @@
-import { instrumentOf } from "../../../state/accounts/symbols/instrument";
-import { shownDecimals, shownStep } from "../../../state/accounts/symbols/shown-decimals";
-import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { decimalsOf, finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
-import type { BrokerSymbol } from "../../../state/types";
+import { decimalsOf, positiveOrNull, roundToDigits } from "../../numbers";
+import type { BrokerSymbol } from "../../types";
+import { instrumentOf } from "./instrument";
+import { shownDecimals, shownStep } from "./shown-decimals";
+import { loadSymbols, SymbolListsStore } from "./symbol-lists";
 
 /** "missing" from a list that was read is fine, and the defaults hold; "unavailable" means that nobody could tell. */
 export type SymbolLookup = { art: "ok"; record: BrokerSymbol } | { art: "missing" | "unavailable" };
@@ -107,17 +107,18 @@ export function symbolTerms(
   symbol: string,
   connectionId: string | null,
 ): SymbolTerms {
-  const digits = finiteOrNull(record?.digits);
+  const point = positiveOrNull(record?.point);
+  // A record without details says 0, too.
+  const digits = positiveOrNull(record?.digits) ?? (point !== null && point >= 1 ? 0 : null);
   const grid =
     digits === null
       ? likelyGrid(symbol, connectionId)
       : { digits, priceStep: positiveOrNull(record?.trade_tick_size) ?? 0 };
-  const point = positiveOrNull(record?.point) ?? 10 ** -grid.digits;
   const volumeStep = positiveOrNull(record?.volume_step) ?? 0;
   return {
     ...grid,
     pip: instrumentOf(symbol, { ...record, digits: grid.digits }).pip,
-    stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * point,
+    stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * (point ?? 10 ** -grid.digits),
     volumeMin: positiveOrNull(record?.volume_min) ?? 0,
     volumeStep,
     volumeMax: positiveOrNull(record?.volume_max) ?? 0,

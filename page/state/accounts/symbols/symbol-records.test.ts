@@ -1,8 +1,8 @@
 import { afterEach, expect, test } from "vitest";
-import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
-import { forgetShownPrices, notePrices } from "../../../state/accounts/symbols/shown-decimals";
-import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import type { BrokerSymbol } from "../../../state/types";
+import type { BrokerSymbol } from "../../types";
+import { placeholderSymbol } from "./read-symbols";
+import { forgetShownPrices, notePrices } from "./shown-decimals";
+import { SymbolListsStore } from "./symbol-lists";
 import { findSymbolRecord, symbolTerms, toPriceStep } from "./symbol-records";
 
 const listed = (...symbols: (Partial<BrokerSymbol> & { name: string })[]) => ({
@@ -36,7 +36,9 @@ test("an account that knows names alone borrows the steps of others, and never t
 });
 
 test("a symbol without decimals has none", () => {
-  expect(symbolTerms({ ...placeholderSymbol("JP225"), digits: 0 }, "JP225", "a")).toMatchObject({ digits: 0 });
+  expect(symbolTerms({ ...placeholderSymbol("JP225"), digits: 0, point: 1 }, "JP225", "a")).toMatchObject({
+    digits: 0,
+  });
   expect(symbolTerms(placeholderSymbol("JP225"), "JP225", "a")).toMatchObject({ digits: 2 });
 });
 

@@ -1,0 +1,38 @@
+import { afterEach, expect, test } from "vitest";
+import { notePublicPrices, priceDigits } from "./price-digits";
+import { placeholderSymbol } from "./read-symbols";
+import { forgetShownPrices } from "./shown-decimals";
+import { SymbolListsStore } from "./symbol-lists";
+
+const ACCOUNT = "mt5-1";
+afterEach(() => {
+  SymbolListsStore.setState({ lists: new Map() });
+  forgetShownPrices();
+});
+
+test.each([
+  ["XAGUSD", 3, 31.2],
+  ["JP225", 0, 38_900],
+  ["USDJPY", 3, 151.4],
+  ["PEPEUSD", 9, 0.000033362],
+])("%s has at an account the %d digits that it says, whatever its price", (symbol, digits, price) => {
+  const list = {
+    symbols: [{ ...placeholderSymbol(symbol), digits, point: 10 ** -digits }],
+    truncated: false,
+    error: null,
+  };
+  SymbolListsStore.setState({ lists: new Map([[ACCOUNT, list]]) });
+  notePublicPrices(symbol, 1.1234);
+  expect(priceDigits(symbol, ACCOUNT, price)).toBe(digits);
+});
+
+test("of public prices it is told by those that were heard, and before by what would tell two apart", () => {
+  const digits = (symbol: string, price: number) => priceDigits(symbol, "crypto-bitget", price);
+  expect(["BTCUSD", "USDJPY", "EURUSD"].map((symbol) => digits(symbol, 100))).toEqual([2, 3, 5]);
+  expect([digits("PEPEUSD", 0.00003336), digits("XRPUSD", 0.52)]).toEqual([8, 4]);
+  for (let more = 0; more < 8; more++) {
+    notePublicPrices("BTCUSDT", 105_771.6 + more);
+    notePublicPrices("PEPEUSDT", 0.000033362 + more * 1e-8);
+  }
+  expect([digits("BTCUSD", 100), digits("PEPEUSD", 100)]).toEqual([1, 9]);
+});
