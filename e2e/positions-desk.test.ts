@@ -198,7 +198,7 @@ test("a narrow list still says what each position brings, and keeps its other bu
     .waitFor();
 });
 
-test("a list that slides when its last position goes takes no press for a moment", async () => {
+test("in a list that slides when its last position goes, a hand that rests asks for no other one", async () => {
   const terminal = await launch();
   const { page, shell, world } = terminal;
   await terminal.usable();
@@ -209,30 +209,18 @@ test("a list that slides when its last position goes takes no press for a moment
   await list.getByRole("button", { name: "Warum?" }).first().waitFor();
   const rows = list.getByRole("row").filter({ hasText: /(LONG|SHORT) \d+x/ });
   await expect.poll(() => rows.count()).toBe(3);
-
-  // What lies under a pointer that doesn't move, and whether it takes a press.
-  const seen = await rows.last().evaluateHandle((row) => {
+  await rows.last().evaluate((row) => {
     for (let place = row.parentElement; place; place = place.parentElement) place.scrollTop = place.scrollHeight;
-    const { right, top, height } = (row.querySelector("[data-money]") as Element).getBoundingClientRect();
-    const found: { row?: string | null | undefined; isLocked?: boolean | undefined }[] = [];
-    const look = () => {
-      const button = document.elementFromPoint(right - 5, top + height / 2)?.closest("button");
-      found.push({ row: button?.closest("tr")?.textContent, isLocked: button?.disabled });
-      requestAnimationFrame(look);
-    };
-    look();
-    return found;
   });
-  const newest = () => seen.evaluate((found) => found.at(-1));
-  await expect.poll(newest).toEqual({ row: expect.stringMatching(/^SOLUSDT/), isLocked: false });
+  await rows.filter({ hasText: "SOLUSDT" }).getByRole("button", { name: "½" }).hover();
   const account = world.server.crypto.account("bitget");
   // How many coins the account was given goes by the market.
   const size = String(account.futures.position("SOLUSDT", "long")?.size);
   const close = { market: "futures", symbol: "SOLUSDT", side: "long", action: "close", orderType: "market", size };
   account.order({ ...close, leverage_acknowledged: true }, "last");
-  await expect.poll(newest).toEqual({ row: expect.stringMatching(/^ETHUSDT/), isLocked: false });
-  const wasLocked = await seen.evaluate((found) =>
-    found.some(({ row, isLocked }) => row?.startsWith("ETH") && isLocked),
-  );
-  expect(wasLocked).toBe(true);
+  await expect.poll(() => rows.count()).toBe(2);
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.getByText("Hier stand vorher ein anderer Knopf").waitFor();
+  expect(await list.getByRole("alertdialog").count()).toBe(0);
 });

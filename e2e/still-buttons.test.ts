@@ -16,8 +16,12 @@ interface Happening {
 }
 
 const TOOLBAR = "[role=toolbar]";
-const press = (role: "button" | "radio" | "tab", name: string) => ({
+const press = (role: "button" | "radio", name: string) => ({
   happen: ({ page }: Terminal) => page.getByRole(role, { name }).first().dispatchEvent("click"),
+});
+const show = (id: string) => ({
+  happen: ({ page }: Terminal) =>
+    page.evaluate((panel) => dispatchEvent(new CustomEvent("brantel:open-panel", { detail: { id: panel } })), id),
 });
 const choose = (name: string, label: string) => ({
   happen: async ({ page }: Terminal) => {
@@ -32,12 +36,14 @@ async function turn(terminal: Terminal, state: string): Promise<void> {
   await expect.poll(() => accountState(terminal)).toBe(state);
 }
 
+const pounds = ({ world }: Terminal) => world.accounts.positions(LOCAL.id).filter(({ symbol }) => symbol === "GBPUSD");
+
 /** Elsewhere, until so many are held. */
 async function hold(terminal: Terminal, count: number): Promise<void> {
   const { accounts } = terminal.world;
   const place = { connection_id: LOCAL.id, symbol: "GBPUSD" };
   const trade = (order: object) => accounts.trade({ ...place, command_id: randomUUID(), action: "buy", ...order });
-  const tickets = accounts.positions(LOCAL.id).map(({ ticket }) => String(ticket));
+  const tickets = pounds(terminal).map(({ ticket }) => String(ticket));
   for (const ticket of tickets.slice(count)) trade({ action: "close", ticket });
   for (let missing = count - tickets.length; missing > 0; missing--) trade({ volume: 0.01 });
   const rows = terminal.page.getByRole("row").filter({ hasText: "GBPUSD" });
@@ -46,8 +52,8 @@ async function hold(terminal: Terminal, count: number): Promise<void> {
 
 /** Each begins where the one before has ended. */
 const AT_THE_BROKER: readonly Happening[] = [
-  { name: "the ticket is hidden", within: TOOLBAR, ...press("tab", "KI-Coach") },
-  { name: "the ticket is shown", within: TOOLBAR, ...press("tab", "Trade-Panel") },
+  { name: "the ticket is hidden", within: TOOLBAR, ...show("coach") },
+  { name: "the ticket is shown", within: TOOLBAR, ...show("trade") },
   { name: "the panels float", within: TOOLBAR, ...press("radio", "Frei") },
   { name: "the panels are docked", within: TOOLBAR, ...press("radio", "Andocken") },
   { name: "a drawing tool is taken", ...press("button", "Horizontale Linie") },
@@ -110,3 +116,99 @@ test.each(Object.keys(DESKS))(
   },
   240_000,
 );
+
+/** As somebody who looks elsewhere: the hand stays where it is. */
+async function pressHere({ page }: Terminal): Promise<void> {
+  await page.mouse.down();
+  await page.mouse.up();
+}
+
+const REFUSED = "Hier stand vorher ein anderer Knopf";
+const READ = 400;
+
+test("a hand that rests trades at the broker only what it was put on", async () => {
+  const terminal = await open(DESKS.broker as Desk);
+  const { page, world } = terminal;
+  await page.setViewportSize({ width: 1480, height: 1500 });
+
+  await page.getByText("Klassisch", { exact: true }).click();
+  await page.getByRole("button", { name: /^Quick Buy/ }).hover();
+  await show("coach").happen(terminal);
+  await page.getByRole("button", { name: "Quick Buy", exact: true }).waitFor();
+  await pressHere(terminal);
+  await page.getByText("Trade-Panel geöffnet — Order dort bestätigen.").waitFor();
+  await page.waitForTimeout(2000);
+  await pressHere(terminal);
+  const gold = () => world.accounts.positions(LOCAL.id).filter(({ symbol }) => symbol === "XAUUSD");
+  await expect.poll(gold).toMatchObject([{ type: "buy" }]);
+
+  // The hand lies on the end of "SL+", and a longer list gets a scroll bar.
+  await hold(terminal, 4);
+  const rows = page.getByRole("row").filter({ hasText: "GBPUSD" });
+  const secure = rows.first().getByRole("button", { name: "SL+" });
+  await secure.hover({ position: { x: ((await secure.boundingBox())?.width ?? 0) - 2, y: 8 } });
+  await hold(terminal, 12);
+  await pressHere(terminal);
+  await page.waitForTimeout(1000);
+  expect(pounds(terminal)).toHaveLength(12);
+
+  // The row under the hand goes, and that of the gold takes its place.
+  await hold(terminal, 4);
+  await rows.first().getByRole("button", { name: "Schliessen" }).hover();
+  const [first] = pounds(terminal);
+  const close = { connection_id: LOCAL.id, command_id: randomUUID(), symbol: "GBPUSD", action: "close" } as const;
+  world.accounts.trade({ ...close, ticket: String(first?.ticket) });
+  await expect.poll(() => rows.count()).toBe(3);
+  await pressHere(terminal);
+  await page.getByText(REFUSED).waitFor();
+  expect(gold()).toHaveLength(1);
+  await page.waitForTimeout(READ);
+  await pressHere(terminal);
+  await expect.poll(gold).toEqual([]);
+  expect(pounds(terminal)).toHaveLength(3);
+});
+
+test("a hand that rests trades at the exchange only what it was put on", async () => {
+  const terminal = await open(DESKS.exchange as Desk);
+  const { page, world } = terminal;
+  const account = world.server.crypto.account("bitget");
+  const { plans } = account;
+  const long = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
+  account.order({ ...long, action: "open", orderType: "market", size: "0.04" }, "open");
+
+  // Three stops so close together that their labels lie one below the other.
+  const price = account.futures.positions[0]?.openPriceAvg ?? 0;
+  const stop = {
+    leverage_acknowledged: true,
+    holdSide: "long",
+    symbol: "BTCUSDT",
+    planType: "loss_plan",
+    size: "0.01",
+  };
+  const [, second, third] = [0.99, 0.9899, 0.9898].map((share) =>
+    plans.placeTpsl({ ...stop, triggerPrice: (price * share).toFixed(1) }),
+  );
+  const crossOf = (id: string | undefined) => page.locator(`[data-price-line="crypto-sl-${id}"] button`);
+  const isLeft = (id: string | undefined) => plans.tpslRecords("BTCUSDT").some(({ orderId }) => orderId === id);
+  await crossOf(third).waitFor();
+  await crossOf(second).hover();
+  await pressHere(terminal);
+  await page.waitForTimeout(READ);
+  await pressHere(terminal);
+  await expect.poll(() => isLeft(second)).toBe(false);
+  await crossOf(second).waitFor({ state: "detached" });
+  await page.waitForTimeout(READ);
+  await pressHere(terminal);
+  await page.getByText(REFUSED).waitFor();
+  expect(isLeft(third)).toBe(true);
+
+  // Whatever moves the chart's buttons, which have a place of their own.
+  await page.getByRole("button", { name: "Verkauf", exact: true }).hover({ position: { x: 20, y: 3 } });
+  await page.getByRole("button", { name: "Verkaufen günstig" }).evaluate((button) => {
+    const bar = button.closest<HTMLElement>("[data-chart-controls]");
+    if (bar) bar.style.translate = "0 17px";
+  });
+  await page.waitForTimeout(READ);
+  await pressHere(terminal);
+  await page.getByText(REFUSED).waitFor();
+});

@@ -1,8 +1,8 @@
 import { createRoot } from "react-dom/client";
 import { SettingsStore } from "../state/settings-store";
 import { readJson, writeText } from "../state/storage/local-storage";
-import { setLanguage } from "../texts";
-import { keepDialogPlaces, setWindowSeen } from "../ui";
+import { setLanguage, t } from "../texts";
+import { guardPresses, keepDialogPlaces, setWindowSeen } from "../ui";
 import { AppShell } from "./AppShell";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { learnAppVersion, reportRenderError } from "./error-report";
@@ -18,6 +18,7 @@ window.addEventListener("error", (event) => {
 const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
 learnAppVersion();
+guardPresses(() => t("common.pressAgain"));
 window.terminal?.window.onState(({ seen }) => setWindowSeen(seen));
 keepDialogPlaces({
   read: () => readJson("brantel-fensterposition-v1"),

@@ -12,7 +12,7 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { notePanelUsed } from "../state/workspace/used-panels";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
-import { OPEN_DIALOGS } from "../ui";
+import { isTextEntry, OPEN_DIALOGS } from "../ui";
 import { PANEL_IDS, PANELS, type PanelId } from "./panels";
 import { openDialog, showShellNotice } from "./shell-store";
 import { storeLiveLayout } from "./workspace/live-layout";
@@ -143,9 +143,6 @@ function quickTradeObstacle(): string | null {
   return "trade.quickPanelOpened";
 }
 
-const TEXT_FIELDS =
-  "textarea, [contenteditable=true], input:not([type=checkbox], [type=radio], [type=button], [type=range])";
-
 /** Behind a dialog nobody sees what he orders, and in a text field the keys were meant for the text. */
 const isTypingOrAsked = (): boolean =>
-  document.querySelector(OPEN_DIALOGS) !== null || document.activeElement?.matches(TEXT_FIELDS) === true;
+  document.querySelector(OPEN_DIALOGS) !== null || isTextEntry(document.activeElement);

@@ -36,13 +36,7 @@ function InstanceChip({ chart, instance }: { chart: ChartOverlayProps; instance:
         icon={versteckt ? <EyeOff /> : <Eye />}
         onClick={() => toggleVersteckt(panelId, id)}
       />
-      <IconButton
-        size="small"
-        label={t("chart.indEntfernen")}
-        icon={<X />}
-        // The second click of a double click meets the next indicator, which has moved up.
-        onClick={({ detail }) => detail < 2 && remove(panelId, id)}
-      />
+      <IconButton size="small" label={t("chart.indEntfernen")} icon={<X />} onClick={() => remove(panelId, id)} />
     </span>
   );
 }

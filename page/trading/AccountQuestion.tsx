@@ -1,13 +1,11 @@
-import { useEffect, useState } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { listedNames } from "../state/trade-route/tradability";
 import type { TradeConnectionChoice, TradeConnectionEntry } from "../state/trade-route/which-account";
 import type { SymbolBinding } from "../state/types";
 import { useT } from "../texts";
-import { Badge, Button, Notice, Panel } from "../ui";
+import { Badge, Button, MONEY, Notice, Panel } from "../ui";
 import styles from "./AccountQuestion.module.css";
-import { NO_TICKET_MS } from "./metatrader/ticket/order-prices";
 
 interface AccountQuestionProps {
   symbol: string;
@@ -20,7 +18,6 @@ interface AccountQuestionProps {
 /** Several accounts trade the symbol: an order must not go to one that the user didn't mean. */
 export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer, onAlways }: AccountQuestionProps) {
   const t = useT();
-  const isNew = useIsNew();
   const { connections, symbolsByConnection } = BrokerStore();
   // Of some accounts the server names only a few symbols: they do answer.
   const answers = (id: string) =>
@@ -48,28 +45,18 @@ export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAns
           key={connectionId}
           size="large"
           fill
-          disabled={isNew}
           className={styles.account}
           onClick={() => onAnswer(connectionId)}
+          {...MONEY}
         >
           {nameOf({ connectionId, label })} <Badge>{platform.toUpperCase()}</Badge>
         </Button>
       ))}
       {first && (
-        <button type="button" disabled={isNew} className={styles.always} onClick={alwaysFirst}>
+        <button type="button" className={styles.always} onClick={alwaysFirst} {...MONEY}>
           {t("trade.alwaysUseFirst", { broker: nameOf(first) })}
         </button>
       )}
     </Panel>
   );
-}
-
-/** When an account drops out, the question takes the place of its ticket, and a press that was meant for an order. */
-function useIsNew(): boolean {
-  const [isNew, setNew] = useState(true);
-  useEffect(() => {
-    const timer = setTimeout(() => setNew(false), NO_TICKET_MS);
-    return () => clearTimeout(timer);
-  }, []);
-  return isNew;
 }

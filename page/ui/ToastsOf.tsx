@@ -40,8 +40,7 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
             <Button
               size="small"
               {...MONEY}
-              onClick={({ detail }) => {
-                if (detail > 1) return;
+              onClick={() => {
                 toast.dismiss(id);
                 action.onClick();
               }}

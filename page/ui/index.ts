@@ -66,6 +66,7 @@ export {
   usePlaceShown,
   watchPlace,
 } from "./places";
+export { guardPresses } from "./press-guard";
 export { RangeField } from "./RangeField";
 export { type Option, Select } from "./Select";
 export { Spinner } from "./Spinner";
@@ -89,6 +90,7 @@ export {
 export { Toaster } from "./Toaster";
 export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";
+export { isTextEntry } from "./text-entry";
 export { type ToastAction, type ToastOptions, toast } from "./toast";
 export { type NumberFault, type NumberRules, numberText, readTyped, type Typed, typedText } from "./typed";
 export { useLoaded } from "./use-loaded";

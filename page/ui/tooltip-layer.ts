@@ -14,6 +14,8 @@ let owner: Element | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 /** Whoever presses knows what it does, and looks for the outcome beside it: it says nothing more until the pointer returns. */
 let pressed: Element | null = null;
+/** What is said in place of the owner's own words. */
+let said: string | null = null;
 /** The focus was moved by a key. Where it merely returns, as from a menu that closes, nobody looks for a tooltip. */
 let isFocusMoving = false;
 
@@ -38,6 +40,14 @@ if (typeof document !== "undefined") {
   );
 }
 
+/** At once, and until the pointer leaves or presses again. */
+export function sayAt(element: Element, text: string): void {
+  hide();
+  owner = element;
+  said = text;
+  show();
+}
+
 function press({ target }: Event) {
   hide();
   isFocusMoving = false;
@@ -45,6 +55,7 @@ function press({ target }: Event) {
 }
 
 function aim(target: EventTarget | null, delay: number) {
+  if (said && target instanceof Element && owner?.contains(target)) return;
   if (delay > 0 && target instanceof Element && pressed?.contains(target)) return;
   pressed = null;
   const next = target instanceof Element ? target.closest("[data-tooltip], [data-cut]") : null;
@@ -56,6 +67,7 @@ function aim(target: EventTarget | null, delay: number) {
 
 /** A name that is shown whole leaves the word to what stands around it. */
 function textOf(element: Element): string | null {
+  if (said) return said;
   if (element.hasAttribute("data-tooltip")) return element.getAttribute("data-tooltip");
   if (element.scrollWidth > element.clientWidth) return element.textContent;
   return element.parentElement?.closest("[data-tooltip]")?.getAttribute("data-tooltip") ?? null;
@@ -65,6 +77,7 @@ function hide() {
   clearTimeout(timer);
   owner?.removeAttribute("aria-describedby");
   owner = null;
+  said = null;
   changes?.disconnect();
   bubble?.remove();
 }

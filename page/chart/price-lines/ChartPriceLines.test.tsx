@@ -11,6 +11,7 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
 import { MtLines } from "../../trading/chart-lines/metatrader/MtLines";
 import { OrderLines } from "../../trading/chart-lines/metatrader/OrderLines";
+import { guardPresses } from "../../ui";
 import { AlertsStore } from "../alerts/alerts-store";
 import type { ChartOverlayProps } from "../contract";
 import { createExchangeRecord } from "../exchange-record";
@@ -260,6 +261,7 @@ test("let go outside the prices, or given up with Escape, a level goes back to w
 });
 
 test("a double click on a position's ✕ only asks", async () => {
+  guardPresses(() => "");
   await show();
   const button = pill("pos-entry-A-A1")?.querySelector("button") as HTMLElement;
   fireEvent.click(button, { detail: 1 });

@@ -14,8 +14,7 @@ export interface PillHands {
   release(event: PointerEvent<HTMLElement>): void;
   /** The system took the pointer away. */
   lose(event: PointerEvent<HTMLElement>): void;
-  /** `clicks` in quick succession, this one included. */
-  remove(id: string, clicks: number): void;
+  remove(id: string): void;
   click(id: string): void;
 }
 
@@ -71,20 +70,12 @@ export const PriceLinePill = memo(function PriceLinePill({ line, text, armed, ha
         {text}
       </Text>
       {wert && <span className={wert.positiv ? styles.gain : styles.loss}>{wert.text}</span>}
-      {line.onRemove && <RemoveButton line={line} armed={armed} onClick={(clicks) => hands.remove(id, clicks)} />}
+      {line.onRemove && <RemoveButton line={line} armed={armed} onClick={() => hands.remove(id)} />}
     </div>
   );
 }, isSamePill);
 
-function RemoveButton({
-  line,
-  armed,
-  onClick,
-}: {
-  line: PriceLine;
-  armed: boolean;
-  onClick: (clicks: number) => void;
-}) {
+function RemoveButton({ line, armed, onClick }: { line: PriceLine; armed: boolean; onClick: () => void }) {
   const t = useT();
   const closes = line.confirmRemove && (line.kind === "entry" || line.kind === "tranche");
   const question = [t(closes ? "chart.posCloseConfirm" : "chart.deleteConfirm"), line.account]
@@ -99,8 +90,7 @@ function RemoveButton({
       aria-label={armed ? question : title}
       data-tooltip={title}
       onPointerDown={(event) => event.stopPropagation()}
-      onKeyDown={(event) => event.repeat && event.preventDefault()}
-      onClick={({ detail }) => onClick(detail)}
+      onClick={onClick}
     >
       <X />
       {armed && question}

@@ -3,7 +3,7 @@ import type { PriceLine } from "../price-line";
 
 const ARMED_MS = 4000;
 
-/** A line whose removal costs something is removed by the second click; the first one arms its button for a while. */
+/** A line whose removal costs something is removed by the second press; the first one arms its button for a while. */
 export function useArmedRemove(lineOf: (id: string) => PriceLine | undefined) {
   const [armed, setArmed] = useState<string | null>(null);
   const latest = useRef({ lineOf, armed });
@@ -11,9 +11,7 @@ export function useArmedRemove(lineOf: (id: string) => PriceLine | undefined) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  const remove = useCallback((id: string, clicks: number) => {
-    // The second click of a double click is no answer to a question that nobody has read.
-    if (clicks > 1) return;
+  const remove = useCallback((id: string) => {
     const line = latest.current.lineOf(id);
     const arms = Boolean(line?.confirmRemove) && latest.current.armed !== id;
     clearTimeout(timer.current);

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { SettingsStore } from "../../state/settings-store";
 import { QuickOrderStore } from "../../state/trade-route/quick-order";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
+import { guardPresses } from "../../ui";
 import { ChartToolbar } from "./ChartToolbar";
 
 afterEach(cleanup);
@@ -33,6 +34,7 @@ test("a timeframe is chosen by its command, and the menu closes", () => {
 });
 
 test("after a quick trade by mouse, a key that is hit by chance is none; nor is the second click of a double click", () => {
+  guardPresses(() => "");
   const onCommand = vi.fn();
   render(<ChartToolbar onCommand={onCommand} />);
   const buy = button(/^Quick Buy$/);

@@ -44,8 +44,7 @@ function Chip({ panelId, instance, onEdit }: Omit<Props, "instances"> & { instan
         size="small"
         label="Entfernen"
         icon={<Trash2 />}
-        // The second click of a double click meets the next one, which has moved up.
-        onClick={({ detail }) => detail < 2 && IndicatorStore.getState().remove(panelId, id)}
+        onClick={() => IndicatorStore.getState().remove(panelId, id)}
         onDoubleClick={(event) => event.stopPropagation()}
       />
     </li>

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { guardPresses } from "../../ui";
 import { IndicatorChips } from "../IndicatorChips";
 import { IndicatorStore } from "../indicator-store";
 import { findIndicators } from "./find-indicators";
@@ -45,6 +46,7 @@ test.each([
   ["the dialog", "Entfernen", <IndicatorPickerDialog key="" panelId={PANEL} open onClose={onClose} />],
   ["the chart", "Indikator entfernen", <IndicatorChips key="" {...({ panelId: PANEL } as ChartOverlayProps)} />],
 ])("a double click in %s removes one indicator, not the next one too", (_, name, place) => {
+  guardPresses(() => "");
   for (const defId of ["sma", "ema"]) IndicatorStore.getState().add(PANEL, defId);
   cleanup();
   render(place);

@@ -15,7 +15,6 @@ import {
   useRoom,
 } from "../../ui";
 import { formatProfit } from "../../ui/format";
-import { useMovedRows } from "../../ui/use-moved-rows";
 import { AccountHeading } from "./AccountHeading";
 import { isAccountLine, type PositionLine } from "./account-lines";
 import styles from "./MtPositionsTable.module.css";
@@ -32,11 +31,10 @@ interface MtPositionsTableProps {
 export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps) {
   const t = useT();
   const [place, room] = useRoom();
-  const moved = useMovedRows(lines.map(lineKey), place);
   const longest = Math.max(0, ...lines.map((line) => (isAccountLine(line) ? 0 : (line.symbol?.length ?? 0))));
   const columns = useMemo(
-    () => withHeadings(fittingColumns(columnsOf(t, desk, moved, room, longest), room.width, SPARED)),
-    [t, desk, moved, room, longest],
+    () => withHeadings(fittingColumns(columnsOf(t, desk, room, longest), room.width, SPARED)),
+    [t, desk, room, longest],
   );
   const lineClass = (line: PositionLine) => {
     if (isAccountLine(line)) return styles.account;
@@ -79,13 +77,7 @@ const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLi
 /** A name that lost its end may be another symbol's; beyond that the tooltip has it. */
 const symbolWidth = (letters: number) => Math.min(130, Math.max(66, 12 + 9 * letters));
 
-function columnsOf(
-  t: Lookup,
-  desk: PositionDesk,
-  moved: ReadonlySet<string>,
-  room: Room,
-  longest: number,
-): Column<MtPosition>[] {
+function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): Column<MtPosition>[] {
   const isCompact = isCompactIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const text = textSizeIn(room);
@@ -131,16 +123,7 @@ function columnsOf(
       align: "right",
       width: actions,
       fixed: true,
-      cell: (row) => (
-        <PositionActions
-          row={row}
-          desk={desk}
-          hasMoved={moved.has(rowKey(row))}
-          isCompact={isCompact}
-          isTiny={isTiny}
-          isBlind={isBlind}
-        />
-      ),
+      cell: (row) => <PositionActions row={row} desk={desk} isCompact={isCompact} isTiny={isTiny} isBlind={isBlind} />,
     },
   ];
 }

@@ -19,8 +19,6 @@ import { halfOf } from "./position-rules";
 interface PositionActionsProps {
   row: MtPosition;
   desk: PositionDesk;
-  /** The row has just slid under the pointer. */
-  hasMoved: boolean;
   /** Marks in place of words. */
   isCompact: boolean;
   /** Closing stands in the row, the rest in a popover. */
@@ -30,7 +28,7 @@ interface PositionActionsProps {
 }
 
 /** The buttons of one position. A command on its way locks those that it is in the way of, in every panel. */
-export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlind }: PositionActionsProps) {
+export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: PositionActionsProps) {
   const t = useT();
   const { ticket, connectionId, symbol, type, volume, openPrice, currentPrice } = row;
   const key = ticketKey(connectionId, ticket ?? "");
@@ -42,12 +40,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
   const accountName = useNameOfAccount(connectionId, row.broker ?? connectionId);
   if (isEditing)
     return (
-      <PartialClose
-        row={row}
-        desk={desk}
-        isRunning={isInTheWay(running, "part")}
-        isLocked={hasMoved || isOutdated || isBlind}
-      />
+      <PartialClose row={row} desk={desk} isRunning={isInTheWay(running, "part")} isLocked={isOutdated || isBlind} />
     );
 
   const connection = connections.find(({ id }) => id === connectionId);
@@ -55,15 +48,11 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
   // In a narrow row the tooltip alone says it.
   const cloud = isRelayed && !isCompact && <Cloud />;
   const lacksCloud = !isRelayed && !isCompact && styles.cloudless;
-  const isLockedFor = (action: CommandAction) => ticket === null || isInTheWay(running, action) || hasMoved || isBlind;
+  const isLockedFor = (action: CommandAction) => ticket === null || isInTheWay(running, action) || isBlind;
   const name = [symbol, type?.toUpperCase(), accountName].filter(Boolean).join(" · ");
   const hasPrices = openPrice !== null && currentPrice !== null;
   const tip = (ofRelayed: string, own: string) => t(isBlind ? "trade.panelTooSmall" : isRelayed ? ofRelayed : own);
   const modifyTip = (own: string) => tip("positions.modifyViaServerHint", own);
-  /** A double click is one press. */
-  const onPress = (action: () => unknown) => (event: { detail: number }) => {
-    if (event.detail < 2) void action();
-  };
   const note = symbol && (
     <PositionNoteEditor
       klein
@@ -80,7 +69,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
       className={classes(lacksCloud)}
       title={modifyTip("positions.tipPartial")}
       disabled={isLockedFor("part") || isOutdated || !volume || volume <= 0}
-      onClick={onPress(() => desk.edit(key))}
+      onClick={() => desk.edit(key)}
       {...MONEY}
     >
       {cloud}½
@@ -92,7 +81,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
         size="small"
         title={modifyTip("positions.tipBreakeven")}
         disabled={isLockedFor("modify") || !hasPrices}
-        onClick={onPress(() => desk.breakEven(row))}
+        onClick={() => void desk.breakEven(row)}
         {...MONEY}
       >
         BE
@@ -101,7 +90,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
         size="small"
         title={modifyTip("positions.tipSlPlus")}
         disabled={isLockedFor("modify") || !hasPrices}
-        onClick={onPress(() => desk.secureProfit(row))}
+        onClick={() => void desk.secureProfit(row)}
         {...MONEY}
       >
         SL+
@@ -128,7 +117,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
         aria-label={t("positions.close")}
         disabled={isLockedFor("close")}
         busy={running?.action === "close"}
-        onClick={onPress(() => desk.close(row))}
+        onClick={() => void desk.close(row)}
       >
         {isCompact ? (
           <X />
@@ -181,7 +170,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         aria-label={t("positions.tipPartialConfirm")}
         disabled={isLocked || !(Number(lot) > 0)}
         busy={isRunning}
-        onClick={({ detail }) => detail < 2 && run()}
+        onClick={run}
       >
         <Check />
       </Button>
@@ -205,7 +194,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         disabled={isRunning}
         autoFocus
         onKeyDown={(event) => {
-          if (event.key === "Enter" && !event.repeat) run();
+          if (event.key === "Enter") run();
           if (event.key === "Escape") desk.edit(null);
         }}
       />

@@ -242,10 +242,9 @@ afterEach(() => {
 });
 
 const settle = (ms = 600) => act(() => vi.advanceTimersByTimeAsync(ms));
-const press = (name: string, row = 0, detail = 1) =>
-  fireEvent.click(screen.getAllByRole("button", { name })[row] as HTMLElement, { detail });
+const press = (name: string, row = 0) => fireEvent.click(screen.getAllByRole("button", { name })[row] as HTMLElement);
 
-test("closes half, then the rest; the row that moves up takes no press meant for the one above", async () => {
+test("closes half, then the rest", async () => {
   render(<PositionsPanel />);
   await settle();
   press("½");
@@ -254,13 +253,7 @@ test("closes half, then the rest; the row that moves up takes no press meant for
   await settle();
   expect(commands).toMatchObject([{ action: "close", ticket: "1", volume: 0.5 }]);
   press("Schliessen");
-  held = [held[1] as object];
-  await settle(1);
-  expect(screen.queryByText("EURUSD")).toBeNull();
-  press("Schliessen");
-  press("Schliessen", 0, 2);
   await settle();
-  press("Schliessen", 0, 2);
   expect(commands.slice(1)).toEqual([expect.objectContaining({ action: "close", ticket: "1" })]);
   expect(commands[1]).not.toHaveProperty("volume");
 });
@@ -411,40 +404,6 @@ test("the arrows change a part by what its broker trades, not by more than there
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
   expect(commands).toMatchObject([{ ticket: "1", volume: 0.004 }]);
-});
-
-test("only the rows that slid to another's place take no press for a moment, and show it", async () => {
-  held = ["1", "2", "3", "4"].map((ticket) => position(ticket));
-  render(<PositionsPanel />);
-  await settle();
-  const locked = () =>
-    screen.getAllByRole<HTMLButtonElement>("button", { name: "Schliessen" }).map(({ disabled }) => disabled);
-  held = [position("1"), position("3"), position("4")];
-  await settle(2100 - 600);
-  expect(locked()).toEqual([false, true, true]);
-  await settle(500);
-  expect(locked()).toEqual([false, false, false]);
-});
-
-test("a list that slides because its end went takes no press for a moment, and one that is scrolled does", async () => {
-  held = ["1", "2", "3"].map((ticket) => position(ticket));
-  render(<PositionsPanel />);
-  await settle();
-  const scroller = screen.getAllByRole("row")[0]?.closest("table")?.parentElement as HTMLElement;
-  const scroll = (scrollTop: number, room: number) => {
-    Object.defineProperty(scroller, "scrollHeight", { value: room, configurable: true });
-    scroller.scrollTop = scrollTop;
-    fireEvent.scroll(scroller);
-  };
-  scroll(60, 60);
-  press("Schliessen");
-  await settle();
-  scroll(30, 30);
-  press("Schliessen");
-  expect(commands).toMatchObject([{ ticket: "1" }]);
-  await settle();
-  press("Schliessen");
-  expect(commands).toMatchObject([{ ticket: "1" }, { ticket: "2" }]);
 });
 
 test("a stop reads as it lies at the broker, also where prices have more decimals than is usual", async () => {

@@ -2,11 +2,13 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import type { PriceLine } from "../../chart/price-line";
 import { t } from "../../texts";
+import { guardPresses } from "../../ui";
 import { WaitingLevels } from "./WaitingLevels";
 
 afterEach(cleanup);
 
 test("a stop is deleted by a second press, and the next one that slides under it is not", () => {
+  guardPresses(() => "");
   const deleted: string[] = [];
   const stop = (id: string): PriceLine => ({
     id,

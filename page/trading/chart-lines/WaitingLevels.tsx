@@ -24,7 +24,7 @@ interface LevelProps {
   level: PriceLine;
   /** The next press on its cross removes it. */
   isArmed: boolean;
-  onRemove(id: string, clicks: number): void;
+  onRemove(id: string): void;
 }
 
 function Level({ level, isArmed, onRemove }: LevelProps) {
@@ -70,8 +70,7 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
             icon={<X />}
             title={removeTitle ?? t("common.delete")}
             aria-label={isArmed ? t("chart.deleteConfirm") : (removeTitle ?? t("common.delete"))}
-            onKeyDown={(event) => event.repeat && event.preventDefault()}
-            onClick={({ detail }) => onRemove(id, detail)}
+            onClick={() => onRemove(id)}
             {...MONEY}
           >
             {isArmed && t("chart.deleteConfirm")}

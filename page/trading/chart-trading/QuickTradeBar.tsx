@@ -3,6 +3,7 @@ import { useCallback, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { CHART_CONTROLS } from "../../chart/price-lines/chart-controls";
 import { usePanelFits } from "../../controls/panel-fit";
+import { tradePress } from "../../controls/trade-press";
 import { useT } from "../../texts";
 import { Button, IconButton, Popover } from "../../ui";
 import { restFault } from "../crypto/order-rules";
@@ -137,14 +138,10 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
           disabled={Boolean(whyOff)}
           title={t(whyOff || (way === "guenstig" ? "chartHandel.guenstigTitel" : "chartHandel.schnellTitel"))}
           aria-label={t(`chartHandel.knopf.${side}.${way}`)}
-          // A key that is held down, or the second click of a double click, is no second order.
-          onKeyDown={(event) => event.repeat && event.preventDefault()}
-          onClick={(event) => {
-            if (event.detail > 1) return;
-            if (event.detail > 0) event.currentTarget.blur();
+          {...tradePress(() => {
             desk.quickTrade(side, way, amount.text, asks || mayMeanSpot);
             onDone?.();
-          }}
+          })}
         >
           {hasWords && t(`chartHandel.knopf.${side}.${way}`)}
         </Button>

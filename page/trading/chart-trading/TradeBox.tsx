@@ -67,8 +67,7 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
           <Button
             variant={isAsked(action) ? action.ton : buysWith(action) ? "buy" : "sell"}
             busy={isBusy}
-            onKeyDown={(event) => event.repeat && event.preventDefault()}
-            onClick={({ detail }) => detail < 2 && desk.confirm()}
+            onClick={() => desk.confirm()}
           >
             {t("chartOrder.bestaetigen")}
           </Button>

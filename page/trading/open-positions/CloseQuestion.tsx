@@ -50,9 +50,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
         variant="danger"
         disabled={!terms.ok}
         busy={isReading}
-        onClick={({ detail }) => {
-          // The second click of the one that asked.
-          if (detail > 1) return;
+        onClick={() => {
           onDone();
           closePosition(request, { place: "the position's row", panelId, gates });
         }}

@@ -16,7 +16,6 @@ import {
   useRoom,
   useWindowSeen,
 } from "../../ui";
-import { useMovedRows } from "../../ui/use-moved-rows";
 import { RunLines } from "../crypto/maker/RunLines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
@@ -57,12 +56,10 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   /** One question at a time: whoever reads it must know which position it is about. */
   const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
   const [place, room] = useRoom();
-  const moved = useMovedRows(positions.map(rowKey), place);
   const columns = useMemo(() => {
-    const isLocked = (position: CryptoPosition) => moved.has(rowKey(position));
     const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
-    return fittingColumns(positionColumns({ t, panelId, exchange, room, isLocked, onAsk }), room.width, SPARED);
-  }, [t, panelId, exchange, room, moved]);
+    return fittingColumns(positionColumns({ t, panelId, exchange, room, onAsk }), room.width, SPARED);
+  }, [t, panelId, exchange, room]);
   const detail = (position: CryptoPosition) => (
     <>
       <RunLines exchange={exchange} position={position} />

@@ -16,21 +16,20 @@ interface Props {
   panelId: string;
   exchange: string;
   position: CryptoPosition;
-  isLocked: boolean;
   /** Closing stands in the row, the rest in a popover. */
   isTiny: boolean;
   onAsk: (share: Share) => void;
 }
 
 /** None of them acts at once: closing asks first, and stops have a dialog. */
-export function PositionButtons({ panelId, exchange, position, isLocked, isTiny, onAsk }: Props) {
+export function PositionButtons({ panelId, exchange, position, isTiny, onAsk }: Props) {
   const t = useT();
   const { symbol, holdSide, available } = position;
   const place = { account: accountOf(exchange), symbol, side: holdSide };
   const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const [isSettingStops, setSettingStops] = useState(false);
   const hasRoom = usePanelFits();
-  const isOff = !hasRoom || isLocked || isClosing || !(available > 0);
+  const isOff = !hasRoom || isClosing || !(available > 0);
   const tip = (own: string) => t(!hasRoom ? "trade.panelTooSmall" : available <= 0 ? "chart.positionHeld" : own);
   const note = (
     <IconButton

@@ -29,18 +29,10 @@ interface ColumnOptions {
   panelId: string;
   exchange: string;
   room: Room;
-  isLocked: (position: CryptoPosition) => boolean;
   onAsk: (position: CryptoPosition, share: Share) => void;
 }
 
-export function positionColumns({
-  t,
-  panelId,
-  exchange,
-  room,
-  isLocked,
-  onAsk,
-}: ColumnOptions): Column<CryptoPosition>[] {
+export function positionColumns({ t, panelId, exchange, room, onAsk }: ColumnOptions): Column<CryptoPosition>[] {
   const text = textSizeIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
@@ -85,7 +77,6 @@ export function positionColumns({
           panelId={panelId}
           exchange={exchange}
           position={position}
-          isLocked={isLocked(position)}
           isTiny={isTiny}
           onAsk={(share) => onAsk(position, share)}
         />

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { useT } from "../../../texts";
-import { Button, Notice } from "../../../ui";
+import { Button, MONEY, Notice } from "../../../ui";
 import type { Confirmation } from "../protocol/confirmation";
 import type { WhaleClient } from "../protocol/whale-client";
 import { visible } from "../visible-text";
@@ -49,9 +49,8 @@ export function ConfirmationPreview({ client, preview, outcome }: Props) {
           busy={isSending}
           disabled={!hasRoom}
           {...(!hasRoom && { title: t("trade.panelTooSmall") })}
-          onKeyDown={(event) => event.repeat && event.preventDefault()}
-          // The second click of a double click was meant for what stood here before.
-          onClick={({ detail }) => detail < 2 && void sendConfirmation(client)}
+          onClick={() => void sendConfirmation(client)}
+          {...MONEY}
         >
           {t(isSending ? "whale.sendet" : "whale.signierenSenden")}
         </Button>

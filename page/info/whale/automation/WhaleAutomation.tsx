@@ -1,5 +1,5 @@
 import { useT } from "../../../texts";
-import { Button, LoadingState, Notice, NumberField, Section, typedText } from "../../../ui";
+import { Button, LoadingState, MONEY, Notice, NumberField, Section, typedText } from "../../../ui";
 import { FIELDS, rulesOf, textIn } from "./automation-settings";
 import { useAutomation } from "./use-automation";
 import styles from "./WhaleAutomation.module.css";
@@ -24,7 +24,8 @@ export function WhaleAutomation() {
           role="switch"
           aria-checked={automatikAn}
           className={automatikAn ? styles.on : undefined}
-          onClick={({ detail }) => detail < 2 && void save(!automatikAn)}
+          onClick={() => void save(!automatikAn)}
+          {...MONEY}
         >
           {t(automatikAn ? "walAuto.an" : "walAuto.aus")}
         </Button>

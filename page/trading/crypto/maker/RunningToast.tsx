@@ -3,7 +3,7 @@ import { priceDigits } from "../../../state/accounts/symbols/price-digits";
 import { steadyNow } from "../../../state/steady-clock";
 import { useNow } from "../../../state/use-now";
 import { useT } from "../../../texts";
-import { Badge, Button, formatAge, formatPrice } from "../../../ui";
+import { Badge, Button, formatAge, formatPrice, MONEY } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import styles from "./MakerToastStack.module.css";
 import { heardOfRun, leaveAtOnce, stopRun } from "./maker-runs";
@@ -71,7 +71,7 @@ export function RunningToast({ id, runKey, progress }: RunningToastProps) {
             }}
           />
         )}
-        <Button size="small" busy={isStopping} onClick={stop}>
+        <Button size="small" busy={isStopping} onClick={stop} {...MONEY}>
           {t("makerLauf.abbrechen")}
         </Button>
       </div>

@@ -149,9 +149,7 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
         <Button
           variant="danger"
           disabled={isSending || !terms.ok}
-          onClick={({ detail }) => {
-            // The second click of the one that asked.
-            if (detail > 1) return;
+          onClick={() => {
             onAsk(null);
             closePosition(request, { place: "the order panel's list", panelId: source.panelId, gates: desk().gates });
           }}

@@ -31,7 +31,7 @@ import type { BrokerSymbol, Connection } from "../../../state/types";
 import { sendEvent } from "../../../state/window-events";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { notePanelUsed } from "../../../state/workspace/used-panels";
-import { toast } from "../../../ui";
+import { guardPresses, toast } from "../../../ui";
 import { openRow } from "../../../watchlist/open-row";
 import { watchRows } from "../../../watchlist/watch-rows";
 import { OrderLines } from "../../chart-lines/metatrader/OrderLines";
@@ -269,6 +269,7 @@ test("thousandths of a lot go out as they were typed where the broker takes them
 });
 
 test("one order for a double click, a held key and a held shortcut", async () => {
+  guardPresses(() => "");
   await open("classic");
   await price(1.1);
   fireEvent.click(buy(), { detail: 1 });
@@ -808,11 +809,7 @@ test("a typed stop that comes to no price stops the order instead of being left 
 test("asks which of two accounts is meant, remembers it, and asks again on demand", async () => {
   BrokerStore.getState().setConnections([account("A"), account("B")]);
   const { unmount } = await open("classic");
-  const answer = () => fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
-  // Meant for the ticket that stood there.
-  answer();
-  await settle();
-  answer();
+  fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
   await settle();
   expect(BrokerStore.getState()).toMatchObject({ activeBroker: { id: "B" }, activeBrokerGrund: "chart" });
   unmount();

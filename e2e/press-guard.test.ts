@@ -1,0 +1,332 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { launch } from "./harness";
+import type { Terminal } from "./terminal";
+
+const TOLD = /Hier stand vorher ein anderer Knopf/;
+/** Long enough to have read what came; a press that was on its way takes less. */
+const READ = 400;
+
+let terminal: Terminal;
+beforeAll(async () => {
+  terminal = await launch({ exchanges: ["bitget"] });
+  await terminal.usable();
+});
+afterAll(() => terminal.close());
+
+/** Buttons by their names, and how far down each lies. */
+type Scene = Record<string, number>;
+
+/** A page full of nothing but these, over the terminal and under its own guard. */
+interface Stage {
+  lay(scene: Scene): void;
+  /** What a press brings. */
+  brings: Record<string, Scene>;
+  pressed: string[];
+}
+
+const stage = <A>(play: (stage: Stage, value: A) => unknown, value?: A) =>
+  terminal.page.evaluate(`(${play})(globalThis.stage, ${JSON.stringify(value)})`);
+const lay = (scene: Scene) => stage((stage, next: Scene) => stage.lay(next), scene);
+const wait = (ms: number) => terminal.page.waitForTimeout(ms);
+const X = 150;
+const put = (y: number) => terminal.page.mouse.move(X, y + 15, { steps: 3 });
+/** `count` as the system counts the clicks of a double click. */
+async function press(count = 1): Promise<void> {
+  await terminal.page.mouse.down({ clickCount: count });
+  await terminal.page.mouse.up({ clickCount: count });
+}
+
+beforeEach(async () => {
+  await terminal.page.evaluate(() => {
+    document.querySelector("#stage")?.remove();
+    const place = Object.assign(document.createElement("div"), { id: "stage" });
+    place.style.cssText = "position: fixed; inset: 0; z-index: 9; overflow: auto; background: var(--c-bg-base)";
+    document.body.append(place);
+    const buttons = new Map<string, HTMLElement>();
+    const stage: Stage = {
+      pressed: [],
+      brings: {},
+      lay(scene) {
+        for (const [name, button] of buttons)
+          if (!(name in scene)) {
+            button.remove();
+            buttons.delete(name);
+          }
+        for (const [name, top] of Object.entries(scene)) {
+          const button = buttons.get(name) ?? document.createElement("button");
+          button.style.cssText = `position: absolute; left: 100px; top: ${top}px; width: 100px; height: 30px`;
+          if (buttons.has(name)) continue;
+          buttons.set(name, button);
+          button.textContent = name;
+          // What costs nothing is written small.
+          if (name !== name.toLowerCase()) button.dataset.money = "";
+          button.onclick = () => {
+            stage.pressed.push(name);
+            const brought = stage.brings[name];
+            if (brought) stage.lay(brought);
+          };
+          place.append(button);
+        }
+      },
+    };
+    Object.assign(globalThis, { stage });
+  });
+  await terminal.page.mouse.move(600, 600);
+  // What the last play has laid there is forgotten.
+  await wait(READ);
+});
+
+interface Play {
+  name: string;
+  play(): Promise<unknown>;
+  pressed: string[];
+  /** The last press was none, and its button says why. */
+  isTold?: boolean;
+}
+
+const twoRows = async () => {
+  await lay({ "Close 1": 100, "Close 2": 140, "Close 3": 180 });
+  await put(100);
+};
+const firstRowGoes = () => lay({ "Close 2": 100, "Close 3": 140 });
+
+const PLAYS: readonly Play[] = [
+  {
+    name: "a button that stands still takes every press that is meant, whatever is written on it",
+    play: async () => {
+      await lay({ Buy: 100 });
+      await put(100);
+      await press();
+      for (const text of ["Buy 1.1302", "Buy —", "Buy 1.1303 · 0.10 Lot"]) {
+        await terminal.page.evaluate((text) => {
+          const button = document.querySelector("#stage button");
+          if (button) button.textContent = text;
+        }, text);
+        await press();
+      }
+    },
+    pressed: ["Buy", "Buy", "Buy", "Buy"],
+  },
+  {
+    name: "a double click is one order",
+    play: async () => {
+      await lay({ Buy: 100 });
+      await put(100);
+      await press();
+      await press(2);
+      await press(3);
+    },
+    pressed: ["Buy"],
+  },
+  {
+    name: "the row that has moved up long ago doesn't take the first press",
+    play: async () => {
+      await twoRows();
+      await firstRowGoes();
+      await wait(1000);
+      await press();
+    },
+    pressed: [],
+    isTold: true,
+  },
+  {
+    name: "nor the second click of a double click, but the next one, however fast",
+    play: async () => {
+      await twoRows();
+      await firstRowGoes();
+      await wait(1000);
+      await press();
+      await press(2);
+      await wait(READ);
+      await press(3);
+    },
+    pressed: ["Close 2"],
+  },
+  {
+    name: "nor where its own press had closed the first one a second ago",
+    play: async () => {
+      await twoRows();
+      await press();
+      await wait(READ);
+      await firstRowGoes();
+      await wait(1000);
+      await press();
+    },
+    pressed: ["Close 1"],
+    isTold: true,
+  },
+  {
+    name: "a hand that is put on it anew presses it at once",
+    play: async () => {
+      await twoRows();
+      await firstRowGoes();
+      await wait(READ);
+      await terminal.page.mouse.move(X + 10, 118);
+      await press();
+    },
+    pressed: ["Close 2"],
+  },
+  {
+    name: "a hand that is still on its way meets no other row",
+    play: async () => {
+      await twoRows();
+      await put(300);
+      await wait(READ);
+      await firstRowGoes();
+      await put(140);
+      await press();
+    },
+    pressed: [],
+    isTold: true,
+  },
+  {
+    name: "a question is answered by one press, once it can have been read",
+    play: async () => {
+      await stage((stage) => Object.assign(stage.brings, { Close: { Yes: 100 } }));
+      await lay({ Close: 100 });
+      await put(100);
+      await press();
+      await wait(READ);
+      await press();
+    },
+    pressed: ["Close", "Yes"],
+  },
+  {
+    name: "but never by the double click that asked",
+    play: async () => {
+      await stage((stage) => Object.assign(stage.brings, { Close: { Yes: 100 } }));
+      await lay({ Close: 100 });
+      await put(100);
+      await press();
+      await wait(READ);
+      await press(2);
+    },
+    pressed: ["Close"],
+    isTold: true,
+  },
+  {
+    name: "a button that was gone with its account is the same one again",
+    play: async () => {
+      await lay({ Buy: 100 });
+      await put(100);
+      await lay({});
+      await wait(READ);
+      await lay({ Buy: 100 });
+      await wait(READ);
+      await press();
+    },
+    pressed: ["Buy"],
+  },
+  {
+    name: "what costs nothing only takes no press that was on its way",
+    play: async () => {
+      await lay({ "read 1": 100, "read 2": 140 });
+      await put(100);
+      await wait(READ);
+      await lay({ "read 2": 100 });
+      await press();
+      await wait(READ);
+      await press();
+    },
+    pressed: ["read 2"],
+  },
+  {
+    name: "what is scrolled under the hand is meant for it",
+    play: async () => {
+      await lay({ "Close 1": 100, "Close 2": 200, "Close 3": 3000 });
+      await put(100);
+      await terminal.page.mouse.wheel(0, 100);
+      await expect.poll(() => terminal.page.evaluate(() => document.querySelector("#stage")?.scrollTop)).toBe(100);
+      await press();
+    },
+    pressed: ["Close 2"],
+  },
+  {
+    name: "a finger and a program press as they like",
+    play: async () => {
+      await twoRows();
+      await firstRowGoes();
+      const session = await terminal.page.context().newCDPSession(terminal.page);
+      const touchPoints = [{ x: X, y: 115 }];
+      await wait(READ);
+      await session.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+      await session.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+      await expect.poll(() => stage((stage) => stage.pressed.length)).toBe(1);
+      await terminal.page.evaluate(() => document.querySelector<HTMLElement>("#stage button")?.click());
+    },
+    pressed: ["Close 2", "Close 2"],
+  },
+  {
+    name: "a key presses once each time it goes down",
+    play: async () => {
+      const { keyboard } = terminal.page;
+      await lay({ Buy: 100 });
+      await terminal.page.locator("#stage button").focus();
+      for (let repeat = 0; repeat < 5; repeat++) await keyboard.down("Enter");
+      await keyboard.up("Enter");
+      await keyboard.press("Enter");
+      for (let repeat = 0; repeat < 5; repeat++) await keyboard.down(" ");
+      await keyboard.up(" ");
+    },
+    pressed: ["Buy", "Buy", "Buy"],
+  },
+];
+
+test.each(PLAYS)("$name", async ({ play, pressed, isTold = false }) => {
+  await play();
+  expect(await stage((stage) => stage.pressed)).toEqual(pressed);
+  expect(await terminal.page.getByText(TOLD).count()).toBe(isTold ? 1 : 0);
+});
+
+test("a menu's key opens one chart, however long it is held down", async () => {
+  const { page } = terminal;
+  const charts = page.getByRole("tab", { name: /^Chart/ });
+  const before = await charts.count();
+  await page.keyboard.down("Control");
+  for (let repeat = 0; repeat < 10; repeat++) await page.keyboard.down("n");
+  await page.keyboard.up("n");
+  await page.keyboard.press("n");
+  await page.keyboard.up("Control");
+  await expect.poll(() => charts.count()).toBe(before + 2);
+});
+
+test("of a thousand presses in ordinary use none is refused", async () => {
+  const { page } = terminal;
+  await page.evaluate(() => {
+    document.querySelector("#stage")?.remove();
+    const refused: string[] = [];
+    Object.assign(globalThis, { refused });
+    new MutationObserver(() => {
+      const told = document.querySelector("#tooltip")?.textContent ?? "";
+      if (told.includes("Hier stand vorher")) refused.push(document.querySelector("button:hover")?.outerHTML ?? "");
+    }).observe(document.body, { childList: true, subtree: true });
+    // One in twenty is carried out, unless it costs money: the page must change, but not with each.
+    let presses = 0;
+    const listen = (event: Event) => {
+      if (event.type === "pointerdown") presses++;
+      const isMoney = event.target instanceof Element && event.target.closest("[data-money]");
+      if (isMoney || presses % 20 > 0) event.stopPropagation();
+    };
+    for (const type of ["pointerdown", "mousedown", "click"]) addEventListener(type, listen, { capture: true });
+  });
+  const findButtons = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("button:enabled, [role=tab]")].flatMap((button) => {
+        const { left, right, top, bottom } = button.getBoundingClientRect();
+        const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+        return button.contains(document.elementFromPoint(x, y)) ? [{ x, y }] : [];
+      }),
+    );
+  const { mouse, keyboard } = page;
+  for (let presses = 0; presses < 1000; presses += 20) {
+    const buttons = await findButtons();
+    for (let turn = 0; turn < 20; turn++) {
+      const { x, y } = buttons[(presses * 7 + turn * 13) % buttons.length] ?? { x: 0, y: 0 };
+      await Promise.all([mouse.move(x, y), mouse.down(), mouse.up()]);
+    }
+    // Whatever they have opened.
+    await keyboard.press("Escape");
+    await mouse.wheel(0, presses % 40 ? 60 : -60);
+  }
+  expect(await page.evaluate(() => (globalThis as unknown as { refused: string[] }).refused)).toEqual([]);
+});
