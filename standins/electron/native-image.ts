@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import type { NativeImage as RealImage } from "electron";
-import { pngSize, scalePng } from "./png";
+import type { NativeImage as RealImage, Rectangle } from "electron";
+import { cutPng, pngSize, scalePng } from "./png";
 
 export class NativeImage implements Pick<RealImage, "toPNG" | "getSize" | "isEmpty"> {
   constructor(
@@ -23,6 +23,10 @@ export class NativeImage implements Pick<RealImage, "toPNG" | "getSize" | "isEmp
 
   resize({ width }: { width: number }): NativeImage {
     return new NativeImage(scalePng(this.png, width));
+  }
+
+  crop(part: Rectangle): NativeImage {
+    return new NativeImage(cutPng(this.png, part));
   }
 }
 

@@ -1,6 +1,6 @@
 import { inflateSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { pngSize, scalePng } from "./png";
+import { cutPng, pngSize, scalePng } from "./png";
 
 /** 4 × 5 pixels of red 60x and green 50y; each line is written in another of the format's five ways. */
 const PICTURE = Buffer.from(
@@ -10,11 +10,18 @@ const PICTURE = Buffer.from(
 /** The scaled picture's data follows its header at once. */
 const DATA = 33;
 
+const linesOf = (png: Buffer) => [...inflateSync(png.subarray(DATA + 8, DATA + 8 + png.readUInt32BE(DATA)))];
+
 test("scales a picture by the mean of its pixels", () => {
   const scaled = scalePng(PICTURE, 2);
   expect(pngSize(scaled)).toEqual({ width: 2, height: 3 });
-  const lines = inflateSync(scaled.subarray(DATA + 8, DATA + 8 + scaled.readUInt32BE(DATA)));
   const red = (x: number) => 30 + 120 * x;
   const pixels = [0, 75, 175].map((green) => [0, red(0), green, 10, 255, red(1), green, 10, 255]);
-  expect([...lines]).toEqual(pixels.flat());
+  expect(linesOf(scaled)).toEqual(pixels.flat());
+});
+
+test("cuts a part out of a picture", () => {
+  const part = cutPng(PICTURE, { x: 1, y: 3, width: 2, height: 1 });
+  expect(pngSize(part)).toEqual({ width: 2, height: 1 });
+  expect(linesOf(part)).toEqual([0, 60, 150, 10, 255, 120, 150, 10, 255]);
 });

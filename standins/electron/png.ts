@@ -1,4 +1,5 @@
 import { crc32, deflateSync, inflateSync } from "node:zlib";
+import type { Rectangle } from "electron";
 
 const SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
 /** Where the first chunk's fields lie: every PNG begins with its header. */
@@ -8,10 +9,25 @@ export function pngSize(png: Buffer): { width: number; height: number } {
   return { width: png.readUInt32BE(HEADER), height: png.readUInt32BE(HEADER + 4) };
 }
 
-/** Scales a picture of the browser (8 bits a channel, with or without transparency) to a smaller width. */
+/** The browser's pictures have 8 bits a channel, with or without transparency. */
+const channelsOf = (png: Buffer) => (png[HEADER + 9] === 6 ? 4 : 3);
+
+export function cutPng(png: Buffer, { x, y, width, height }: Rectangle): Buffer {
+  const channels = channelsOf(png);
+  const stride = pngSize(png).width * channels;
+  const pixels = unfilter(inflateSync(dataOf(png)), stride, channels);
+  const lines = Buffer.alloc((width * channels + 1) * height);
+  for (let line = 0; line < height; line++) {
+    const start = (y + line) * stride + x * channels;
+    pixels.copy(lines, line * (width * channels + 1) + 1, start, start + width * channels);
+  }
+  return pngOf(png, width, height, lines);
+}
+
+/** To a smaller width. */
 export function scalePng(png: Buffer, width: number): Buffer {
   const from = pngSize(png);
-  const channels = png[HEADER + 9] === 6 ? 4 : 3;
+  const channels = channelsOf(png);
   const height = Math.max(1, Math.round((from.height * width) / from.width));
   const pixels = unfilter(inflateSync(dataOf(png)), from.width * channels, channels);
 
@@ -32,7 +48,12 @@ export function scalePng(png: Buffer, width: number): Buffer {
       }
     }
   }
-  const header = Buffer.from(png.subarray(HEADER, HEADER + 13));
+  return pngOf(png, width, height, lines);
+}
+
+/** Of the same kind as the other one. */
+function pngOf(other: Buffer, width: number, height: number, lines: Buffer): Buffer {
+  const header = Buffer.from(other.subarray(HEADER, HEADER + 13));
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
   return Buffer.concat([
@@ -59,18 +80,26 @@ function dataOf(png: Buffer): Buffer {
   return Buffer.concat(parts);
 }
 
-/** Each line names the way in which it was written as the difference to its neighbours. */
+/** By what a pixel is written as the difference to its neighbours, in the format's order. */
+const GUESSES: readonly ((left: number, above: number, corner: number) => number)[] = [
+  () => 0,
+  (left) => left,
+  (_, above) => above,
+  (left, above) => (left + above) >> 1,
+  nearest,
+];
+
+/** Each line names its way. */
 function unfilter(lines: Buffer, stride: number, channels: number): Buffer {
   const pixels = Buffer.alloc((lines.length / (stride + 1)) * stride);
   for (let row = 0; row * stride < pixels.length; row++) {
-    const kind = lines[row * (stride + 1)];
+    const guess = GUESSES[lines[row * (stride + 1)] ?? 0] ?? nearest;
     const start = row * stride;
     for (let i = 0; i < stride; i++) {
       const left = i >= channels ? (pixels[start + i - channels] ?? 0) : 0;
       const above = row > 0 ? (pixels[start + i - stride] ?? 0) : 0;
       const corner = row > 0 && i >= channels ? (pixels[start + i - stride - channels] ?? 0) : 0;
-      const guess = [0, left, above, (left + above) >> 1, nearest(left, above, corner)][kind ?? 0] ?? 0;
-      pixels[start + i] = (lines[row * (stride + 1) + 1 + i] ?? 0) + guess;
+      pixels[start + i] = (lines[row * (stride + 1) + 1 + i] ?? 0) + guess(left, above, corner);
     }
   }
   return pixels;

@@ -112,11 +112,15 @@ export class WebContents
   }
 
   /** With all that it shows beside the page. */
-  async captureWindow(rect?: Rectangle): Promise<NativeImage> {
+  async captureWindow(part?: Rectangle): Promise<NativeImage> {
     const { session } = await this.open();
-    const clip = rect && { ...rect, scale: 1 };
-    const { data } = await session.send("Page.captureScreenshot", { format: "png", clip });
-    return new NativeImage(Buffer.from(data, "base64"));
+    // For a part alone the browser would lay the page out anew, before the user's eyes.
+    const { data } = await session.send("Page.captureScreenshot", { format: "png" });
+    const whole = new NativeImage(Buffer.from(data, "base64"));
+    if (!part) return whole;
+    const pixels = Number(await this.frame.run("devicePixelRatio"));
+    const [x, y, width, height] = [part.x, part.y, part.width, part.height].map((each) => Math.round(each * pixels));
+    return whole.crop({ x, y, width, height } as Rectangle);
   }
 
   isCrashed = (): boolean => this.crashed;
