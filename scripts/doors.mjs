@@ -70,6 +70,20 @@ for (const { from, to } of imports) {
   else if (PANEL_ROOMS.includes(room) && PANEL_ROOMS.includes(other) && to.endsWith(".tsx"))
     faults.push(`${from}: ${room} may not import a component of ${other} (${to})`);
 }
+/** What sends to an exchange. Whoever wants something done there asks an act, which holds for every place. */
+const SENDING = ["send-exchange-command", "start-order-run", "replace-order", "run-command"].map(
+  (file) => `page/trading/crypto/sending/${file}.ts`,
+);
+const MAY_SEND = [
+  "page/trading/crypto/acts/",
+  "page/trading/crypto/sending/",
+  // Takes up what was on its way when the last page ended.
+  "page/frame/signed-in-jobs.ts",
+];
+for (const { from, to } of imports)
+  if (SENDING.includes(to) && !MAY_SEND.some((folder) => from.startsWith(folder)))
+    faults.push(`${from}: only an act sends to an exchange (${to})`);
+
 for (const [name, placeOf] of /** @type {const} */ ([
   ["rooms", roomOf],
   ["folders", folderOf],

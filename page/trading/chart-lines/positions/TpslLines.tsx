@@ -7,6 +7,7 @@ import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/cry
 import { useT } from "../../../texts";
 import { Button } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
+import { deletePlan, movePlan, placeOfPlan } from "../../crypto/acts/plan-changes";
 import { formatDecimal } from "../../crypto/decimal-text";
 import { useRuleOf } from "../../crypto/pair/kept-rules";
 import { accountOf } from "../../crypto/sending/exchange-commands";
@@ -14,7 +15,6 @@ import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
 import { liesAbove, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
 import { useLineOwner } from "../use-line-owner";
 import styles from "./ExchangePositionLines.module.css";
-import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 import { DRAFT_ID, type DraftLevel, tpslLines } from "./tpsl-lines";
 
 interface Props {

@@ -3,7 +3,7 @@ import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore, isInTheWay, runningAt, whileFree } from "../../commands/running-commands";
-import { tellFault, tellOutcome } from "../../commands/tell-outcome";
+import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
 import { hurryClose, leaveAtOnce, makerRunKey, RunsStore, recordMakerFailure, runsAt } from "../maker/maker-runs";
 import { type PositionLeft, positionLeft } from "../maker/use-position-left";
@@ -13,10 +13,10 @@ import { ruleOf, useRuleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
 import { knownCryptoPositions, lastCryptoPositions } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
-import { accountOf, nameOfCommand } from "../sending/exchange-commands";
+import { accountOf } from "../sending/exchange-commands";
 import { pressExchangeAction, sendExchangeCommand } from "../sending/send-exchange-command";
-import { startOrderRun } from "../sending/start-order-run";
 import { amountToClose, type CloseRequest, closingOrder, positionToClose } from "./closing-order";
+import { startAsMaker } from "./place-order";
 import type { WayOut } from "./way-out";
 
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available">;
@@ -91,19 +91,11 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   const order = { ...terms.body, exchange, ...gates.communityFlag() };
   const command = { kind: "order", request: order } as const;
   const values = { symbol, seite: t(`makerLauf.seite.${holdSide}`), menge: order.size };
-  const startRun = () => {
-    const pricePrecision = ruleOf(exchange, symbol, "futures")?.pricePrecision;
-    if (!startOrderRun({ request: order, pricePrecision, cTime: cTime ?? undefined })) return null;
-    const started = { result: "done", message: "" } as const;
-    const text = t("chartHandel.schliessenGuenstig", values);
-    tellOutcome({ id: "", name: nameOfCommand(command), panelId }, started, { text });
-    return started;
-  };
   const press = { panelId, pressedAt, done: () => t("makerLauf.ausGefuelltZu", values) };
   const onWanted = () => void send(request, asker, true);
   const outcome = await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
     onLeave?.();
-    const started = isMaker ? startRun() : null;
+    const started = isMaker ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
     // Whoever closes all wants out: what goes on there is stopped, and what it has left is seen to at its end.
     if (isAll) leaveAtOnce(key);

@@ -9,7 +9,7 @@ import type { Connection } from "../../../state/types";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
-import { closeQuestion, leaveOpen } from "../../commands/running-commands";
+import { CommandsStore, closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
 import { RunsStore } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
@@ -121,6 +121,7 @@ afterEach(() => {
   CryptoFormsStore.setState({ byPanel: new Map() });
   MakerEntryStore.getState().zurueck();
   RunsStore.setState({ runs: {} });
+  CommandsStore.setState(CommandsStore.getInitialState());
   OrderSizeUnitStore.setState({ units: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.unstubAllGlobals();
@@ -437,6 +438,27 @@ test("while an order may still run the next press asks, and sends only what it a
   await press("button", SEND);
   await sendAnyway();
   expect(sizes()).toEqual(["100", "900"]);
+});
+
+test("a question about a sale sells the coins that it names, whatever the price does meanwhile", async () => {
+  await open("spot");
+  await press("radio", t("trade.sell"));
+  await press("radio", "BTC");
+  type("Menge (BTC)", "0.5");
+  answer = () => ({ status: 0, ok: false, error: "timeout" });
+  await press("button", SEND);
+  await settle(5000);
+  await press("button", SEND);
+  price = 45_000;
+  await settle(4000);
+  act(() =>
+    toast
+      .list()
+      .find(({ action }) => action)
+      ?.action?.onClick(),
+  );
+  await settle();
+  expect([...orders.values()].map(({ size }) => size)).toEqual(["0.5", "0.5"]);
 });
 
 test("the switch for growing stops shows what the server has, also after a change that it didn't take", async () => {

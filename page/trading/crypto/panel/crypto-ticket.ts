@@ -8,6 +8,7 @@ import type {
 } from "../../../state/server/crypto-types";
 import { type NumberFault, type NumberRules, readTyped, type Typed } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
+import { saleTerms } from "../acts/sell-coins";
 import { marginModeOf } from "../liquidation/planned-liquidation";
 import { type OrderErrorKey, restFault, validateFuturesOrder, validateSpotOrder } from "../order-rules";
 import { convertOrderSize } from "../size-conversion";
@@ -45,9 +46,8 @@ export function orderOf(ticket: CryptoTicket): TicketOrder {
   const isSpending = isSpotMarketBuy(ticket);
   const size = orderSize(ticket, isSpending ? "quote" : "coin");
   if (size === null) return { ok: false, errorKey: "amountInvalid" };
-  // Nobody knows how the exchange cuts it: coins are offered as they were typed, and it refuses what it doesn't take.
-  if (!rule && isSaleOfCoins(ticket) && orderType === "market")
-    return { ok: true, body: { market: "spot", symbol, side: spotSide, orderType, size } };
+  if (isSaleOfCoins(ticket))
+    return saleTerms({ symbol, size, ...(orderType === "limit" && { price: form.limitPrice }) }, rule);
   if (!rule) return { ok: false, errorKey: "symbolStatusUnknown" };
   const common = { symbol, orderType, rule, ...(orderType === "limit" && { price: form.limitPrice }) };
   if (market === "spot")
@@ -60,7 +60,7 @@ export const isSpotMarketBuy = ({ market, form }: Pick<CryptoTicket, "market" | 
   market === "spot" && form.orderType === "market" && form.spotSide === "buy";
 
 /** The way out of a coin. Its size is known without any price. */
-const isSaleOfCoins = ({ market, form, unit }: CryptoTicket): boolean =>
+export const isSaleOfCoins = ({ market, form, unit }: CryptoTicket): boolean =>
   market === "spot" && form.spotSide === "sell" && unit === "coin";
 
 /** Whether the order depends on the price of now: by its size, or as it takes a risk at whatever the market is. */

@@ -1,13 +1,13 @@
 import { faultText } from "../../../state/number-fault";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
-import { makerMode, makerRunKey, runsAt, textOfHeld } from "../maker/maker-runs";
+import { placeOrder } from "../acts/place-order";
+import { sellCoins } from "../acts/sell-coins";
 import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
-import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
-import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
-import { startOrderRun } from "../sending/start-order-run";
-import { entryPrice, isPriced, orderOf } from "./crypto-ticket";
+import type { RiskGates } from "../risk/use-risk-gates";
+import { nameOfCommand, type OrderCommand } from "../sending/exchange-commands";
+import { entryPrice, isPriced, isSaleOfCoins, orderOf, type TicketOrder } from "./crypto-ticket";
 import { leverageFault } from "./leverage-look";
 import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
 
@@ -16,14 +16,23 @@ export function openOrder(desk: DeskNow): void {
   const { source, gates } = desk();
   if (!source) return;
   const asked = ticketOf(source);
+  if (isSaleOfCoins(asked)) return void sell(asked, gates);
   gates.withCommunityAck(() => {
     if (asked.market === "spot") send(desk, asked);
     else gates.withLeverageAck(() => send(desk, asked));
   });
 }
 
+function sell(asked: PricedTicket, gates: RiskGates): void {
+  const { panelId, exchange } = asked;
+  const order = orderOf(asked);
+  if (!order.ok) tellFaultOf(panelId, order);
+  else if (order.body.market === "spot")
+    sellCoins({ ...order.body, exchange }, { place: "the order panel's sale of coins", panelId, gates });
+}
+
 function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
-  const { panelId, exchange, rule } = asked;
+  const { panelId, exchange } = asked;
   const { source, gates } = desk();
   // The computer may also have slept over a question.
   dropOldPrices();
@@ -31,31 +40,24 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const fault = !now || !isStill(asked, now) ? "trade.ticketChanged" : priceFault(asked, now);
   if (fault) return void tellFault(panelId, t(fault));
   const order = orderOf(asked);
-  if (!order.ok && order.why) return void tellFault(panelId, faultText(order.why));
-  if (!order.ok) return void tellError(panelId, order.errorKey);
-  const request = { ...order.body, exchange, ...gates.communityFlag() };
-  const command: ExchangeCommand = { kind: "order", request };
-  const press: CommandPress = {
-    panelId,
-    isWanted,
-    onWanted: () => send(desk, asked, true),
-    done: () => `${nameOfCommand(command)}: ${t("cryptoTrade.orderPlaced")}`,
-  };
-  if (request.market === "spot") return void pressExchangeCommand(command, press);
-  const { aktiv } = MakerEntryStore.getState().e;
-  const key = makerRunKey(exchange, request.symbol, request.side);
-  const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft: runsAt(key).length > 0 });
-  if (asked.unit === "usd") press.lastLook = () => lookAtLeverage(desk, asked);
-  if (mode === "normal") return void pressExchangeCommand(command, press);
-  const refuse = () => {
-    tellFault(panelId, textOfHeld(key));
-    return null;
-  };
-  if (mode === "blockieren") return void refuse();
-  void pressExchangeAction(command, press, async () =>
-    startOrderRun({ request, pricePrecision: rule?.pricePrecision }) ? { result: "done", message: "" } : refuse(),
+  if (!order.ok) return void tellFaultOf(panelId, order);
+  const command: OrderCommand = { kind: "order", request: { ...order.body, exchange, ...gates.communityFlag() } };
+  const isMargin = asked.market === "futures" && asked.unit === "usd";
+  void placeOrder(
+    { ok: true, body: command },
+    {
+      panelId,
+      isWanted,
+      isMaker: MakerEntryStore.getState().e.aktiv,
+      onWanted: () => send(desk, asked, true),
+      done: () => `${nameOfCommand(command)}: ${t("cryptoTrade.orderPlaced")}`,
+      ...(isMargin && { lastLook: () => lookAtLeverage(desk, asked) }),
+    },
   );
 }
+
+const tellFaultOf = (panelId: string, { errorKey, why }: Extract<TicketOrder, { ok: false }>): void =>
+  why ? tellFault(panelId, faultText(why)) : tellError(panelId, errorKey);
 
 async function lookAtLeverage(desk: DeskNow, { exchange, pair, account, form }: PricedTicket): Promise<string | null> {
   const fault = await leverageFault({ exchange, pair, account, side: form.side });

@@ -5,9 +5,9 @@ import { installHost } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
-import { openExchangeCommands } from "../../crypto/sending/exchange-follow-up";
-import { resumeExchangeCommands } from "../../crypto/sending/send-exchange-command";
-import { subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
+import { openExchangeCommands } from "../sending/exchange-follow-up";
+import { resumeExchangeCommands } from "../sending/send-exchange-command";
+import { subscribePositionTpsl } from "../stops/tpsl-plans";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 
 const PLAN: PositionTpslPlan = {

@@ -5,10 +5,10 @@ import { t } from "../../../texts";
 import { plainNumber } from "../../../ui";
 import { type CommandPlace, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
-import { formatDecimal } from "../../crypto/decimal-text";
-import { accountOf, type PositionPlanCommand } from "../../crypto/sending/exchange-commands";
-import { sendExchangeCommand } from "../../crypto/sending/send-exchange-command";
-import { refreshPositionTpsl } from "../../crypto/stops/tpsl-plans";
+import { formatDecimal } from "../decimal-text";
+import { accountOf, type PositionPlanCommand } from "../sending/exchange-commands";
+import { sendExchangeCommand } from "../sending/send-exchange-command";
+import { refreshPositionTpsl } from "../stops/tpsl-plans";
 
 export interface PlanPlace {
   panelId: string;

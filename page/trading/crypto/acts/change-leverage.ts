@@ -3,10 +3,10 @@ import type { LeverageRequest } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { marginModeOf } from "../liquidation/planned-liquidation";
+import { accountLeverage, chosenLeverage } from "../panel/crypto-ticket";
+import { type DeskNow, tellError } from "../panel/order-desk";
 import type { ExchangeOutcome } from "../sending/exchange-commands";
 import { pressExchangeCommand } from "../sending/send-exchange-command";
-import { accountLeverage, chosenLeverage } from "./crypto-ticket";
-import { type DeskNow, tellError } from "./order-desk";
 
 type Change = Pick<LeverageRequest, "leverage" | "marginMode" | "preserve_leverage">;
 

@@ -1,0 +1,65 @@
+import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
+import { t } from "../../../texts";
+import { tellFault, tellOutcome } from "../../commands/tell-outcome";
+import { makerMode, makerRunKey, runsAt, textOfHeld } from "../maker/maker-runs";
+import type { MakerRunOutcome } from "../maker/run-types";
+import type { OrderCheck } from "../order-rules";
+import { ruleOf } from "../pair/kept-rules";
+import { type ExchangeOutcome, nameOfCommand, type OrderCommand, type PlanCommand } from "../sending/exchange-commands";
+import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
+import { startOrderRun } from "../sending/start-order-run";
+
+type FuturesRequest = CryptoFuturesOrderRequest & { exchange: string };
+
+interface PlacedOrder extends CommandPress {
+  /** A market order is to follow the price as a maker. */
+  isMaker?: boolean;
+}
+
+/**
+ * Places what the user has confirmed: at the market, as a maker that follows the price, or to wait at the exchange. That it
+ * came to nothing is told until it was read. Null when nothing was sent.
+ */
+export async function placeOrder(
+  order: OrderCheck<OrderCommand | PlanCommand>,
+  { isMaker = false, ...press }: PlacedOrder,
+): Promise<ExchangeOutcome | null> {
+  const refuse = (text: string) => {
+    tellFault(press.panelId, text, null);
+    return null;
+  };
+  if (!order.ok) return refuse(t(`cryptoTrade.err.${order.errorKey}`));
+  const command = order.body;
+  const { request } = command;
+  const failed = ({ message }: ExchangeOutcome) => message;
+  if (!("market" in request && request.market === "futures"))
+    return pressExchangeCommand(command, { ...press, failed });
+  const key = makerRunKey(request.exchange, request.symbol, request.side);
+  const laeuft = runsAt(key).length > 0;
+  const mode = makerMode({ aktiv: isMaker, istMarkt: request.orderType === "market", laeuft });
+  if (mode === "normal") return pressExchangeCommand(command, { ...press, failed });
+  if (mode === "blockieren") return refuse(textOfHeld(key));
+  return pressExchangeAction(
+    command,
+    press,
+    async () => startAsMaker(request, press.panelId) ?? refuse(textOfHeld(key)),
+  );
+}
+
+/** Has a checked market order follow the price. Null when another run holds the side. */
+export function startAsMaker(
+  request: FuturesRequest,
+  panelId: string,
+  cTime?: MakerRunOutcome["cTime"],
+): ExchangeOutcome | null {
+  const { exchange, symbol, side, action, size: menge } = request;
+  const pricePrecision = ruleOf(exchange, symbol, "futures")?.pricePrecision;
+  if (!startOrderRun({ request, pricePrecision, cTime })) return null;
+  const started = { result: "done", message: "" } as const;
+  const text = t(action === "open" ? "chartHandel.guenstigGestartet" : "chartHandel.schliessenGuenstig", {
+    seite: t(`makerLauf.seite.${side}`),
+    menge,
+  });
+  tellOutcome({ id: "", name: nameOfCommand({ kind: "order", request }), panelId }, started, { text });
+  return started;
+}
