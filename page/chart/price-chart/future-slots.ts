@@ -5,8 +5,8 @@ import { INVISIBLE } from "../chart-look";
 import { type ChartApi, kitTime, type TimeScale, type LineSeries as Whitespace } from "../kit";
 import type { TradingWeek } from "./trading-week";
 
-/** A longer pause is written anew. */
-const MAX_STEPS = 20;
+/** For each new place the kit goes through all bars of the chart: it gets so many at once, ahead of the candles to come. */
+const SPARE = 60;
 
 const weeks = new WeakMap<TimeScale, { week: TradingWeek; seconds: number }>();
 
@@ -20,8 +20,9 @@ export class FutureSlots {
   private readonly _seconds: number;
   private _week: TradingWeek | null = null;
   private _last = 0;
-  private _end = 0;
   private _count = 0;
+  /** Places behind the last bar. */
+  private _free = 0;
 
   /** With `calendar` the slots follow real weeks and months. */
   constructor(
@@ -45,41 +46,35 @@ export class FutureSlots {
   setWeek(week: TradingWeek): void {
     this._week = week;
     const { _last: last, _count: count } = this;
-    this._end = 0;
+    this._free = 0;
     if (last > 0) this.writeAll(last, count);
   }
 
   writeAll(lastTime: number | undefined, count: number): void {
     // Older bars that come in front change nothing here.
-    if (this._end > 0 && lastTime === this._last && count === this._count) return;
-    const points = lastTime === undefined ? [] : this._pointsAfter(lastTime, count);
+    if (this._free > 0 && lastTime === this._last && count === this._count) return;
+    const points = lastTime === undefined ? [] : this._pointsAfter(lastTime, count + SPARE);
     this.series.setData(points.map(({ time }) => ({ time: kitTime(time) })));
     this._last = lastTime ?? 0;
-    this._end = points.at(-1)?.time ?? 0;
     this._count = count;
-    const [first] = points;
-    if (!this._week || !first) return;
-    const seconds = this._week.tradedBetween(first.time, this._end) / (points.length - 1);
+    this._free = points.length;
+    const [first, end] = [points[0], points.at(-1)];
+    if (!this._week || !first || !end) return;
+    const seconds = this._week.tradedBetween(first.time, end.time) / (points.length - 1);
     weeks.set(this._scale, { week: this._week, seconds });
   }
 
-  /**
-   * Moves on behind new bars. As long as they fall on the places kept for them, only the end needs a place more:
-   * writing all anew is felt when every chart does so at the same second.
-   */
+  /** Moves on behind new bars, which mostly fall on the places kept for them. */
   extend(bars: readonly Candle[]): void {
     let at = bars.length;
     while (at > 0 && (bars[at - 1] as Candle).time > this._last) at--;
-    let fits = this._end > 0 && bars.length - at <= MAX_STEPS;
-    for (; fits && at < bars.length; at++) {
+    for (; at < bars.length && this._free > this._count; at++) {
       const { time } = bars[at] as Candle;
-      fits = time === this._after(this._last);
-      if (!fits) break;
+      if (time !== this._after(this._last)) break;
       this._last = time;
-      this._end = this._after(this._end);
-      this.series.update({ time: kitTime(this._end) });
+      this._free--;
     }
-    if (!fits) this.writeAll(bars.at(-1)?.time, this._count);
+    if (at < bars.length) this.writeAll(bars.at(-1)?.time, this._count);
   }
 
   private _pointsAfter(lastTime: number, count: number): { time: number }[] {

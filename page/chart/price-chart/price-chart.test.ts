@@ -81,22 +81,20 @@ describe("live bars", () => {
     expect(chart.writeNewest(bars)).toBe(0);
   });
 
-  test("the places behind the last bar move on by one, and are laid anew after a pause", () => {
+  test("a new bar needs no new place, of which there are always enough, and none is left within a pause", () => {
     const bars = barsOf(0, 60);
     chartOf("candles", bars);
     const rewrite = vi.spyOn(chart.whitespace, "setData");
     const scale = chart.kit.timeScale();
-    const end = () => [60 + 79, 60 + 80, 60 + 81].map((minute) => scale.timeToIndex((minute * 60) as never));
-    expect(end()).toEqual([139, null, null]);
-    bars.push(barAt(60));
+    for (let minute = 60; minute < 180; minute++) {
+      bars.push(barAt(minute));
+      chart.writeNewest(bars);
+      expect(scale.timeToIndex(((minute + 80) * 60) as never)).toBe(minute + 80);
+    }
+    expect(rewrite.mock.calls.length).toBeLessThanOrEqual(2);
+    bars.push(barAt(200));
     chart.writeNewest(bars);
-    expect(end()).toEqual([139, 140, null]);
-    expect(rewrite).not.toHaveBeenCalled();
-    bars.push(barAt(100));
-    chart.writeNewest(bars);
-    expect(rewrite).toHaveBeenCalledTimes(1);
-    // No empty places are left within the pause.
-    expect(chart.lastPosition()).toBe(61);
+    expect(chart.lastPosition()).toBe(180);
   });
 
   test("a quick indicator that is off holds nothing", () => {

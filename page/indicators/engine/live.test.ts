@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import type { Candle } from "../../state/types";
-import { findIndicatorDef, type IndicatorDefinition, indicatorCatalogue } from "../catalogue";
+import { findIndicatorDef, type IndicatorDefinition, indicatorCatalogue, type SlotOutput } from "../catalogue";
+import { valueAt } from "../manager/painting/lines";
+import { type LineRun, lineRuns } from "../manager/painting/run-labels";
 import { drawnSlot, type SlotInView, slotInView } from "../manager/slot-look";
 import { type IndicatorRun, runIndicator } from "./run-indicator";
 import { testBars } from "./test-bars";
@@ -41,6 +43,8 @@ function kept({ slots }: IndicatorRun, defId: string, count: number) {
   });
 }
 
+type RunsOfSlots = { output: SlotOutput; runs: LineRun[]; barCount: number }[];
+
 const textOf = ({ values }: SlotInView) => values.join();
 
 test.each(CASES)("%s %o shows live what a whole computation gives", (defId, params) => {
@@ -48,6 +52,14 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
   const all = testBars(420);
   const bars = all.slice(0, 330);
   const run = runIndicator(instance, bars);
+  const runsOf = (known?: RunsOfSlots) =>
+    run.slots.map(({ output }, at) => {
+      const runs = lineRuns(output, bars.length, known?.[at]?.output === output ? known[at] : undefined);
+      // Old pivots are no longer drawn.
+      const seen = runs.filter(({ from }) => Number.isFinite(valueAt(output, from)));
+      return { output, runs: seen, barCount: bars.length };
+    });
+  let labelled = runsOf();
   for (const bar of all.slice(330)) {
     // The price moves within the bar, beyond what it will have been in the end, and then closes it.
     const wild: Candle = { ...bar, high: bar.high + 9, low: bar.low - 9, close: bar.low - 8, volume: 1 };
@@ -63,6 +75,8 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
       for (const slot of inView) slot.renew(bars.length - 1);
     }
     expect(inView.map(textOf)).toEqual(kept(run, defId, bars.length).map(textOf));
+    labelled = runsOf(labelled);
+    expect(labelled).toEqual(runsOf());
   }
 });
 

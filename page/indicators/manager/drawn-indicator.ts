@@ -199,7 +199,11 @@ export class DrawnIndicator {
     const keys = beschriftet === true ? undefined : beschriftet.slots;
     return this._slots
       .filter(({ slot }) => keys?.includes(slot.key) ?? true)
-      .map(({ slot, output, colour }) => ({ slot, output, colour, runs: lineRuns(output, this._list.length) }));
+      .map(({ slot, output, colour }) => {
+        const known = this._labels.find((label) => label.output === output);
+        const barCount = this._list.length;
+        return { slot, output, colour, barCount, runs: lineRuns(output, barCount, known) };
+      });
   }
 
   private _y(value: number): number {

@@ -112,7 +112,7 @@ test("the running period is named behind the newest candles where these stand at
   const room = new TextRoom({ ...ground, hasNewestCandle: ({ left }) => left < 95 });
   room.rank = "indicators";
   const context = { measureText: () => ({ width: 40 }) } as unknown as CanvasRenderingContext2D;
-  const labels = { slot: drawn("Tag", "line").slot, output, runs: lineRuns(output, 10), colour: "#fff" };
+  const labels = { slot: drawn("Tag", "line").slot, output, runs: lineRuns(output, 10), barCount: 10, colour: "#fff" };
   writeRunLabels(room, context, { ...view, width: 200 }, [labels], {}, String);
   expect(room.texts.map(({ text, box }) => [text, box.left])).toEqual([["Tag (50)", 96]]);
 });

@@ -14,6 +14,8 @@ export interface RunLabels {
   slot: IndicatorSlot;
   output: SlotOutput;
   runs: readonly LineRun[];
+  /** So many bars were looked at. */
+  barCount: number;
   colour: string;
 }
 
@@ -23,11 +25,20 @@ const STEPS_UP = [0, 1, 2, 3, 4];
 /** A run that is shorter on the screen has no room for its name. */
 const MIN_RUN_PX = 10;
 
-export function lineRuns(output: SlotOutput, barCount: number): LineRun[] {
-  const { shift = 0, starts } = output;
-  const runs: LineRun[] = [];
-  let run: LineRun | null = null;
-  for (let place = Math.max(0, shift); place < barCount + shift; place++) {
+/** What is `known` from before goes on: a new bar must not have all of them looked at. */
+export function lineRuns(
+  output: SlotOutput,
+  barCount: number,
+  known?: Pick<RunLabels, "runs" | "barCount">,
+): LineRun[] {
+  const { shift = 0, reach = 0, starts } = output;
+  // The bar that was the newest may have moved on before it closed.
+  const begin = Math.max(0, shift, known ? known.barCount - 1 - reach + shift : 0);
+  const kept = known?.runs.filter(({ from }) => from < begin) ?? [];
+  const runs = kept.map(({ from, to }) => ({ from, to: Math.min(to, begin - 1) }));
+  const last = runs.at(-1);
+  let run = last?.to === begin - 1 ? last : null;
+  for (let place = begin; place < barCount + shift; place++) {
     if (!Number.isFinite(valueAt(output, place))) run = null;
     else if (run && !starts?.(place - shift)) run.to = place;
     else {
@@ -56,7 +67,8 @@ export function writeRunLabels(
       const value = valueAt(output, amEnde ? run.to : run.from);
       const x = labelX(view, run, amEnde);
       const y = view.y(value);
-      if (x === null || y < -10 || y > view.height + 10) continue;
+      // An old run may be drawn no longer.
+      if (x === null || !(y >= -10 && y <= view.height + 10)) continue;
       const written = ohnePreis ? name : `${name} (${priceText(value)})`;
       // The newest run begins among the newest candles, which no text may cover. Behind them there is room.
       const behind = run === runs.at(-1) ? [view.x(run.to) + view.spacing / 2 + 1] : [];
