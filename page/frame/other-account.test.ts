@@ -33,6 +33,7 @@ const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
   "chart/panel/use-trading-week weeks": KEYED,
   "chart/positions-filter-store ChartPositionsFilterStore": "it is the user's choice",
   "feeds/chart-data/broker-symbol-lists-store BrokerSymbolListsStore": "it follows SymbolListsStore",
+  "indicators/history/earlier-periods askedUntil": KEYED,
   "positions/close-all/close-all-desk CloseAllStore": "it names no account",
   "positions/close-all/close-positions outcomes": KEYED,
   "positions/journal/deal-sync cleanSince": KEYED,

@@ -1,5 +1,6 @@
 import type { IndicatorContext, Study } from "../../feeds/maths/study";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
+import { accountKey } from "../../state/accounts/identity";
 import { worldTime } from "../../state/foreign-clock";
 import { HISTORY_MAX_COUNT, loadHistoryPaged } from "../../state/prices/bar-history";
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
@@ -97,5 +98,5 @@ function longerSource(context: IndicatorContext) {
           firstPage: Math.min(count, HISTORY_MAX_COUNT),
           maxTotal: count,
         });
-  return { key: JSON.stringify(account), timeframe: "H1", newest } as const;
+  return { key: JSON.stringify([accountKey(connectionId), account]), timeframe: "H1", newest } as const;
 }
