@@ -35,6 +35,7 @@ export interface DockFit {
 
 /** Holds all groups to their least sizes, and side columns to their pixels when the window changes. */
 export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
+  noteFrontTabs(api);
   // A window made small and large again brings it back.
   let shown = api.toJSON();
   let arranged = shown.grid;
@@ -45,7 +46,10 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     const model = api.toJSON();
     const needsOf = needsIn(model);
     const grid = gridFor(arranged, api, needsOf);
-    if (orderOf(grid) !== orderOf(model.grid)) api.fromJSON({ ...model, grid }, { reuseExistingPanels: true });
+    if (orderOf(grid) !== orderOf(model.grid)) {
+      api.fromJSON({ ...model, grid }, { reuseExistingPanels: true });
+      noteFrontTabs(api);
+    }
     applySizes(api, groupSizes(grid), needsOf);
     holdFloats(api, needsOf);
     shown = api.toJSON();
@@ -78,6 +82,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
       return { ...api.toJSON(), grid: arranged };
     },
     arrangedAs: (grid) => {
+      noteFrontTabs(api);
       arranged = grid;
       shown = api.toJSON();
       known.clear();
@@ -89,6 +94,18 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
       moves.dispose();
     },
   };
+}
+
+/**
+ * When a tab closes, the kit goes back to the one that was in front before. It takes that for the one which was added last,
+ * though it never stood there.
+ */
+function noteFrontTabs({ groups }: DockviewApi): void {
+  for (const { model, panels, activePanel: front } of groups) {
+    const other = panels.find((panel) => panel !== front);
+    if (!front || !other) continue;
+    for (const panel of [other, front]) model.openPanel(panel, { skipSetGroupActive: true });
+  }
 }
 
 /** An order ticket can't trade in less than it needs, also when the text has grown since. */

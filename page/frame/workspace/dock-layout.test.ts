@@ -38,6 +38,7 @@ const placesOf = (api: DockviewApi) =>
   Object.fromEntries(
     api.groups.map(({ panels, width, height }) => [panels.map(({ id }) => id).join(), [width, height]]),
   );
+const frontTabsOf = (api: DockviewApi) => api.groups.map(({ activePanel }) => activePanel?.id);
 /** The kit tells of changes a moment later. */
 const settle = () => new Promise((resolve) => setTimeout(resolve));
 
@@ -64,6 +65,7 @@ test.each(LAYOUTS)("$layout at $size, text $text: whatever is opened and closed 
   const api = dockWith(row.layout, row.size);
   await settle();
   const before = placesOf(api);
+  const inFront = frontTabsOf(api);
   const charts = api.panels.filter(isChart);
   for (const id of PANEL_IDS) {
     if (api.getPanel(id) || id === "chart") continue;
@@ -76,6 +78,7 @@ test.each(LAYOUTS)("$layout at $size, text $text: whatever is opened and closed 
     api.getPanel(id)?.api.close();
     await settle();
     expect(placesOf(api), id).toEqual(before);
+    expect(frontTabsOf(api), id).toEqual(inFront);
   }
   const single = api.groups.filter(({ panels: [panel, other] }) => panel && !other && !isChart(panel));
   for (const id of single.map(({ panels }) => panels[0]?.id ?? "")) {
