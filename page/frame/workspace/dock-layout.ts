@@ -49,7 +49,7 @@ export function loadDockModel(api: DockviewApi, model: object): SerializedDockvi
 
 export function buildPreset(api: DockviewApi, layoutName: string): void {
   const { buildSteps } = presetOf(layoutName);
-  for (const step of inOrderFor(api.height, buildSteps)) {
+  for (const step of buildSteps) {
     try {
       addStep(api, step);
     } catch (error) {
@@ -65,19 +65,6 @@ const isChart = ({ component }: { component: string }) => component === "chart";
 
 const shownCharts = (api: DockviewApi): string[] =>
   api.panels.filter((panel) => isChart(panel.api) && panel.api.isVisible).map(({ id }) => id);
-
-/**
- * A row that is added before the columns goes across the whole window. A low one has no room for it below an order
- * ticket: there the columns come first, and the row stands below the chart alone.
- */
-function inOrderFor(height: number, steps: readonly LayoutBuildStep[]): readonly LayoutBuildStep[] {
-  const leastOf = ({ component }: LayoutBuildStep) => panelNeeds(component).least.height;
-  const row = steps.find(({ position }) => position?.direction === "below");
-  const needed = Math.max(...steps.map(leastOf)) + (row ? leastOf(row) : 0) + 2 * TAB_BAR_HEIGHT * textScale();
-  if (height >= needed) return steps;
-  const rank = ({ position }: LayoutBuildStep) => (!position ? 0 : position.direction === "right" ? 1 : 2);
-  return [...steps].sort((one, other) => rank(one) - rank(other));
-}
 
 /** Each panel took its room from the one before it. From left to right they now get theirs, in a small window a fair share. */
 function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildStep[]): void {
