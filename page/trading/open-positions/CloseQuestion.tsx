@@ -28,7 +28,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
   const request = { exchange, symbol, holdSide, cTime, ...(share < 1 && { menge: String(part) }) };
   const terms = useCloseTerms(position, request);
   const isReading = !terms.ok && !rule && !errorKey;
-  const fault = terms.ok || isReading ? null : rule ? terms.errorKey : errorKey;
+  const fault = terms.ok || isReading ? null : rule ? terms.fault : `cryptoTrade.err.${errorKey}`;
   const menge = terms.ok ? Number(terms.body.size) : part;
   return (
     <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
@@ -41,7 +41,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
           hebel: leverage,
         })}
       </span>
-      {fault && <span className={styles.fault}>{t(`cryptoTrade.err.${fault}`, { symbol })}</span>}
+      {fault && <span className={styles.fault}>{t(fault, { symbol })}</span>}
       <Button size="small" onClick={onDone}>
         {t("common.cancel")}
       </Button>

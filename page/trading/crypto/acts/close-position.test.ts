@@ -11,19 +11,20 @@ beforeEach(() => MakerEntryStore.getState().zurueck());
 test.each([
   [0.015, undefined, RULE, "0.015"],
   [0.015, "0.0075", RULE, "0.007"],
-  [0.015, "0.0075", { ...RULE, minTradeAmount: 0.01 }, "tooSmall"],
+  [0.015, "0.0075", { ...RULE, minTradeAmount: 0.01 }, "cryptoTrade.err.tooSmall"],
   [150, "37.5", STEPS, "30"],
   [150, undefined, STEPS, "150"],
-  [30, "7.5", STEPS, "tooSmall"],
+  [30, "7.5", STEPS, "cryptoTrade.err.tooSmall"],
   // A target has taken some of it meanwhile.
   [0.1, "0.2", RULE, "0.1"],
   [0.1 + 0.2, undefined, RULE, "0.3"],
-  [0.3, "all", RULE, "amountInvalid"],
+  [0, undefined, RULE, "chart.positionHeld"],
+  [0.3, "all", RULE, "cryptoTrade.err.amountInvalid"],
 ])("of %s coins that are free a close of %s by the rule %o comes to %s", (available, menge, rule, size) => {
   keepRule("okx", "BTCUSDT", "futures", rule);
   const terms = closeTerms(
     { symbol: "BTCUSDT", holdSide: "long", available },
     { exchange: "okx", ...(menge && { menge }) },
   );
-  expect(terms.ok ? terms.body.size : terms.errorKey).toBe(size);
+  expect(terms.ok ? terms.body.size : terms.fault).toBe(size);
 });

@@ -21,8 +21,11 @@ import type { WayOut } from "./way-out";
 
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available">;
 
-export type CloseTerms =
-  { ok: true; body: CryptoFuturesOrderRequest; isMaker: boolean } | { ok: false; errorKey: OrderErrorKey };
+/** `fault`: a text of the dictionary. */
+export type CloseTerms = { ok: true; body: CryptoFuturesOrderRequest; isMaker: boolean } | { ok: false; fault: string };
+
+const refused = (errorKey: OrderErrorKey) => ({ ok: false, fault: `cryptoTrade.err.${errorKey}` }) as const;
+const NO_RULE = refused("closeRuleUnavailable").fault;
 
 /** The order that would leave now: what a question shows is what is sent. */
 export function closeTerms(
@@ -30,12 +33,13 @@ export function closeTerms(
   { exchange, menge, sofort = false }: Pick<CloseRequest, "exchange" | "menge" | "sofort">,
 ): CloseTerms {
   const { symbol, holdSide, available } = position;
+  if (!(available > 0)) return { ok: false, fault: "chart.positionHeld" };
   const size = amountToClose(menge, available);
-  if (size === null) return { ok: false, errorKey: "amountInvalid" };
+  if (size === null) return refused("amountInvalid");
   const rule = ruleOf(exchange, symbol, "futures");
   const order = closingOrder(position, size, rule);
   // Of a size that was there, the exchange's steps have left nothing.
-  if (!order.ok) return { ok: false, errorKey: order.errorKey === "amountInvalid" ? "tooSmall" : order.errorKey };
+  if (!order.ok) return refused(order.errorKey === "amountInvalid" ? "tooSmall" : order.errorKey);
   const isFree = runsAt(makerRunKey(exchange, symbol, holdSide)).length === 0;
   const { aktivSchliessen } = MakerEntryStore.getState().e;
   return { ...order, isMaker: aktivSchliessen && !sofort && isFree && mayRunToClose(rule) };
@@ -121,11 +125,11 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     if (!position) return { ok: false, fault: t(WHY_NONE[positionLeft(told, request).state]) };
   }
   let terms = closeTerms(position, request);
-  if (!terms.ok && terms.errorKey === "closeRuleUnavailable") {
+  if (!terms.ok && terms.fault === NO_RULE) {
     await lookUp(() => readMeta(exchange, symbol, "futures").catch(() => null));
     terms = closeTerms(position, request);
   }
-  if (!terms.ok) return { ok: false, fault: t(`cryptoTrade.err.${terms.errorKey}`) };
+  if (!terms.ok) return { ok: false, fault: t(terms.fault) };
   return { ...terms, isAll: Number(terms.body.size) === withoutDust(position.available) };
 }
 

@@ -48,7 +48,6 @@ export function CloseControls(props: CloseControlsProps) {
   // What was meant to be a part must not close everything.
   const isNoPart = read.is !== "empty" && typed === null;
   const all = closeTerms(position, { exchange });
-  const isOff = isSending || !(available > 0);
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
   const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
   const value = typed && price ? ` ≈ ${formatMoney(Number(typed) * price, 0)} USD` : "";
@@ -60,12 +59,8 @@ export function CloseControls(props: CloseControlsProps) {
           return (
             <Button
               key={prozent}
-              disabled={isOff || !part.ok}
-              title={
-                !part.ok && available > 0
-                  ? t(`cryptoTrade.err.${part.errorKey}`)
-                  : t("cryptoTrade.closePartTitle", { prozent })
-              }
+              disabled={isSending || !part.ok}
+              title={part.ok ? t("cryptoTrade.closePartTitle", { prozent }) : t(part.fault)}
               onClick={() => part.ok && ask(part.body.size)}
             >
               {prozent} %
@@ -106,9 +101,9 @@ export function CloseControls(props: CloseControlsProps) {
       )}
       <Button
         variant="danger"
-        disabled={isOff || !all.ok || isNoPart}
+        disabled={isSending || !all.ok || isNoPart}
         busy={isSending}
-        {...(!all.ok && available > 0 && { title: t(`cryptoTrade.err.${all.errorKey}`) })}
+        {...(!all.ok && { title: t(all.fault) })}
         {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}
         onClick={() => (typed ? ask(typed) : onAsk({ position: asksAbout }))}
       >
