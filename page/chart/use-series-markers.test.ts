@@ -23,7 +23,7 @@ test("of marks that would touch only the weightiest keeps its text, but a trader
     text: `${weight}k`,
   });
   // Each within a candle, whose beginning is its place.
-  const markers = [mark(10, 500), mark(70, 900), mark(75, 800), mark(130, 700, "belowBar")];
+  const markers = [mark(-10, 999), mark(10, 500), mark(70, 900), mark(75, 800), mark(130, 700, "belowBar")];
   const write = (lines: number) => {
     const ground = { width: 400, height: 300, controls: [], hasCandle: () => false, hasNewestCandle: () => false };
     const room = new TextRoom(ground);

@@ -140,7 +140,8 @@ function placedMarkers({ chart, series, width }: Pane, { markers, bars }: ShownM
   const ends = new Map<string, PlacedMarker[]>();
   const placed: PlacedMarker[] = [];
   for (const marker of markers) {
-    const bar = bars.current[Math.max(0, lastBarAt(bars.current, marker.time))];
+    // None of what happened before the loaded candles.
+    const bar = bars.current[lastBarAt(bars.current, marker.time)];
     const x = bar ? scale.timeToCoordinate(kitTime(bar.time)) : null;
     if (!bar || x === null || x < -SIZE || x > width + SIZE) continue;
     const isAbove = marker.position === "aboveBar";
