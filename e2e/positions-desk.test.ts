@@ -190,7 +190,7 @@ test("a narrow list still says what each position brings, and keeps its other bu
   const coin = list.getByRole("row", { name: /BTCUSDT/ });
   // What comes last brings the scroll bar.
   await list.getByRole("button", { name: "Warum?" }).first().waitFor();
-  for (const row of [gold, coin]) await expect.poll(() => row.innerText()).toMatch(/[+-][\d,]+\.\d\d/);
+  for (const row of [gold, coin]) await expect.poll(() => row.innerText()).toMatch(/[+−][\d']+\.\d\d/);
   await gold.getByRole("button", { name: "Aktionen" }).click();
   await page
     .getByRole("dialog", { name: /XAUUSD · BUY/ })

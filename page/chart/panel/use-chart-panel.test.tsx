@@ -105,8 +105,9 @@ test("the means of live prices don't decide with how many decimals prices are wr
 
 test("the toolbar's EMA 200 waits for the bars that it leans on", async () => {
   held = 2000;
-  act(() => ChartToolsStore.getState().toggleIndicator("ema-200"));
   act(() => panel.setSymbol("XAUUSD"));
+  await wait(100);
+  act(() => ChartToolsStore.getState().toggleIndicator("ema-200"));
   const line = () =>
     panel.overlay.chartRef.current
       ?.panes()[0]
@@ -115,13 +116,17 @@ test("the toolbar's EMA 200 waits for the bars that it leans on", async () => {
         const options = series.options();
         return "color" in options && options.color === QUICK_EMA_COLORS[200];
       });
-  await wait(100);
   expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([500, 0]);
   expect(panel.overlay.lackingStore.getState()).toEqual({ "EMA 200": "coming" });
   await wait(1000);
   // It begins with its 200th bar.
   expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([1500, 1301]);
   expect(panel.overlay.lackingStore.getState()).toEqual({});
+
+  // The next chart begins with as many.
+  act(() => panel.setSymbol("EURUSD"));
+  await wait(50);
+  expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([1000, 801]);
   act(() => ChartToolsStore.getState().toggleIndicator("ema-200"));
 });
 

@@ -15,6 +15,8 @@ export type Wholeness = "whole" | "coming" | "none";
 
 /** More are loaded only for a user who scrolls there. */
 const MOST_UNASKED = 12_000;
+/** What a chart begins with. More would be felt. */
+const [LEAST_FIRST, MOST_FIRST] = [500, 1000];
 
 /**
  * What a chart's drawings need of its past. Who draws tells it and learns whether he may: made of a part of the bars, a
@@ -52,6 +54,12 @@ export class BarNeeds {
     this.onNeed?.();
     return reach ? this._wholenessOf(reach) : "whole";
   };
+
+  /** With how many bars a chart begins, so that the usual averages are there at once. */
+  get firstCount(): number {
+    const counts = [...this._reaches.values()].map(({ bars = 0 }) => bars);
+    return Math.min(MOST_FIRST, Math.max(LEAST_FIRST, ...counts));
+  }
 
   /** How many older bars are to be asked for, at most: markets rest. */
   get wanted(): number {

@@ -11,13 +11,13 @@ import type { ChartHistory } from "./chart-history";
 
 /** The fewest bars that count as a usable answer. */
 const MIN_CHART_BARS = 100;
-const INITIAL_BROKER_BARS = 500;
-const ONE_PAGE = { firstPage: INITIAL_BROKER_BARS, pageSize: INITIAL_BROKER_BARS, maxTotal: INITIAL_BROKER_BARS };
 
 /** Shows the account's newest bars, at once those of a minute ago if there are any. Answers how to stop asking. */
 export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, connectionId: string): () => void {
-  const { symbol: chartSymbol, brokerSymbol, timeframe, setDataSource } = panel.options();
+  const { symbol: chartSymbol, brokerSymbol, timeframe, setDataSource, needs } = panel.options();
   const symbol = brokerSymbol || chartSymbol;
+  const count = needs.firstCount;
+  const onePage = { firstPage: count, maxTotal: count };
   let shown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const show = (bars: Candle[], fit = true) => {
@@ -26,7 +26,7 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
 
   setDataSource("broker");
   const remembered = getCachedBars(barsCacheKey(accountKey(connectionId), symbol, timeframe)) ?? [];
-  const cached = cutAtLastGap(remembered, timeframe).slice(-INITIAL_BROKER_BARS);
+  const cached = cutAtLastGap(remembered, timeframe).slice(-count);
   if (cached.length >= MIN_CHART_BARS) show(ownBars(cached));
 
   const load = async (attempt: number) => {
@@ -36,7 +36,7 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
       // A late answer must not move a view that the user has been looking at.
       if (!isStale(page, timeframe)) show(page, attempt === 1 || !shown);
     };
-    const bars = await loadHistoryPaged(connectionId, symbol, timeframe, takePage, () => !panel.isCurrent(), ONE_PAGE);
+    const bars = await loadHistoryPaged(connectionId, symbol, timeframe, takePage, () => !panel.isCurrent(), onePage);
     if (!panel.isCurrent()) return;
     const newest = bars.at(-1);
     if (!newest) {

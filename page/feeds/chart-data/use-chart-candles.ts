@@ -104,12 +104,15 @@ function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): Ca
 }
 
 function recoverBitgetCandles(panel: PanelAccess, history: ChartHistory, market: BitgetMarket): CandleRecovery {
-  const { symbol, timeframe, barsRef, bitgetLastTickMsRef } = panel.options();
+  const { symbol, timeframe, barsRef, bitgetLastTickMsRef, needs } = panel.options();
   return createCandleRecovery({
     timeframe,
     getBars: () => barsRef.current,
     getLastTickMs: () => bitgetLastTickMsRef.current,
-    fetch: (count, signal) => fetchBitgetCandlesStrict(symbol, timeframe, market, count, signal),
+    fetch: (missing, signal) => {
+      const count = barsRef.current.length > 0 ? missing : needs.firstCount;
+      return fetchBitgetCandlesStrict(symbol, timeframe, market, count, signal);
+    },
     apply: (bars, first) => {
       const { userScaledRef, setDataSource } = panel.options();
       const fit = first && !userScaledRef.current;
