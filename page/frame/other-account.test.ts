@@ -200,6 +200,13 @@ describe("another account is signed in on the connection", () => {
       },
     ],
     [
+      "a program that lists today's deals alone",
+      () => {
+        deals = [dealOf(3, 0)];
+        tellMoney(10_100);
+      },
+    ],
+    [
       "deals that can't be read",
       () => {
         deals = [null];

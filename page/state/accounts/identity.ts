@@ -83,26 +83,34 @@ export function noteMarks(
 }
 
 const DAY_S = 86_400;
+/** By then almost every account has an earlier deal, be it the money that was paid in. */
+const EARLIER_DAYS = 90;
 
-/** So far back deals must be read to tell whether it is still the same account; null while none of its own is known. */
+/** So far back the last known deal lies; null while none is known. */
 export function daysToLastDeal(connectionId: string): number | null {
   const { deal } = identityIn(IdentityStore.getState(), connectionId);
+  // Brokers stamp by clocks of their own.
   return deal ? Math.max(0, Math.ceil((worldTime() / 1000 - deal.time) / DAY_S)) + 1 : null;
 }
 
-/** All deals of the last `days`. Answers how many more would tell whose they are; null when they did. */
+/**
+ * All deals of the last `days`. A list that has earlier ones than the last known and lacks that one is another account's.
+ * Answers how many days would tell; null when these did, or none can: some programs list no more than today's.
+ */
 export function noteDeals(connectionId: string, deals: readonly MtDeal[], days: number): number | null {
   const { deal: known, marks } = identityIn(IdentityStore.getState(), connectionId);
-  const needed = daysToLastDeal(connectionId) ?? 0;
-  const newest = deals.reduce<typeof known>((last, { ticket, time }) => {
-    const isNewer = typeof time === "number" && time >= (last?.time ?? 0);
-    return isNewer ? { ticket: String(ticket), time } : last;
-  }, undefined);
-  if (!newest || newest.ticket === known?.ticket) return null;
-  const isSame = known === undefined || deals.some(({ ticket }) => String(ticket) === known.ticket);
-  if (!isSame && days < needed) return needed;
-  if (!isSame) become(connectionId, marks);
-  change(connectionId, { deal: newest });
+  const dated = deals.flatMap(({ ticket, time }) =>
+    typeof time === "number" ? [{ ticket: String(ticket), time }] : [],
+  );
+  const [first, ...others] = dated;
+  if (!first) return null;
+  const newest = others.reduce((last, deal) => (deal.time > last.time ? deal : last), first);
+  if (known && !dated.some(({ ticket }) => ticket === known.ticket)) {
+    const telling = (daysToLastDeal(connectionId) ?? 0) + EARLIER_DAYS;
+    if (dated.some(({ time }) => time < known.time)) become(connectionId, marks);
+    else if (days < telling) return telling;
+  }
+  if (newest.ticket !== known?.ticket) change(connectionId, { deal: newest });
   return null;
 }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, ApiFetchResult } from "../../../../src/page-api/types";
 import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
 import { installHost } from "../../../state/test-host";
+import { forgetAccount } from "../../../state/trade-route/forget-account";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { CommandsStore, warningAt } from "../../commands/running-commands";
@@ -279,6 +280,18 @@ test("an order that had to be sent again and was filled in part isn't told as do
   await press();
   await pass(10_000);
   expect([book.size, told()]).toEqual([1, [`${NAME}: ${t("trade.partlyFilled", { filled: 0.2, rest: 0.3 })}`]]);
+});
+
+test("an account that is linked with another key knows nothing of an unclear order, and calls none undone", async () => {
+  faults = Array(99).fill(lost);
+  isLooking = false;
+  await press();
+  forgetAccount("crypto-bitget");
+  book.clear();
+  isLooking = true;
+  await pass(300_000);
+  expect(told()).toEqual([`${NAME}: ${t("maker.stEnde.zustand_unbekannt")}`]);
+  expect(asks()).toBe(true);
 });
 
 test("a close that stays unclear says so, and stands in the way of orders for the pair", async () => {
