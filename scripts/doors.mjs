@@ -55,12 +55,17 @@ const imports = [...sources].flatMap((from) =>
 const faults = [...sources]
   .filter((file) => roomOf(file) === "page/state" && file.endsWith(".tsx"))
   .map((file) => `${file}: page/state holds no components`);
-// An answer that comes late would stand under the next account's or coin's name.
+/** They read statuses of their own roads: of exchanges, of the server as such, and of a service on this computer. */
+const READ_STATUSES = ["page/feeds/", "page/state/server/", "page/state/poll.ts", "page/info/whale/alarm/"];
 for (const file of sources) {
   const text = readFileSync(join(ROOT, file), "utf8");
+  // An answer that comes late would stand under the next account's or coin's name.
   const keepsAnswers = /\buse(State|Ref)\b/.test(text) && /\b(startPoll|keepAsking|pollAccount)\b/.test(text);
   if (keepsAnswers && file !== "page/state/use-answer.ts")
     faults.push(`${file}: keeps answers by itself, where useAnswer drops those to another question`);
+  const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
+  if (readsStatus && !text.includes("refusalOf(") && !READ_STATUSES.some((place) => file.startsWith(place)))
+    faults.push(`${file}: takes any status for the server's word, where refusalOf tells who has spoken`);
 }
 for (const { from, to } of imports) {
   const [room, other] = [roomOf(from), roomOf(to)];

@@ -22,7 +22,7 @@ export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }
   const t = useT();
   const { data, error, loading } = useBridgeAnswers();
   const online = data?.connected === true || data?.state === "connected";
-  const isKnown = data !== undefined && error === null;
+  const isKnown = data !== null && error === null;
   return (
     <div className={styles.view}>
       <div className={styles.head}>
