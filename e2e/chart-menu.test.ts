@@ -102,7 +102,7 @@ test("each order of the menu begins at the price that was clicked", async () => 
     const draft = pill("futures-draft").filter({ hasText: words });
     // The exchange takes no cents.
     const distance = async () =>
-      Math.abs(Number(/[\d,]+\.?\d*/.exec(await draft.innerText())?.[0].replaceAll(",", "")) - price);
+      Math.abs(Number(/[\d']+\.?\d*/.exec(await draft.innerText())?.[0].replaceAll("'", "")) - price);
     await expect.poll(distance).toBeLessThan(0.06);
   }
 });
