@@ -10,7 +10,8 @@ import { ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars"
 
 const OLDER_BROKER_PAGE_BARS = 1000;
 const OLDER_HISTORY_TRIGGER_BARS = 10;
-const OLDER_BITGET_PAGE_BARS = 200;
+/** Of the exchange's recent candles, and of its archive. */
+const [RECENT_PAGE_BARS, ARCHIVE_PAGE_BARS] = [1000, 200];
 const SETTLE_MS = 120;
 
 type HistorySource =
@@ -30,6 +31,8 @@ export interface ChartHistory {
   source: HistorySource | null;
   cursor: HistoryCursor | null;
   loading: boolean;
+  /** The exchange's recent candles are used up. */
+  isInArchive: boolean;
   /** No page is asked for before this moment of `steadyNow`. */
   notBefore: number;
 }
@@ -38,6 +41,7 @@ export const newChartHistory = (): ChartHistory => ({
   source: null,
   cursor: null,
   loading: false,
+  isInArchive: false,
   notBefore: 0,
 });
 
@@ -59,7 +63,7 @@ interface OlderPage {
 }
 
 /** All charts together ask an exchange no more often for what nobody has scrolled to. */
-const UNASKED_EVERY_MS = 300;
+const UNASKED_EVERY_MS = 1000;
 let nextUnaskedAt = 0;
 
 /** Loads older bars for a user who comes near the left end, and for what is drawn at the newest bar. */
@@ -185,16 +189,14 @@ async function bitgetPage(
   signal: AbortSignal,
 ): Promise<OlderPage> {
   const { symbol, timeframe } = panel.options();
-  const answer = await fetchBitgetCandlesStrict(
-    symbol,
-    timeframe,
-    marketType,
-    OLDER_BITGET_PAGE_BARS,
-    signal,
-    true,
-    beforeMs,
-  );
-  if (answer.status === "ok") return { bars: answer.candles, failed: false, isStart: answer.exhausted };
-  if (answer.status === "error") history.notBefore = steadyNow() + answer.retryAfterMs;
-  return { bars: [], failed: true, isStart: false };
+  const { isInArchive } = history;
+  const count = isInArchive ? ARCHIVE_PAGE_BARS : RECENT_PAGE_BARS;
+  const answer = await fetchBitgetCandlesStrict(symbol, timeframe, marketType, count, signal, isInArchive, beforeMs);
+  const { status, candles, exhausted, retryAfterMs } = answer;
+  if (status === "error") history.notBefore = steadyNow() + retryAfterMs;
+  // The archive has what the other one lacks or can't tell.
+  history.isInArchive ||= candles.length === 0;
+  if (status === "ok" && !isInArchive && history.isInArchive)
+    return bitgetPage(panel, history, marketType, beforeMs, signal);
+  return { bars: candles, failed: status !== "ok", isStart: exhausted };
 }

@@ -294,7 +294,8 @@ describe("a Bitget chart", () => {
     respond.mockImplementationOnce(() => Response.json({ code: "00000", data: old }));
     const chart = panel(crypto);
     await pass(0);
-    respond.mockImplementationOnce(() => Response.json({ code: "00000", data: [] }));
+    // Neither the recent candles nor the archive.
+    for (const _ of [1, 2]) respond.mockImplementationOnce(() => Response.json({ code: "00000", data: [] }));
     await chart.scrollToStart();
     expect(chart.needs.exhausted).toBe(true);
     await pass(15_000);
@@ -313,8 +314,9 @@ describe("a Bitget chart", () => {
     expect(respond).toHaveBeenCalledTimes(asked);
     for (const { needs } of [one, other]) needs.need("EMA", { bars: 6500 });
     await pass(3000);
-    expect(respond.mock.calls.length - asked).toBeLessThanOrEqual(10);
+    expect(respond.mock.calls.length - asked).toBeLessThanOrEqual(4);
     await pass(20_000);
+    expect(respond.mock.calls.length - asked).toBeLessThanOrEqual(16);
     for (const { needs } of [one, other]) expect(needs.need("EMA", { bars: 6500 })).toBe("whole");
   });
 
