@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { toast } from "../../ui";
 import { ProtokollStore } from "./protocol-store";
-import { tellLearned } from "./tell-outcome";
+import { tellLearned, tellOutcome } from "./tell-outcome";
 
 test("of many orders that ran after all the newest two stay beside the ticket, and whatever failed; the log has all", () => {
   const tell = (id: string, isThere = true) =>
@@ -11,4 +11,12 @@ test("of many orders that ran after all the newest two stay beside the ticket, a
   for (const id of ["3", "4"]) tell(id);
   expect(toast.list().map(({ text }) => text)).toEqual(["failed", "3", "4"]);
   expect(ProtokollStore.getState().eintraege.map(({ text }) => text)).toEqual(["4", "3", "failed", "2", "1"]);
+});
+
+test("what was refused can be read in peace, and a close that failed stays until it was", () => {
+  const told = (result: "done" | "refused", isVital = false) => {
+    tellOutcome({ id: "1", name: "Buy", panelId: "spot", isVital }, { result, message: "" }, { text: "" });
+    return toast.list().find(({ place }) => place === "spot")?.duration;
+  };
+  expect([told("done"), told("refused"), told("refused", true)]).toEqual([5000, 12_000, null]);
 });

@@ -19,6 +19,8 @@ export interface ToldCommand {
 }
 
 const SHOWN_MS = 5000;
+/** It says more, and whoever pressed looked elsewhere by then. */
+const FAULT_SHOWN_MS = 12_000;
 
 /** The one place that tells what became of a command: at the panel that sent it while that is seen, else over the page. */
 export function tellOutcome(
@@ -35,7 +37,7 @@ export function tellOutcome(
   const text = `${name}: ${message}`;
   const isOpen = result === "unclear" || result === "partly";
   if (isOpen) toast.dismiss(last);
-  const duration = isOpen || isVital ? null : SHOWN_MS;
+  const duration = isOpen || isVital ? null : FAULT_SHOWN_MS;
   toast.show({ id: isOpen ? id : last, text, place: panelId, tone: "error", duration });
 }
 
@@ -84,7 +86,7 @@ export function correctLater(
 }
 
 /** Why nothing was sent, at the panel where it was wanted. Without a duration it stays until it was read. */
-export function tellFault(panelId: string, text: string, duration: number | null = SHOWN_MS): void {
+export function tellFault(panelId: string, text: string, duration: number | null = FAULT_SHOWN_MS): void {
   toast.dismiss(lastOf(panelId));
   toast.show({ id: faultOf(panelId), text, place: panelId, tone: "error", duration });
 }

@@ -157,7 +157,7 @@ test("a second drop into a running change sends nothing, and a failed one gives 
   expect(result.current.posModFeedback?.text).toBe("SL 1995 · Buy 1.00 XAUUSD · near: Ungültige SL/TP-Werte");
   expect(commands).toHaveLength(1);
   expect(result.current.posListShown[0]?.sl).toBe(1990);
-  await settle(5000);
+  await settle(12_000);
   expect(result.current.posModFeedback).toBeNull();
 });
 
