@@ -108,8 +108,12 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
   function placesNear(pill: Pill, y: number): Box[] {
     const half = pill.height / 2;
     const wanted = Math.min(Math.max(y, band.top + half), band.bottom - half);
-    return room
-      .aboveOrBelow(boxOf(pill, wanted, room, isRight), PILL_GAP_PX)
+    // The newest candles may be in the way, too.
+    const steps = [1, -1, 2, -2, 3, -3, 4, -4, 5, -5, 6, -6];
+    return [
+      ...room.aboveOrBelow(boxOf(pill, wanted, room, isRight), PILL_GAP_PX),
+      ...steps.map((step) => boxOf(pill, wanted + step * half, room, isRight)),
+    ]
       .filter(({ top, bottom }) => top >= band.top && bottom <= band.bottom && Math.abs(top + half - y) <= REACH_PX)
       .filter((box) => order.allows(y, box));
   }

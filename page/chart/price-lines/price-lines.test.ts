@@ -5,7 +5,7 @@ import type { Box } from "../../ui/box";
 import type { ChartHandles } from "../contract";
 import type { CandleSeries } from "../kit";
 import type { PriceLine } from "../price-line";
-import { TextRoom } from "../texts/text-room";
+import { type Ground, TextRoom } from "../texts/text-room";
 import { LevelsInView, useLevelsInView } from "./levels-in-view";
 import { labelLevelsInView } from "./native-lines";
 import { layoutPriceLinePills } from "./pill-layout";
@@ -42,8 +42,9 @@ test.each([
 type Level = [id: string, kind: PriceLine["kind"], source: PriceLine["source"], y: number];
 
 /** Where the pills of these levels stand on a chart of that height, from the top. */
-function placesOf(levels: readonly Level[], height: number, controls: readonly Box[] = []): Record<string, number> {
-  const room = new TextRoom({ width: 600, height, controls, hasCandle: () => false, hasNewestCandle: () => false });
+function placesOf(levels: readonly Level[], height: number, under: Partial<Ground> = {}): Record<string, number> {
+  const free = { width: 600, height, controls: [], hasCandle: () => false, hasNewestCandle: () => false };
+  const room = new TextRoom({ ...free, ...under });
   const placer = new PillPlacer(() => {});
   const pills = levels.map(([id]) => {
     const element = document.createElement("div");
@@ -70,7 +71,13 @@ test("on a low chart the AI's pills give way, and a stop keeps clear of the butt
     ["stop", "sl", "position", 80],
   ];
   const button = { left: 0, right: 80, top: 0, bottom: 30 };
-  expect(placesOf(levels, 110, [button])).toEqual({ target: 40, entry: 62, stop: 84 });
+  expect(placesOf(levels, 110, { controls: [button] })).toEqual({ target: 40, entry: 62, stop: 84 });
+});
+
+test("the AI's pill makes room for the newest candles, and stays near its line", () => {
+  const hasNewestCandle = ({ top, bottom }: Box) => top < 120 && bottom > 95;
+  expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle })).toEqual({ ki: 80 });
+  expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle: () => true })).toEqual({});
 });
 
 test.each([800, 400, 250, 120])("pills stand in the order of their prices on a chart of %i px", (height) => {
