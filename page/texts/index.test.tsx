@@ -6,7 +6,7 @@ import en from "./en.json";
 import es from "./es.json";
 import fr from "./fr.json";
 import it from "./it.json";
-import { formatDateTime, formatTimeOfDay } from "./times";
+import { formatClockTime, formatDateTime, formatTimeOfDay } from "./times";
 
 type Tree = { [key: string]: Tree | string };
 
@@ -64,12 +64,14 @@ test("shows German for a language without a dictionary", async () => {
 
 test("writes the day before the month, and hours up to 24, in every language", async () => {
   const evening = new Date(2026, 8, 12, 18, 30).getTime();
+  const today = new Date(2026, 8, 13).getTime();
   for (const language of SUPPORTED_LANGUAGES) {
     await setLanguage(language);
     expect(formatDateTime(evening)).toMatch(/^12.09.26\D+18:30$/);
     // What is days old must not read as an hour old.
-    expect(formatTimeOfDay(evening)).toMatch(/^12\D0?9\D+18:30$/);
-    expect(formatTimeOfDay(new Date().setHours(18, 30))).toBe("18:30");
+    expect(formatTimeOfDay(evening, today)).toMatch(/^12\D0?9\D+18:30$/);
+    expect(formatTimeOfDay(evening, new Date(2026, 8, 12).getTime())).toBe("18:30");
+    expect(formatClockTime(evening, today)).toMatch(/^12\D0?9\D+18:30:00$/);
   }
 });
 

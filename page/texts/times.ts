@@ -2,6 +2,8 @@ import { currentLanguage } from ".";
 
 const TWO = "2-digit" as const;
 const NONE = "—";
+const DAY = { day: TWO, month: TWO };
+const MINUTES = { hour: TWO, minute: TWO };
 
 /** Plain English would be American: the month first, and hours up to 12, beside dates that begin with the day. */
 export const dateLocale = (): string => (currentLanguage() === "en" ? "en-GB" : currentLanguage());
@@ -10,18 +12,18 @@ export const dateLocale = (): string => (currentLanguage() === "en" ? "en-GB" : 
 type Time = number | string | null | undefined;
 
 /** 24.12., 18:30 */
-export const formatShortDateTime = (time: Time): string =>
-  inLanguage(time, { day: TWO, month: TWO, hour: TWO, minute: TWO });
+export const formatShortDateTime = (time: Time): string => inLanguage(time, { ...DAY, ...MINUTES });
 
 /** 24.12.26, 18:30 */
-export const formatDateTime = (time: Time): string =>
-  inLanguage(time, { year: TWO, month: TWO, day: TWO, hour: TWO, minute: TWO });
+export const formatDateTime = (time: Time): string => inLanguage(time, { year: TWO, ...DAY, ...MINUTES });
 
-/** 18:30, and 24.12., 18:30 on any other day: what is old may be days old. */
-export const formatTimeOfDay = (time: Time): string =>
-  new Date(time ?? Number.NaN).toDateString() === new Date().toDateString()
-    ? inLanguage(time, { hour: TWO, minute: TWO })
-    : formatShortDateTime(time);
+/** 18:30, and 24.12., 18:30 on any day but `today`, as `useToday` tells it: what is old may be days old. */
+export const formatTimeOfDay = (time: Time, today: number, form: Intl.DateTimeFormatOptions = MINUTES): string =>
+  inLanguage(time, new Date(time ?? Number.NaN).setHours(0, 0, 0, 0) === today ? form : { ...DAY, ...form });
+
+/** The same to the second: 18:30:09. */
+export const formatClockTime = (time: Time, today: number): string =>
+  formatTimeOfDay(time, today, { ...MINUTES, second: TWO });
 
 /**
  * A moment for a kept formatter of UTC, which then writes what the clock on the wall says. One that was made for the local

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import {
   formatAge,
-  formatClockTime,
   formatLots,
   formatMoney,
   formatPercent,
@@ -45,6 +44,4 @@ test.each([
   [formatAge(59_999), "59 s"],
   [formatAge(7_300_000), "2 h"],
   [formatAge(-5), "0 s"],
-  [formatClockTime(new Date().setHours(0, 5, 9)), "00:05:09"],
-  [formatClockTime(new Date(2026, 8, 12, 18, 30).getTime()), "12.09. 18:30:00"],
 ])("%s", (shown, text) => expect(shown).toBe(text));

@@ -68,14 +68,6 @@ export function formatAge(ms: Maybe): string {
   return `${Math.max(0, Math.floor(ms / size))} ${unit}`;
 }
 
-/** The local time of day in every language alike, such as 16:04:09, and 24.12. 16:04:09 on any other day. */
-export function formatClockTime(ms: number): string {
-  const date = new Date(ms);
-  const time = date.toLocaleTimeString("de-DE");
-  if (date.toDateString() === new Date().toDateString()) return time;
-  return `${date.toLocaleDateString("de-DE", { day: "2-digit", month: "2-digit" })} ${time}`;
-}
-
 const SHORT_UNITS = [
   [1e9, "B"],
   [1e6, "M"],

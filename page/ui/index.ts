@@ -24,7 +24,6 @@ export { fittingColumns, isCompactIn, type Room, textSizeIn, useRoom } from "./f
 export {
   digitsOfPrice,
   formatAge,
-  formatClockTime,
   formatLots,
   formatMoney,
   formatPercent,

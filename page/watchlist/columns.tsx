@@ -2,9 +2,11 @@ import { Hourglass, Star, Unplug } from "lucide-react";
 import { marketDigits } from "../feeds/use-known-accounts";
 import { useAccountName } from "../state/accounts/account-name";
 import { clockStampOf } from "../state/steady-clock";
+import { useToday } from "../state/when";
 import { FavoritesStore } from "../state/workspace/favorites-store";
 import type { Lookup } from "../texts";
-import { Badge, type Column, Cut, classes, formatClockTime, formatPrice, formatProfit, IconButton } from "../ui";
+import { formatClockTime } from "../texts/times";
+import { Badge, type Column, Cut, classes, formatPrice, formatProfit, IconButton } from "../ui";
 import { AiMark, ScannerMark } from "./AiMarks";
 import type { FigureBook } from "./figure-book";
 import { dayChange, isLive, type QuoteSource } from "./row-figures";
@@ -129,10 +131,11 @@ function Price({
   book,
 }: Omit<SymbolCellProps, "isCompact"> & { side: "bid" | "ask" }) {
   const figures = book.useFigures(symbol);
+  const today = useToday();
   if (!isLive(figures)) return <span className={styles.none}>—</span>;
   const text = formatPrice(figures[side], marketDigits(symbol, figures.bid, account));
   if (!figures.isOld && !figures.rests) return text;
-  const time = formatClockTime(clockStampOf(figures.at));
+  const time = formatClockTime(clockStampOf(figures.at), today);
   return (
     <span
       className={styles.old}

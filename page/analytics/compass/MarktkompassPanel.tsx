@@ -4,6 +4,7 @@ import { requestCoinOf } from "../../feeds/base-coin";
 import { startPoll } from "../../state/poll";
 import { apiClient } from "../../state/server/api-client";
 import { useTold } from "../../state/use-answer";
+import { useToday } from "../../state/when";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { currentLanguage, type Lookup, useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
@@ -24,6 +25,7 @@ const NEUTRAL = ["●", "info"] as const;
 /** Facts about a coin's market, each with what it says. */
 export function MarktkompassPanel({ panelId = "marktkompass" }: { panelId?: string }) {
   const t = useT();
+  const today = useToday();
   const coin = requestCoinOf(useLinkedSymbol(panelId, "BTCUSD").symbol);
   const { compass, refused } = useCompass(coin);
   const time = compass?.standIso;
@@ -32,7 +34,7 @@ export function MarktkompassPanel({ panelId = "marktkompass" }: { panelId?: stri
     <Panel>
       <PanelHeader
         title={coin}
-        detail={time ? t("marktkompass.stand", { zeit: formatTimeOfDay(time) }) : state}
+        detail={time ? t("marktkompass.stand", { zeit: formatTimeOfDay(time, today) }) : state}
         actions={<LinkGroupDot panelId={panelId} />}
       />
       {refused && compass && <Notice tone="warning">{refusalText(t, refused, coin)}</Notice>}

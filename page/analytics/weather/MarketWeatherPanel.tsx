@@ -1,4 +1,5 @@
 import { CloudOff, RefreshCw } from "lucide-react";
+import { useToday } from "../../state/when";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import { EmptyState, IconButton, LoadingState, Notice, Panel, PanelBody, PanelHeader } from "../../ui";
@@ -9,11 +10,12 @@ import { useMarketWeather } from "./use-market-weather";
 /** The mood of the crypto market in plain words. */
 export function MarketWeatherPanel() {
   const t = useT();
+  const today = useToday();
   const { value: weather, fault, isAsking, patterns, reload } = useMarketWeather();
   return (
     <Panel>
       <PanelHeader
-        detail={weather && t("mw.stand", { zeit: formatTimeOfDay(weather.stand) })}
+        detail={weather && t("mw.stand", { zeit: formatTimeOfDay(weather.stand, today) })}
         actions={<IconButton label={t("mw.aktualisieren")} icon={<RefreshCw />} busy={isAsking} onClick={reload} />}
       />
       {weather && fault !== null && <Notice tone="warning">{t("mw.fehlerMitDaten")}</Notice>}

@@ -2,6 +2,7 @@ import { useRef } from "react";
 import { useAccountSummary, useAccountSummaryOutdated, useOpenSwap } from "../../state/accounts/account-summaries";
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { clockStampOf } from "../../state/steady-clock";
+import { useToday } from "../../state/when";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import { classes, formatMoney, formatProfit } from "../../ui";
@@ -17,6 +18,7 @@ function Figures() {
   const t = useT();
   const summary = useAccountSummary();
   const confirmedAt = useAccountSummaryOutdated();
+  const today = useToday();
   const swap = useOpenSwap(summary ? [summary.connectionId] : []);
   if (!summary) return null;
   const { profit } = summary;
@@ -28,7 +30,9 @@ function Figures() {
   const all = figures.map(({ label, value }) => `${label} ${value}`).join(" · ");
   return (
     <span className={classes(styles.figures, confirmedAt !== null && styles.old)} data-tooltip={all}>
-      {confirmedAt !== null && <span>{t("pending.standAt", { time: clockTime(confirmedAt) })}</span>}
+      {confirmedAt !== null && (
+        <span>{t("pending.standAt", { time: formatTimeOfDay(stampOf(confirmedAt), today) })}</span>
+      )}
       {figures.map(({ name, label, value }) => (
         <AccountFigure key={name} label={label} value={value} className={styles[name]} />
       ))}
@@ -46,7 +50,7 @@ function Figures() {
 }
 
 /** A dash for what was never confirmed. */
-const clockTime = (moment: number) => formatTimeOfDay(moment === 0 ? null : clockStampOf(moment));
+const stampOf = (moment: number) => (moment === 0 ? null : clockStampOf(moment));
 
 interface AccountFigureProps {
   label: string;

@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, TriangleAlert, Zap } from "lucide-react";
 import { useState } from "react";
 import { AuthStore } from "../../state/server/auth-store";
+import { useToday } from "../../state/when";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
@@ -98,6 +99,7 @@ function CompactLine({ countdown, children }: { countdown: Countdown; children: 
 /** Without the calendar nobody is warned, which must not look like a quiet day. */
 function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: number; isLine: boolean }) {
   const t = useT();
+  const today = useToday();
   const { failure, nextTryAt, reload } = load;
   const isSignedIn = AuthStore((state) => state.authenticated);
   const isSigningIn = AuthStore((state) => state.loading);
@@ -106,7 +108,7 @@ function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: nu
   const hint = [
     t(needsSignIn ? signInHint : failure ? "news.blindHintOffline" : "news.blindHintIncomplete"),
     failure?.reason === "rate_limited" && `${t("calendar.rateLimited")}.`,
-    nextTryAt !== null && `${t("news.nextTry", { time: formatTimeOfDay(nextTryAt) })}.`,
+    nextTryAt !== null && `${t("news.nextTry", { time: formatTimeOfDay(nextTryAt, today) })}.`,
   ]
     .filter(Boolean)
     .join(" ");

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { useToday } from "../../state/when";
 import { useT } from "../../texts";
 import { formatDateTime, formatTimeOfDay } from "../../texts/times";
 import { ErrorState, LoadingState, Notice, PanelBody } from "../../ui";
@@ -17,11 +18,12 @@ interface Props<W> {
 /** The list, or why there is none. What is older than it should be says so, and when the next try comes. */
 export function EventPanelBody<W>({ load, failures, loadingText, children }: Props<W>) {
   const t = useT();
+  const today = useToday();
   const { window, receivedAt, failure, nextTryAt } = load;
   if (!failure || failure.reason === "aborted")
     return <PanelBody>{window ? children(window) : <LoadingState title={loadingText} />}</PanelBody>;
   const text = t(failures[failure.reason]);
-  const next = nextTryAt === null ? undefined : t("news.nextTry", { time: formatTimeOfDay(nextTryAt) });
+  const next = nextTryAt === null ? undefined : t("news.nextTry", { time: formatTimeOfDay(nextTryAt, today) });
   if (!window)
     return (
       <PanelBody>

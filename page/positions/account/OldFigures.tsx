@@ -1,6 +1,7 @@
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { clockStampOf } from "../../state/steady-clock";
+import { useToday } from "../../state/when";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import styles from "./AccountPanel.module.css";
@@ -15,7 +16,7 @@ export type AccountRow = ConnectionAccountSummary & { isCurrent: boolean } & Par
 export function OldFigures({ row, name }: { row: AccountRow; name: string | null }) {
   const t = useT();
   const confirmedAt = useAccountNews(({ figuresToldAt }) => figuresToldAt.get(row.connectionId)) ?? row.toldAt;
-  const time = formatTimeOfDay(confirmedAt === undefined ? null : clockStampOf(confirmedAt));
+  const time = formatTimeOfDay(confirmedAt === undefined ? null : clockStampOf(confirmedAt), useToday());
   return (
     <p className={styles.warning}>
       {name && `${name}: `}

@@ -1,6 +1,7 @@
 import { useAccountNews } from "../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { useAnswer } from "../../state/use-answer";
+import { useToday } from "../../state/when";
 import { dealMark, readDeal, sumDealProfitSince } from "../history/deals";
 
 const READ_EVERY_MS = 60_000;
@@ -14,7 +15,7 @@ const NOTHING: Booked = new Map();
 /** What each of these accounts has booked since midnight, by its id; none for one that doesn't tell. */
 export function useRealisedToday(ids: readonly string[]): Booked {
   // Yesterday's sum is none of today: after a night's sleep it would stand there until the next poll.
-  const midnight = new Date().setHours(0, 0, 0, 0);
+  const midnight = useToday();
   // What has just been closed is no longer open profit: until it is read as booked, it would be missing.
   const marks = useAccountNews((news) => ids.map((id) => dealMark(news, id)).join());
   const ask = () => realisedSince(midnight, ids);

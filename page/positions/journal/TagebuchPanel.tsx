@@ -3,6 +3,7 @@ import { Fragment, type ReactNode, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
 import { Missing } from "../../controls/Missing";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
+import { useToday } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime, formatTimeOfDay } from "../../texts/times";
 import {
@@ -100,6 +101,7 @@ interface SummaryProps extends Pick<Journal, "isLoading" | "missing"> {
 
 function Summary({ analysis, isLoading, missing }: SummaryProps) {
   const t = useT();
+  const today = useToday();
   const { abgeschlossen, offen, kennzahlen, standIso, positionen } = analysis;
   // The journal begins with its first upload: a period may reach further back than it does.
   const first = positionen.reduce(
@@ -125,7 +127,7 @@ function Summary({ analysis, isLoading, missing }: SummaryProps) {
       ))}
       <Missing of={missing} />
       <span className={styles.state}>
-        {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: formatTimeOfDay(standIso) })}
+        {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: formatTimeOfDay(standIso, today) })}
       </span>
     </div>
   );

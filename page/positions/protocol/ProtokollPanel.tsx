@@ -1,18 +1,9 @@
 import { useEffect, useMemo, useState } from "react";
+import { useToday } from "../../state/when";
 import { useT } from "../../texts";
+import { formatClockTime } from "../../texts/times";
 import { figuresText, type ProtokollEntry, ProtokollStore } from "../../trading/commands/protocol-store";
-import {
-  Button,
-  Cut,
-  classes,
-  EmptyState,
-  formatClockTime,
-  Panel,
-  PanelBody,
-  PanelToolbar,
-  Segmented,
-  ToolbarSpace,
-} from "../../ui";
+import { Button, Cut, classes, EmptyState, Panel, PanelBody, PanelToolbar, Segmented, ToolbarSpace } from "../../ui";
 import styles from "./ProtokollPanel.module.css";
 
 const FILTERS = ["alle", "klick", "order", "fuellung", "storno", "fehler"] as const;
@@ -81,7 +72,7 @@ const TIME_LENGTH = "16:04:09".length;
 
 function Line({ entry: { zeitMs, art, wo, text, zahlen } }: { entry: ProtokollEntry }) {
   const t = useT();
-  const time = formatClockTime(zeitMs);
+  const time = formatClockTime(zeitMs, useToday());
   return (
     <li className={styles.line}>
       <time className={classes(styles.time, time.length > TIME_LENGTH && styles.dated)}>{time}</time>

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useState } from "react";
 import { LinkGroupDot } from "../../../controls/LinkGroupDot";
 import { tradedCoinOf } from "../../../feeds/base-coin";
 import { computeSessionProfiles } from "../../../indicators/profiles/session-profiles";
+import { useToday } from "../../../state/when";
 import { useLinkedSymbol } from "../../../state/workspace/panel-links";
 import { currentLanguage, useT } from "../../../texts";
 import { formatTimeOfDay } from "../../../texts/times";
@@ -28,6 +29,7 @@ interface Props {
 /** How much was traded at which price, for each day, week or session, or for all of them together. */
 export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   const t = useT();
+  const today = useToday();
   const language = currentLanguage();
   const { symbol, group } = useLinkedSymbol(panelId, "BTCUSD");
   const coin = tradedCoinOf(symbol);
@@ -64,7 +66,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
     <Panel>
       <PanelHeader
         title={coin}
-        detail={loadedAt ? t("profil.stand", { zeit: formatTimeOfDay(loadedAt) }) : state}
+        detail={loadedAt ? t("profil.stand", { zeit: formatTimeOfDay(loadedAt, today) }) : state}
         actions={<LinkGroupDot panelId={panelId} />}
       />
       <ProfilToolbar

@@ -135,7 +135,7 @@ test("an entry of a position shows what closing it would bring, or the gross res
     historieVollstaendig: true,
   } as const;
   const view = { linien: true, marken: true, groesse: true, liste: false };
-  const input = { current: 110, digits: 2, quantityPrecision: undefined, feeRate: 0.001, view, t };
+  const input = { current: 110, digits: 2, quantityPrecision: undefined, feeRate: 0.001, view, today: 0, t };
   const answer = { seiten: [{ ...side, einstiege: [entry] }] };
   expect(tranchesOf(answer, input)).toMatchObject([
     { label: "01.01., 09:05 Long 0.5 @ 100", wert: { text: "+4.85", positiv: true } },

@@ -26,6 +26,8 @@ export interface TranchesInput {
   /** Of the order that would close it: 0.0006 stands for 0.06 %. */
   feeRate: number | null | undefined;
   view: TranchenView;
+  /** See `useToday`. */
+  today: number;
   t: Lookup;
 }
 
@@ -34,7 +36,7 @@ export const tranchesOf = ({ seiten }: CryptoEntriesAnswer, input: TranchesInput
 
 function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInput): EntryLevel {
   const { id, preis, menge, zeitMs, gebuehr } = entry;
-  const { current, digits, feeRate, view, t } = input;
+  const { current, digits, feeRate, view, today, t } = input;
   const quantity = formatQuantity(menge, input.quantityPrecision ?? 4);
   const net = tranchePnl({ seite, kurs: current, preis, menge, gebuehrEin: gebuehr, satz: feeRate });
   const result = net?.netto ?? profitLoss(current, preis, menge, seite);
@@ -49,7 +51,7 @@ function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInpu
       })
     : t("tranchen.bruttoTitel");
   const label = [
-    !view.liste && formatTimeOfDay(zeitMs),
+    !view.liste && formatTimeOfDay(zeitMs, today),
     t(`trade.sltp.${seite}`),
     view.groesse && quantity,
     !view.liste && `@ ${formatTrimmedPrice(preis, digits)}`,

@@ -1,4 +1,5 @@
 import type { ChartOverlayProps } from "../../../chart/contract";
+import { useToday } from "../../../state/when";
 import { useT } from "../../../texts";
 import { useEinstiege } from "../../crypto/entries/use-einstiege";
 import { MakerEntryStore } from "../../crypto/maker-store";
@@ -15,6 +16,7 @@ export function useTranches(
 ) {
   const { exchangeId, pair } = crypto;
   const t = useT();
+  const today = useToday();
   const { aktiv, ansicht: view } = TranchenStore();
   const closesAsMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
   const rule = exchangeRecord((record) => record.rule);
@@ -23,6 +25,6 @@ export function useTranches(
   if (!isWanted) return { ...NONE, view };
   if (stand.art !== "da") return { ...NONE, view, isMissing: stand.art === "nicht_verfuegbar" };
   const feeRate = closesAsMaker ? rule?.makerFeeRate : rule?.takerFeeRate;
-  const figures = { current, digits, quantityPrecision: rule?.quantityPrecision, feeRate, view, t };
+  const figures = { current, digits, quantityPrecision: rule?.quantityPrecision, feeRate, view, today, t };
   return { view, tranches: tranchesOf(stand.antwort, figures), gaps: gapsOf(stand.antwort), isMissing: false };
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
+import { useToday } from "../../../state/when";
 import { useT } from "../../../texts";
-import { formatClockTime } from "../../../ui";
+import { formatClockTime } from "../../../texts/times";
 import styles from "./PositionsStatusHint.module.css";
 import { type PositionsFeedState, type PositionsFeedStatus, subscribePositionsFeedStatus } from "./positions-feed";
 
@@ -25,6 +26,7 @@ export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DE
 
 function LateHint({ exchange, status, delay }: { exchange: string; status: PositionsFeedStatus; delay: number }) {
   const t = useT();
+  const today = useToday();
   const [isDue, setDue] = useState(delay <= 0);
   useEffect(() => {
     const timer = setTimeout(() => setDue(true), Math.max(0, delay));
@@ -36,7 +38,7 @@ function LateHint({ exchange, status, delay }: { exchange: string; status: Posit
     <div role="status" className={styles.hint}>
       {t(`positionStatus.${state}`, { exchange })}
       {state === "stale" && lastSuccessAt !== null && (
-        <> {t("positionStatus.lastSuccess", { time: formatClockTime(lastSuccessAt) })}</>
+        <> {t("positionStatus.lastSuccess", { time: formatClockTime(lastSuccessAt, today) })}</>
       )}
     </div>
   );
