@@ -1,12 +1,13 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { createElement } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { PositionsStreamEvent } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import { installHost, serverOf } from "../../state/test-host";
+import { installHost, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { t } from "../../texts";
-import { toast } from "../../ui";
+import { toast, watchPlace } from "../../ui";
 import { exchangeAccounts } from "../crypto/exchange-accounts";
 import { formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import { makerOutcome, makerRunKey, noteRun } from "../crypto/maker/maker-runs";
@@ -53,6 +54,30 @@ test("positions stay in the table while the server doesn't reach their exchange"
   await become("connecting");
   await act(async () => refreshCryptoPositions());
   expect(screen.getByText("BTCUSDT")).toBeTruthy();
+});
+
+test("the loss that is looked at is the one of now, though the server tells of no price that moves alone", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const place = document.body.appendChild(document.createElement("div"));
+  onTestFinished(watchPlace("positions", place));
+  const stream = pushChannel<PositionsStreamEvent>();
+  let unrealizedPL = -122.84;
+  const positions = () => ({ ok: true, futures: { positions: [{ ...LONG, unrealizedPL }] } });
+  installHost({
+    api: serverOf({ "/api/crypto/trade/positions": positions }),
+    cryptoStrom: { start: async () => true, stop: async () => true, onEreignis: stream.on },
+  });
+  const exchange = { id: "crypto-okx", platform: "crypto", label: "OKX", enabled: true, state: "connected" };
+  BrokerStore.getState().setConnections([exchange as Connection]);
+  render(createElement(CryptoPositionsSections, { panelId: "positions", versteckt: {} }));
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  await pass(100);
+  stream.send({ art: "verbunden", boerse: "okx" });
+  await pass(100);
+  unrealizedPL = -302.84;
+  await pass(3100);
+  expect(screen.getAllByText("−302.84")).toHaveLength(2);
 });
 
 test("a position of which a third waits in another order isn't called closed", async () => {
