@@ -46,7 +46,7 @@ test("a stop is drawn, moved and deleted on the chart, and the exchange has what
   await expect.poll(stops).toMatchObject([{ planType: "loss_plan", size: 0.005 }]);
   const first = stops()[0]?.triggerPrice ?? 0;
   await pill("crypto-sl-")
-    .getByText(`SL ${first.toFixed(2)}`)
+    .getByText(`SL ${first.toFixed(1)}`)
     .waitFor();
 
   // Carried out, and the answer is lost: it is asked for, and not called a failure.
@@ -55,7 +55,7 @@ test("a stop is drawn, moved and deleted on the chart, and the exchange has what
   await expect.poll(() => stops()[0]?.triggerPrice).toBeGreaterThan(first);
   await page.getByText("SL verschoben auf").waitFor();
   await pill("crypto-sl-")
-    .getByText(`SL ${stops()[0]?.triggerPrice.toFixed(2)}`)
+    .getByText(`SL ${stops()[0]?.triggerPrice.toFixed(1)}`)
     .waitFor();
 
   await pill("crypto-sl-").getByRole("button").click();
