@@ -52,6 +52,10 @@ const imports = [...sources].flatMap((from) =>
   ),
 );
 
+/** Numbers are rounded everywhere, but written in one place. */
+const WRITES_NUMBERS = /\.(toFixed|toPrecision|toLocaleString)\(|\bNumberFormat\b/;
+const MAY_WRITE_NUMBERS = ["page/ui/", "page/texts/"];
+
 const faults = [...sources]
   .filter((file) => roomOf(file) === "page/state" && file.endsWith(".tsx"))
   .map((file) => `${file}: page/state holds no components`);
@@ -63,6 +67,11 @@ for (const file of sources) {
   const keepsAnswers = /\buse(State|Ref)\b/.test(text) && /\b(startPoll|keepAsking|pollAccount)\b/.test(text);
   if (keepsAnswers && file !== "page/state/use-answer.ts")
     faults.push(`${file}: keeps answers by itself, where useAnswer drops those to another question`);
+  const writesNumber = text.split("\n").find((line) => WRITES_NUMBERS.test(line) && !line.includes("Number("));
+  if (writesNumber && file.startsWith("page/") && !MAY_WRITE_NUMBERS.some((place) => file.startsWith(place)))
+    faults.push(
+      `${file}: writes a number by itself, where page/ui/format has one form for each kind (${writesNumber.trim()})`,
+    );
   const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
   if (readsStatus && !text.includes("refusalOf(") && !READ_STATUSES.some((place) => file.startsWith(place)))
     faults.push(`${file}: takes any status for the server's word, where refusalOf tells who has spoken`);

@@ -29,6 +29,9 @@ export const decimalsOf = (price: number): number =>
 /** One of its last decimal, so that a small price or size isn't made many times as large: 0.01 for "0.05". */
 export const ownStep = (value: string): number => Number(`1e-${decimals(value)}`);
 
+/** A price as a field holds it. */
+export const typedPrice = (price: number, digits: number): string => price.toFixed(digits);
+
 /** One step up or down within the limits, without the dust of binary fractions; an empty text starts at the lower limit or 0. */
 export function stepDecimal(value: string, step: number, count: number, min = -Infinity, max = Infinity): string {
   const places = Math.max(decimals(value), decimals(plainNumber(step)));

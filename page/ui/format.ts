@@ -54,6 +54,10 @@ export const formatSize = (value: Maybe, most = 8): string =>
 export const formatPercent = (value: Maybe, decimals = 1): string =>
   isKnown(value) ? `${fixed(value, decimals)} %` : NONE;
 
+/** By how much something has changed: +1.23 %, −12.3 %. */
+export const formatChange = (percent: Maybe, decimals?: number): string =>
+  (isKnown(percent) && percent >= 0 ? "+" : "") + formatPercent(percent, decimals);
+
 const UNITS = [
   [86_400_000, "d"],
   [3_600_000, "h"],

@@ -24,6 +24,7 @@ export { fittingColumns, isCompactIn, type Room, textSizeIn, useRoom } from "./f
 export {
   digitsOfPrice,
   formatAge,
+  formatChange,
   formatLots,
   formatMoney,
   formatPercent,

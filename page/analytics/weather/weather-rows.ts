@@ -1,6 +1,6 @@
 import type { Lookup } from "../../texts";
 import type { Tone } from "../../ui";
-import { formatPercent, formatPrice, formatUsdShort } from "../../ui/format";
+import { formatChange, formatPrice, formatUsdShort } from "../../ui/format";
 import type { CoinWeather } from "./coin-weather";
 import {
   fundingReading,
@@ -33,22 +33,20 @@ export function weatherRows(coin: CoinWeather, t: Lookup): WeatherRow[] {
   const { aenderung24hPct: change } = openInterest;
   const fundingPct = funding.satz === null ? null : funding.satz * 100;
   const mvrv = halterGewinn.verfuegbar ? halterGewinn.mvrv : null;
-  const percent = (value: number | null, decimals: number) =>
-    (value !== null && value > 0 ? "+" : "") + formatPercent(value, decimals);
   const reading = fundingReading(fundingPct);
   return [
     {
       name: t("mw.funding"),
       light: lightOf(funding.ampel),
       reading,
-      value: percent(fundingPct, 3),
+      value: formatChange(fundingPct, 3),
       sentence: fundingSentence(fundingPct, funding.ampel, reading),
     },
     {
       name: t("mw.openInterest"),
       light: change === null ? "neutral" : "up",
       reading: openInterestReading(change, kurs24hPct),
-      value: `${formatUsdShort(openInterest.usd)} · ${percent(change, 1)}`,
+      value: `${formatUsdShort(openInterest.usd)} · ${formatChange(change, 1)}`,
       sentence: interestSentence(change),
     },
     {

@@ -1,3 +1,4 @@
+import { formatPrice } from "../../ui/format";
 import { paperColour, quietly } from "../kit";
 import type { TextRoom } from "../texts/text-room";
 import type { Drawing } from "./drawing";
@@ -27,7 +28,7 @@ export class PlacedDrawing {
       drawing,
       selected: false,
       hover: false,
-      fmt: (price) => quietly(() => _context.series.priceFormatter().format(price)) ?? price.toFixed(2),
+      fmt: (price) => quietly(() => _context.series.priceFormatter().format(price)) ?? formatPrice(price, 2),
       paper: () => paperColour(_context.chart),
     };
   }

@@ -42,7 +42,7 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   // A pip is more than a cheap coin costs, and a level that is away from the price is never 0 away.
   const text = `${short} ${price}${pips === 0 && distance > 0 ? "" : ` · ${pips}p`}`;
   if (!(moveMoney > 0)) return text;
-  return `${text} · ${kind === "sl" ? "−" : "+"}${(distance * moveMoney).toFixed(0)}`;
+  return `${text} · ${formatProfit((kind === "sl" ? -1 : 1) * distance * moveMoney, 0)}`;
 }
 
 /** " · +12.50 USD"; empty for an unknown amount. */

@@ -61,7 +61,7 @@ export function liquidationOn(symbol: string, event: LiquidationEvent): Liquidat
 
 /** The same for a liquidation that was heard live and one that the server recorded, whose last decimals differ. */
 export const liquidationKey = ({ ts, price, side, notionalUsdt }: LiquidationPoint): string =>
-  `${ts}:${price}:${side}:${notionalUsdt?.toPrecision(3)}`;
+  `${ts}:${price}:${side}:${Number(notionalUsdt?.toPrecision(3))}`;
 
 /** What the server recorded of the symbol's swap, oldest first. */
 export function parseLiquidationHistory(answer: unknown, symbol: string): LiquidationPoint[] {

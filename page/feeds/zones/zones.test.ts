@@ -204,12 +204,8 @@ test("a wall that goes is told of once: traded where the price reached it, else 
 });
 
 test.each([
-  [95_400, 95_650, 0],
-  [120.04, 121, 1],
-  [1.5, 2.25, 2],
-  [0.0123, 0.0124, 5],
-])("a range of %d to %d is written with %d decimals", (low, high, decimals) => {
-  const swiss = (value: number) =>
-    value.toLocaleString("de-CH", { minimumFractionDigits: decimals, maximumFractionDigits: decimals });
-  expect(formatPriceRange(low, high)).toBe(`${swiss(low)}-${swiss(high)}`);
-});
+  [95_400, 95_650, "95400-95650"],
+  [120.04, 121, "120.0-121.0"],
+  [1.5, 2.25, "1.500-2.250"],
+  [0.0123, 0.0124, "0.01230-0.01240"],
+])("a range of %d to %d is written as %s", (low, high, text) => expect(formatPriceRange(low, high)).toBe(text));

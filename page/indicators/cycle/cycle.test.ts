@@ -19,9 +19,7 @@ test("marks halvings, elections and highs, and leaves out what can't be read", (
     ["halving", "Halving 2028 ~"],
     ["wahl", "US-Wahl 2024"],
   ]);
-  expect(punkte).toEqual([
-    { t: Date.UTC(2021, 10, 10) / 1000, preis: 69_000, text: `ATH ${(69_000).toLocaleString("de-CH")}` },
-  ]);
+  expect(punkte).toEqual([{ t: Date.UTC(2021, 10, 10) / 1000, preis: 69_000, text: "ATH 69000" }]);
 });
 
 test("the channel runs at a fixed distance around its formula, from the first block on", () => {
@@ -40,7 +38,7 @@ test.each([
   [{ aktuell: { tagNachHalving: 600, abstandAthPct: null }, kanal: null }, ["klarTag"]],
   [{ aktuell: undefined, kanal: "?" }, []],
 ] as [object, string[]][])("the summary says what is known: %o", (change, keys) => {
-  const values = { n: 600, p: keys.includes("klarUnterHoch") ? (12.3).toLocaleString("de-CH") : 46 };
+  const values = { n: 600, p: keys.includes("klarUnterHoch") ? 12.3 : 46 };
   const texts = keys.map((key) => t(`zyklus.${key}`, key === "klarKanal" ? { p: 46 } : values));
   expect(cycleSummaryLines(read(change), t)).toEqual(texts);
 });

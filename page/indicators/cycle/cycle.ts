@@ -1,4 +1,6 @@
+import { formatRangePrice } from "../../feeds/zones/price-range-text";
 import type { Lookup } from "../../texts";
+import { formatSize } from "../../ui/format";
 import type { CycleData } from "./cycle-data";
 
 export interface CycleLine {
@@ -22,8 +24,6 @@ export interface CycleChannel {
   lnOben: number;
 }
 
-const swiss = (value: number, decimals: number) => value.toLocaleString("de-CH", { maximumFractionDigits: decimals });
-
 export const isBitcoinCoin = (coin: string): boolean => /^(BTC|XBT)$/i.test(coin);
 
 export function cycleMarkers(data: CycleData, t: Lookup): { linien: CycleLine[]; punkte: CycleHigh[] } {
@@ -46,7 +46,7 @@ export function cycleMarkers(data: CycleData, t: Lookup): { linien: CycleLine[];
     punkte: data.hochs.map(({ t: time, preis, laufend }) => ({
       t: time,
       preis,
-      text: `${laufend ? t("zyklus.hoch") : "ATH"} ${swiss(preis, 0)}`,
+      text: `${laufend ? t("zyklus.hoch") : "ATH"} ${formatRangePrice(preis)}`,
     })),
   };
 }
@@ -78,7 +78,9 @@ export function cycleSummaryLines({ tagNachHalving, abstandAthPct, kanal }: Cycl
   if (tagNachHalving !== null) lines.push(t("zyklus.klarTag", { n: tagNachHalving }));
   if (abstandAthPct !== null)
     lines.push(
-      abstandAthPct < 0 ? t("zyklus.klarUnterHoch", { p: swiss(Math.abs(abstandAthPct), 1) }) : t("zyklus.klarAmHoch"),
+      abstandAthPct < 0
+        ? t("zyklus.klarUnterHoch", { p: formatSize(Math.abs(abstandAthPct), 1) })
+        : t("zyklus.klarAmHoch"),
     );
   if (typeof kanal?.lage === "number") lines.push(t("zyklus.klarKanal", { p: Math.round(kanal.lage * 100) }));
   return lines;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { POSITIONEN_DEFAULTS } from "../overlays/positionen-store";
 import { type LargePositions, largePositionsPath, positionsPerUnit, readLargePositions } from "./large-positions";
-import { buildPositionLines, formatPositionPrice } from "./position-lines";
+import { buildPositionLines } from "./position-lines";
 import { byWeight, hitPositionLine } from "./position-lines-layer";
 
 const bars = [{ time: 1000 }, { time: 2000 }, { time: 3000 }];
@@ -37,10 +37,8 @@ test("draws an estimated position once for each chosen leverage, until the price
     [1000, 2000, "≈ L $4.2M 50x"],
     [1000, null, "≈ L $4.2M 100x"],
   ]);
-  const sixty = (60_000).toLocaleString("de-CH");
   expect(lines[0]?.schild).toBe(
-    `Geschätzt: Long $4.2M ab ${sixty} · Liquidation bei 50x ≈ ${(58_800).toLocaleString("de-CH")}` +
-      " · getroffen (Binance+OKX)",
+    `Geschätzt: Long $4.2M ab 60000 · Liquidation bei 50x ≈ 58800` + " · getroffen (Binance+OKX)",
   );
   const past = estimated({ ts: 1, liq: [{ hebel: 50, preis: 1, getroffen: 900_000 }] });
   expect(linesOf({ geschaetzt: [past] })).toEqual([]);
@@ -51,7 +49,7 @@ test("draws a real position whatever the leverages, from the chart's edge when i
   expect(line).toMatchObject({ start: null, ende: null, text: "ECHT L $4.2M" });
   const [other] = linesOf({ echt: [real({ hebel: 9.6, modus: "cross", seite: "short" })] });
   expect(other?.text).toBe("ECHT S $4.2M 10x");
-  expect(other?.schild).toMatch(/^Echt \(Hyperliquid 0xab\): Short .* · 10x cross · Liquidation 1\.5000$/);
+  expect(other?.schild).toMatch(/^Echt \(Hyperliquid 0xab\): Short .* · 10x cross · Liquidation 1\.500$/);
 });
 
 test("on the chart of a coin that is traded by the thousand they stand at its prices", () => {
@@ -90,9 +88,4 @@ test("the pointer finds the nearest line, and of two as near the real one", () =
     undefined,
   ]);
   expect(hitPositionLine(segments, 101, 50)).toBeNull();
-});
-
-test("prices are as short as they can be read", () => {
-  const prices = [(1235).toLocaleString("de-CH"), "12.30", "0.1235", "0.00001024"];
-  expect([1234.6, 12.3, 0.12345, 0.00001024].map(formatPositionPrice)).toEqual(prices);
 });

@@ -1,7 +1,8 @@
 import { barTimeOf } from "../../chart/bar-time";
 import { lastBarAt } from "../../chart/last-bar-at";
+import { formatRangePrice } from "../../feeds/zones/price-range-text";
 import type { BarsAhead } from "../../state/accounts/account-clock";
-import { digitsOfPrice, formatUsdShort } from "../../ui/format";
+import { formatUsdShort } from "../../ui/format";
 import type { PositionenFilter, PositionenSettings } from "../overlays/positionen-store";
 import type { LargePositions, Position, Side, SizeClass } from "./large-positions";
 
@@ -48,7 +49,7 @@ export function buildPositionLines(
           usd,
           text: `≈ ${letterOf(seite)} ${formatUsdShort(usd)} ${hebel}x`,
           schild:
-            `Geschätzt: ${sizeAndEntry(position)} · Liquidation bei ${hebel}x ≈ ${formatPositionPrice(preis)}` +
+            `Geschätzt: ${sizeAndEntry(position)} · Liquidation bei ${hebel}x ≈ ${formatRangePrice(preis)}` +
             `${getroffen === null ? "" : " · getroffen"} (${quellen.join("+")})`,
         });
       }
@@ -68,7 +69,7 @@ export function buildPositionLines(
         text: `ECHT ${letterOf(seite)} ${formatUsdShort(usd)} ${leverage}`.trimEnd(),
         schild:
           `Echt (Hyperliquid ${adresse}): ${sizeAndEntry(position)}${leverage && ` · ${leverage}`}` +
-          `${modus && ` ${modus}`} · Liquidation ${formatPositionPrice(liq)}`,
+          `${modus && ` ${modus}`} · Liquidation ${formatRangePrice(liq)}`,
       });
     }
   return lines;
@@ -81,10 +82,4 @@ const matchesPositionFilter = (stufe: SizeClass, filter: PositionenFilter): bool
 const letterOf = (side: Side) => (side === "long" ? "L" : "S");
 
 const sizeAndEntry = ({ seite, usd, einstieg }: Position) =>
-  `${seite === "long" ? "Long" : "Short"} ${formatUsdShort(usd)} ab ${formatPositionPrice(einstieg)}`;
-
-export function formatPositionPrice(price: number): string {
-  return price >= 1000
-    ? Math.round(price).toLocaleString("de-CH")
-    : price.toFixed(price >= 10 ? 2 : digitsOfPrice(price, 4));
-}
+  `${seite === "long" ? "Long" : "Short"} ${formatUsdShort(usd)} ab ${formatRangePrice(einstieg)}`;

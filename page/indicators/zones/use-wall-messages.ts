@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { formatRangePrice } from "../../feeds/zones/price-range-text";
 import type { WallEvent } from "../../feeds/zones/zone-tracker";
 import { type Lookup, useT } from "../../texts";
 import { formatUsdShort } from "../../ui";
@@ -40,6 +41,6 @@ export function useWallMessages(
 export const wallText = ({ end, side, price, usdBefore, usdNow }: WallEvent, t: Lookup): string =>
   t(end === "pulled" ? "zones.wandWeg" : "zones.wandAbgearbeitet", {
     name: t(side === "ask" ? "zones.wandVerkauf" : "zones.wandKauf"),
-    preis: price.toLocaleString("de-CH", { maximumFractionDigits: price >= 1000 ? 0 : 2 }),
+    preis: formatRangePrice(price),
     betrag: `${formatUsdShort(usdBefore)} → ${formatUsdShort(usdNow)}`,
   });

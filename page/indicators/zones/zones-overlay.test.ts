@@ -124,13 +124,12 @@ const zone: ShownZone = {
   trend: 0.4,
   standMinutes: 3,
 };
-const swiss = (value: number) => value.toLocaleString("de-CH");
 
 test("a narrow chart leaves out what can be missed first", () => {
-  const range = `${swiss(99_900)}-${swiss(100_000)}`;
+  const range = `99900-100000`;
   expect(zoneLabels(zone, true, t)).toEqual([
-    `$5.6M · Kauf · ${swiss(99_950)} (${range}) ▲40 % · 3 Min`,
-    `$5.6M · Kauf · ${swiss(99_950)} (${range}) ▲40 %`,
+    `$5.6M · Kauf · 99950 (${range}) ▲40 % · 3 Min`,
+    `$5.6M · Kauf · 99950 (${range}) ▲40 %`,
     "$5.6M · Kauf ▲40 %",
     "$5.6M · Kauf",
     "$5.6M",
@@ -152,5 +151,5 @@ test("what became of a wall is told for some seconds, and not on another market'
 
 test("a wall that went is told with what is left of it", () => {
   const wall = { end: "pulled", side: "ask", price: 100_500, usdBefore: 5e6, usdNow: 2e6 } as const;
-  expect(wallText(wall, t)).toBe(`Verkaufswand ${swiss(100_500)} weggezogen: $5M → $2M (Kurs war nicht dran)`);
+  expect(wallText(wall, t)).toBe(`Verkaufswand 100500 weggezogen: $5M → $2M (Kurs war nicht dran)`);
 });

@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
+import { formatChange } from "../../ui/format";
 import { type BannerEvent, marketName } from "./banner-events";
 
 /** How far a market has moved since an event. */
@@ -48,8 +49,5 @@ export function reactionReading({ pct }: { pct?: number }, threshold = 0.15): "n
   return pct > 0 ? "long" : "short";
 }
 
-/** +1.23 %, −12.3 % */
-export function formatReactionPercent(pct: number): string {
-  const size = Math.abs(pct);
-  return `${pct >= 0 ? "+" : "−"}${size.toFixed(size >= 10 ? 1 : 2)} %`;
-}
+/** With three digits. */
+export const formatReactionPercent = (pct: number): string => formatChange(pct, Math.abs(pct) >= 10 ? 1 : 2);

@@ -13,7 +13,7 @@ export function usePulse(isOn: boolean): RefObject<SVGSVGElement | null> {
     const style = icon.current?.style;
     if (!isOn || !style || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
     const view = new BeatView(() => {
-      style.opacity = opacityAt(steadyNow()).toFixed(2);
+      style.opacity = String(opacityAt(steadyNow()));
     });
     const timer = setInterval(() => view.changed(), STEP_MS);
     return () => {

@@ -1,7 +1,7 @@
 import { marketDigits } from "../../feeds/use-known-accounts";
 import type { Lookup } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { formatPrice } from "../../ui";
+import { formatPercent, formatPrice } from "../../ui";
 import type { KiDecision, KiPosition, KiReasons } from "./ki-types";
 
 /** A name and what it is. */
@@ -27,8 +27,8 @@ export function aiWhyFigureRows(
     [t("kiWarum.trendKombi"), trendText(t, figures.trend)],
     [t("kiWarum.trendD1"), trendText(t, figures.trendD1)],
     [t("kiWarum.trendH4"), trendText(t, figures.trendH4)],
-    [t("kiWarum.atrMinSl"), percent(figures.atrMinSlPct)],
-    ...(stop === null ? [] : [[t("kiWarum.slAbstand"), percent(stop)] as const]),
+    [t("kiWarum.atrMinSl"), formatPercent(figures.atrMinSlPct, 2)],
+    ...(stop === null ? [] : [[t("kiWarum.slAbstand"), formatPercent(stop, 2)] as const]),
     [t("kiWarum.session"), choice(sessionOffen, t("kiWarum.sessionOffen"), t("kiWarum.sessionZu"))],
     [
       t("kiWarum.newsSperre"),
@@ -69,8 +69,6 @@ const TREND_KEYS: Readonly<Record<string, string>> = { auf: "trendAuf", ab: "tre
 
 const trendText = (t: Lookup, word: string | null | undefined): string =>
   t(`kiWarum.${(word && Object.hasOwn(TREND_KEYS, word) && TREND_KEYS[word]) || "unbekannt"}`);
-
-const percent = (value: number | null | undefined): string => (value == null ? NONE : `${value.toFixed(2)} %`);
 
 const choice = (value: boolean | null | undefined, yes: string, no: string): string =>
   value == null ? NONE : value ? yes : no;

@@ -74,7 +74,7 @@ test("a position has its own note whenever it was written, and never another pos
 test.each([
   [59, "59 min"],
   [90, "1.5 h"],
-  [2880, "2.0 d"],
+  [2880, "2 d"],
 ])("%d minutes are told as %s", (minutes, expected) => {
   expect(formatJournalDuration({ eroeffnetMs: 0, geschlossenMs: minutes * 60_000 }, "open")).toBe(expected);
 });

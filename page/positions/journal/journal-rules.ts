@@ -1,4 +1,5 @@
 import type { JournalNote, JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
+import { formatSize } from "../../ui/format";
 
 /** What was noted or photographed this long before the opening or after the close still belongs to the position. */
 const AROUND_MS = 180_000;
@@ -113,7 +114,7 @@ export function formatJournalDuration(
   const minutes = Math.round((geschlossenMs - eroeffnetMs) / 60_000);
   if (Number.isNaN(minutes)) return "—";
   if (minutes < 60) return `${minutes} min`;
-  return minutes < 1440 ? `${(minutes / 60).toFixed(1)} h` : `${(minutes / 1440).toFixed(1)} d`;
+  return minutes < 1440 ? `${formatSize(minutes / 60, 1)} h` : `${formatSize(minutes / 1440, 1)} d`;
 }
 
 /** All that a row shows in words, in small letters, to be searched while somebody types. */

@@ -15,6 +15,7 @@ import {
   closePositionPart,
   movePositionLevel,
 } from "../../trading/metatrader/sending/position-commands";
+import { formatPrice } from "../../ui/format";
 import { breakEvenStop, type Fault, partialLot, profitStop, signOf } from "./position-rules";
 
 interface DeskState {
@@ -86,7 +87,7 @@ export class PositionDesk {
       if ("fault" in stop) return this._say(stop);
       // Both buttons promise less risk: neither takes back what an older stop has secured.
       if (isPositive(sl) && (sl - stop.sl) * (signOf(row) ?? 0) >= 0)
-        return this._say({ fault: "positions.stopIsNearer", values: { sl: sl.toFixed(terms.digits) } });
+        return this._say({ fault: "positions.stopIsNearer", values: { sl: formatPrice(sl, terms.digits) } });
       await movePositionLevel({ connectionId, ticket }, this._panelId, "sl", stop.sl, terms.digits);
     });
   }

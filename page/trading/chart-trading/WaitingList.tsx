@@ -3,9 +3,8 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import type { LineGroup } from "../../chart/line-groups";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
-import { Button } from "../../ui";
+import { Button, formatSize } from "../../ui";
 import { WaitingLevels } from "../chart-lines/WaitingLevels";
-import { formatQuantity } from "../crypto/entries/tranche-figures";
 import { sideText } from "./actions";
 import { positionKey } from "./drafts";
 import { PositionStops } from "./PositionStops";
@@ -33,7 +32,7 @@ export function WaitingList({ chart, exchange, positions }: Props) {
       {positions.map((one) => (
         <div key={positionKey(one)} className={styles.position}>
           <b>
-            {sideText(one.holdSide)} {formatQuantity(one.size, 6)}
+            {sideText(one.holdSide)} {formatSize(one.size, 6)}
           </b>
           <Button size="small" title={t("positions.kryptoSlTpTitel")} onClick={() => setAsked(positionKey(one))}>
             SL/TP

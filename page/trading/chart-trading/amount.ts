@@ -46,7 +46,7 @@ export function positionHint(menge: number, price: number, hebel: number | null)
 }
 
 export const formatUsdRounded = (value: number | null): string =>
-  value !== null && Number.isFinite(value) ? `${Math.round(value).toLocaleString("de-CH")} USD` : "?";
+  value !== null && Number.isFinite(value) ? `${formatMoney(value, 0)} USD` : "?";
 
 export const chartOrderAmountKey = (exchange: string | null, symbol: string, unit: AmountUnit) =>
   `brantel.chartorder.menge.${exchange || "x"}.${symbol}.${unit}` as const;

@@ -1,6 +1,6 @@
 import { CircleQuestionMark, LocateFixed, Minus, Pause, Play, Plus } from "lucide-react";
 import { useT } from "../../../texts";
-import { IconButton, Select } from "../../../ui";
+import { formatPercent, IconButton, Select } from "../../../ui";
 import type { Heatmap, HeatmapFacts } from "../heatmap";
 import type { HeatmapViewPrefs } from "../view/heatmap-view";
 import { formatWindowLabel, matchSpanPreset } from "../view/span-presets";
@@ -59,7 +59,7 @@ export function ViewTools({ heatmap, facts, presets }: Props) {
   return (
     <>
       <IconButton label={t("liqmap.zoomOut")} icon={<Minus />} onClick={() => heatmap.zoomPrice("wider")} />
-      <span className={styles.range}>±{halfRangePct?.toFixed(halfRangePct < 1 ? 2 : 1)} %</span>
+      <span className={styles.range}>±{formatPercent(halfRangePct, (halfRangePct ?? 0) < 1 ? 2 : 1)}</span>
       <IconButton label={t("liqmap.zoomIn")} icon={<Plus />} onClick={() => heatmap.zoomPrice("narrower")} />
       <ResetViewButton view={facts} onReset={() => heatmap.reset()} />
       <SpanPresetSelect spanMs={spanMs} presets={presets} onChange={(minutes) => heatmap.applyPreset(minutes)} />

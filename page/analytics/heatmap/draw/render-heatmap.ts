@@ -1,4 +1,4 @@
-import { formatUsdShort } from "../../../ui/format";
+import { formatPrice, formatUsdShort } from "../../../ui/format";
 import type { HeatmapGeometry } from "../view/gestures";
 import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
@@ -98,7 +98,7 @@ function drawPriceLabels(surface: Surface, { low, high }: PriceRange, digits: nu
     const y = (heatH * line) / 5;
     if (taken.some((other) => Math.abs(other - y) < LABEL_PX)) continue;
     const price = high - ((high - low) * line) / 5;
-    drawLabel(surface, price.toFixed(digits), heatW - 6, y, { align: "right" });
+    drawLabel(surface, formatPrice(price, digits), heatW - 6, y, { align: "right" });
   }
 }
 

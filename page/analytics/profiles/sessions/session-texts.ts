@@ -1,7 +1,7 @@
 import { marketDigits } from "../../../feeds/use-known-accounts";
 import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
 import type { Lookup } from "../../../texts";
-import { formatPrice } from "../../../ui/format";
+import { formatPrice, formatShort } from "../../../ui/format";
 
 export type ProfilMode = "tag" | "woche" | "sitzung" | "composite";
 
@@ -17,17 +17,12 @@ export function sessionTexts(t: Lookup, language: string, mode: ProfilMode, symb
   const days = new Intl.DateTimeFormat(locale, { weekday: "short", day: "2-digit", month: "2-digit", timeZone: "UTC" });
   return {
     price: (price) => formatPrice(price, marketDigits(symbol, price)),
-    volume: formatVolume,
+    volume: (volume) => formatShort(volume),
     name({ von }) {
       if (mode === "composite") return t("profil.composite");
       return mode === "woche" ? t("profil.kw", { kw: isoWeekNumber(von) }) : days.format(von * 1000);
     },
   };
-}
-
-function formatVolume(volume: number): string {
-  if (volume >= 1e6) return `${(volume / 1e6).toFixed(2)} M`;
-  return volume >= 1e3 ? `${(volume / 1e3).toFixed(1)} k` : String(Math.round(volume));
 }
 
 const DAY = 86_400;

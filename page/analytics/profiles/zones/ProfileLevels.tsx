@@ -1,5 +1,5 @@
 import type { ExperienceLevel } from "../../../state/settings-store";
-import { formatPrice } from "../../../ui";
+import { formatPrice, formatShort } from "../../../ui";
 import styles from "./VolumeProfile.module.css";
 import type { VolumeProfile } from "./volume-profile";
 
@@ -17,7 +17,7 @@ export const ProfileLevels = ({ profile: { poc, vah, val, totalVolume }, digits,
     {level === "pro" && (
       <div className={styles.total}>
         <dt>Gesamt-Vol:</dt>
-        <dd>{Math.round(totalVolume).toLocaleString("de")}</dd>
+        <dd>{formatShort(totalVolume)}</dd>
       </div>
     )}
   </dl>

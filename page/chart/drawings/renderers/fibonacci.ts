@@ -1,3 +1,4 @@
+import { formatPercent } from "../../../ui/format";
 import { textBox } from "../../texts/paint-texts";
 import { type Drawing, FIB_LEVELS_DEFAULT } from "../drawing";
 import type { Pixel } from "../place-drawing";
@@ -58,7 +59,7 @@ export const fibonacci: DrawingRenderer = {
     // Seen from afar the levels stand closer than words can.
     for (const level of new Set([...levels.filter(isMain), ...levels])) {
       const price = fmt(from.price + (to.price - from.price) * level);
-      const percent = `${(level * 100).toFixed(1)}%`;
+      const percent = formatPercent(level * 100);
       const text = drawing.fibExtendRight ? `${price} (${percent})` : `${percent} ${price}`;
       const y = first.y + (second.y - first.y) * level;
       room.write(text, look, [textBox(canvas, text, look, { ...place, y, height: LABEL_HEIGHT })]);

@@ -1,4 +1,4 @@
-import { Checkbox } from "../../../ui";
+import { Checkbox, formatSize } from "../../../ui";
 import type { StyledDrawing } from "../drawing";
 import { type Drawing, FIB_LEVELS_DEFAULT, FIB_LEVELS_SELECTABLE } from "../drawing";
 import styles from "./DrawingToolbar.module.css";
@@ -20,7 +20,7 @@ export function FibLevels({ drawing, onChange }: Props) {
         {FIB_LEVELS_SELECTABLE.map((level) => (
           <Checkbox
             key={level}
-            label={`${(level * 100).toFixed(level === 0 || level === 1 ? 0 : 1)}%`}
+            label={`${formatSize(level * 100, 1)} %`}
             checked={levels.includes(level)}
             onChange={() => toggle(level)}
           />

@@ -38,7 +38,7 @@ test("sixty marks at most: ten clusters, then the largest trades", () => {
 test.each([
   [2_400_000, 3, 2, "4× 2.4M · 3A"],
   [2_400_000, 2, 1.5, "4× 2.4M · 2A"],
-  [5_000_000, 1, 2, "4× 5.0M · 1A"],
+  [5_000_000, 1, 2, "4× 5M · 1A"],
   [1_900_000, 9, 1, undefined],
 ])("a cluster of %i dollars by %i wallets has the size %d", (usd, wallets, size, text) => {
   const [marker] = whaleMarkers(feedOf([cluster(usd, wallets)], []), "1m", BARS);

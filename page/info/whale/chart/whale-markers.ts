@@ -1,6 +1,7 @@
 import { lastBarAt } from "../../../chart/last-bar-at";
 import type { CandleMarker } from "../../../chart/use-series-markers";
 import type { Candle } from "../../../state/types";
+import { formatShort } from "../../../ui/format";
 import type { WhaleCluster, WhaleFeed, WhaleTrade } from "../whale-data";
 import { leastUsdOf, type WhaleChartMode } from "./whale-chart-mode";
 
@@ -35,7 +36,7 @@ function clusterMarker({ seite, bis, usd, anzahl, adressen }: WhaleCluster): Can
     shape: "circle",
     size: isBig ? 2 : isLarge ? 1.5 : 1,
     weight: usd,
-    ...(isLarge && { text: `${anzahl}× ${(usd / MILLION).toFixed(1)}M · ${adressen}A` }),
+    ...(isLarge && { text: `${anzahl}× ${formatShort(usd)} · ${adressen}A` }),
   };
 }
 

@@ -2,7 +2,7 @@ import { lastBarAt } from "../../../chart/last-bar-at";
 import type { CandleMarker } from "../../../chart/use-series-markers";
 import type { CryptoEntriesAnswer } from "../../../state/server/crypto-types";
 import type { Candle } from "../../../state/types";
-import { formatQuantity } from "../../crypto/entries/tranche-figures";
+import { formatSize } from "../../../ui/format";
 
 type Share = "oben" | "mitte" | "unten";
 
@@ -26,7 +26,7 @@ export function entryMarkers(
       const time = Math.floor(zeitMs / 1000);
       const bar = barAtTime(bars, time);
       const share = bar && fillPositionClass(positionInBar(preis, bar.low, bar.high));
-      const amount = quantityPrecision === null ? "" : formatQuantity(menge, quantityPrecision);
+      const amount = quantityPrecision === null ? "" : formatSize(menge, quantityPrecision);
       return { time, ...look, text: [name, amount, share && FILL_POSITION_MARKS[share]].filter(Boolean).join(" ") };
     });
   });

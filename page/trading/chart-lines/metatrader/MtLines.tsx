@@ -11,7 +11,7 @@ import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNotice } from "../../../controls/ChartNotice";
 import { useConnectionAccountSummaries } from "../../../state/accounts/account-summaries";
 import { useT } from "../../../texts";
-import { ToastsOf, usePlace } from "../../../ui";
+import { formatPrice, ToastsOf, usePlace } from "../../../ui";
 import type { ChartMtPosition } from "../../metatrader/chart/chart-mt-position";
 import { useChartMtPositions } from "../../metatrader/chart/use-chart-mt-positions";
 import { estimateStopOutPrice } from "../../metatrader/maths/stop-out-price";
@@ -80,7 +80,7 @@ function useStopOut(visible: readonly ChartMtPosition[], close: number, digits: 
       kind: "stopout",
       source: "info",
       draggable: false,
-      label: `${t("chart.stopOutLabel")} ${price.toFixed(digits)}`,
+      label: `${t("chart.stopOutLabel")} ${formatPrice(price, digits)}`,
       exactLabel: true,
       titleText: t("chart.stopOutTooltip"),
     },

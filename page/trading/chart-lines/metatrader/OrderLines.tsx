@@ -4,6 +4,7 @@ import { parsePositivePrice } from "../../../chart/price-texts";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { SettingsStore } from "../../../state/settings-store";
+import { typedPrice } from "../../../ui/decimal";
 import { sizeByRisk } from "../../metatrader/maths/risk-lot";
 import { classicLot } from "../../metatrader/ticket/order-ticket";
 import { changeTicketForm, type TicketForm, useTicketForm } from "../../metatrader/ticket/ticket-forms";
@@ -33,7 +34,7 @@ function TicketLines({ chart, source }: { chart: ChartOverlayProps; source: Tick
 
   const draftLine = (kind: "sl" | "tp"): PriceLine[] => {
     const price = parsePositivePrice(form[kind]);
-    const onDrag = moved((to) => ({ [kind]: to.toFixed(chart.digits) }));
+    const onDrag = moved((to) => ({ [kind]: typedPrice(to, chart.digits) }));
     return price === null
       ? []
       : [{ id: `draft-${kind}`, price, kind, source: "draft", draggable: true, moveMoney, onDrag }];

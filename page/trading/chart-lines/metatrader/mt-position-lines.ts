@@ -1,5 +1,6 @@
 import type { PriceLine } from "../../../chart/price-line";
 import { moneySuffix } from "../../../chart/price-lines/texts";
+import { formatLots, formatPrice } from "../../../ui/format";
 import type { ChartMtPosition, PositionLevel } from "../../metatrader/chart/chart-mt-position";
 import type { LineOwner } from "../use-line-owner";
 
@@ -31,7 +32,7 @@ export const mtPositionLines = (
         kind: "entry",
         source: "position",
         draggable: false,
-        label: `${name}${volume === null ? "" : ` ${volume}`} ${entry.toFixed(digits)}${moneySuffix(profit, currency)}`,
+        label: `${name}${volume === null ? "" : ` ${formatLots(volume)}`} ${formatPrice(entry, digits)}${moneySuffix(profit, currency)}`,
         exactLabel: true,
         ...owner,
         ...(brokerTicket && { onRemove: () => actions.onClose(position), confirmRemove: true }),
@@ -47,7 +48,7 @@ export const mtPositionLines = (
         kind: level,
         source: "position",
         draggable: Boolean(brokerTicket),
-        label: `${level.toUpperCase()} ${price.toFixed(digits)}${moneySuffix(money, currency)}`,
+        label: `${level.toUpperCase()} ${formatPrice(price, digits)}${moneySuffix(money, currency)}`,
         exactLabel: true,
         ...owner,
         ...(brokerTicket && {

@@ -59,7 +59,7 @@ test("a pair held both ways has a common break-even, and one liquidation where b
     "crypto-be-BTCUSDT-short",
     "crypto-be-BTCUSDT-gesamt",
   ]);
-  expect(liquidations).toMatchObject([{ label: "LIQ 55.00 · 50.0%", titleText: t("chart.liqGemeinsam") }]);
+  expect(liquidations).toMatchObject([{ label: "LIQ 55.00 · 50.0 %", titleText: t("chart.liqGemeinsam") }]);
 });
 
 test.each([0.0000183, 0.00234, 0.32, 95_400])("of a coin worth %d every level can be read", (price) => {
@@ -138,7 +138,7 @@ test("an entry of a position shows what closing it would bring, or the gross res
   const input = { current: 110, digits: 2, quantityPrecision: undefined, feeRate: 0.001, view, today: 0, t };
   const answer = { seiten: [{ ...side, einstiege: [entry] }] };
   expect(tranchesOf(answer, input)).toMatchObject([
-    { label: "01.01., 09:05 Long 0.5 @ 100", wert: { text: "+4.85", positiv: true } },
+    { label: "01.01., 09:05 Long 0.5 @ 100.00", wert: { text: "+4.85", positiv: true } },
   ]);
   const inList = { ...input, feeRate: null, view: { ...view, liste: true, groesse: false } };
   expect(tranchesOf(answer, inList)).toMatchObject([{ label: "Long", wert: { text: "+5.00" } }]);

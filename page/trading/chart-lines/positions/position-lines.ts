@@ -3,8 +3,7 @@ import type { LineGroups } from "../../../chart/line-groups";
 import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
-import { formatProfit } from "../../../ui";
-import { formatQuantity } from "../../crypto/entries/tranche-figures";
+import { formatPercent, formatProfit, formatSize } from "../../../ui";
 import { formatCryptoPrice } from "../../crypto/figures";
 import { buildLiquidationLines, mergeBreakEvenIntoEntries } from "../../crypto/liquidation/chart-level-labels";
 import type { ChartPreviewLine } from "../../crypto/liquidation/preview-line";
@@ -69,7 +68,7 @@ export function positionLines(input: PositionLinesInput): { lines: LineGroups; c
             ...fixed("liqpreview", "info"),
             id: "liq-preview",
             price: preview.price,
-            label: away === null ? preview.label : `${preview.label} · ${away.toFixed(1)}%`,
+            label: away === null ? preview.label : `${preview.label} · ${formatPercent(away)}`,
             titleText: preview.title,
           },
         ]
@@ -88,7 +87,7 @@ function entryLevels({ pair, positions, mark, digits, fields, t }: PositionLines
       const { holdSide, size, openPriceAvg, leverage } = position;
       const side = t(`trade.sltp.${holdSide}`);
       const label = [
-        fields.menge ? `${side} ${formatQuantity(size, 6)}` : side,
+        fields.menge ? `${side} ${formatSize(size, 6)}` : side,
         fields.gv && `${formatProfit(livePositionPnl(position, mark))} USDT`,
         fields.hebel && `${leverage}×`,
         fields.einstieg && `${t("cryptoTrade.avgEntryShort")} ${formatCryptoPrice(openPriceAvg, digits)}`,

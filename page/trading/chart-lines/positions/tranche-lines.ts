@@ -2,8 +2,8 @@ import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoEntriesAnswer, Einstieg, EntriesOfSide } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { formatTimeOfDay } from "../../../texts/times";
-import { formatProfit, plainNumber } from "../../../ui";
-import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../../crypto/entries/tranche-figures";
+import { formatMoney, formatPrice, formatProfit, formatSize, plainNumber } from "../../../ui";
+import { tranchePnl } from "../../crypto/entries/tranche-figures";
 import { profitLoss } from "../../crypto/order-rules";
 import type { TranchenView } from "../../crypto/tranchen-view-store";
 
@@ -37,15 +37,15 @@ export const tranchesOf = ({ seiten }: CryptoEntriesAnswer, input: TranchesInput
 function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInput): EntryLevel {
   const { id, preis, menge, zeitMs, gebuehr } = entry;
   const { current, digits, feeRate, view, today, t } = input;
-  const quantity = formatQuantity(menge, input.quantityPrecision ?? 4);
+  const quantity = formatSize(menge, input.quantityPrecision ?? 4);
   const net = tranchePnl({ seite, kurs: current, preis, menge, gebuehrEin: gebuehr, satz: feeRate });
   const result = net?.netto ?? profitLoss(current, preis, menge, seite);
   const explained = net
     ? t("tranchen.nettoTitel", {
         brutto: formatProfit(net.brutto),
         netto: formatProfit(net.netto),
-        ein: net.gebuehrEin.toFixed(2),
-        aus: net.gebuehrAus.toFixed(2),
+        ein: formatMoney(net.gebuehrEin),
+        aus: formatMoney(net.gebuehrAus),
         satz: plainNumber(Number(((feeRate ?? 0) * 100).toFixed(4))),
         geschaetzt: net.gebuehrEinGeschaetzt ? t("tranchen.geschaetzt") : "",
       })
@@ -54,7 +54,7 @@ function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInpu
     !view.liste && formatTimeOfDay(zeitMs, today),
     t(`trade.sltp.${seite}`),
     view.groesse && quantity,
-    !view.liste && `@ ${formatTrimmedPrice(preis, digits)}`,
+    !view.liste && `@ ${formatPrice(preis, digits)}`,
   ];
   return {
     id,

@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight, X } from "lucide-react";
 import { useState } from "react";
 import { useT } from "../../../texts";
-import { Button, classes, IconButton } from "../../../ui";
+import { Button, classes, formatSize, IconButton } from "../../../ui";
 import styles from "./TranchenList.module.css";
 
 /** One entry of a position, shown as if it were a position of its own. */
@@ -70,7 +70,7 @@ export function TranchenList({ eintraege, luecken = [], quelleFehlt = false, onS
       )}
       {luecken.map(({ seite, menge, vollstaendig }) => (
         <div key={seite} className={styles.note} data-tooltip={t("tranchen.lueckeHint")}>
-          {t("tranchen.luecke", { seite: t(`makerLauf.seite.${seite}`), menge: menge.toFixed(4) })}
+          {t("tranchen.luecke", { seite: t(`makerLauf.seite.${seite}`), menge: formatSize(menge) })}
           {!vollstaendig && ` ${t("tranchen.historieGekappt")}`}
         </div>
       ))}
@@ -83,7 +83,7 @@ function SideSum({ side, entries }: { side: "long" | "short"; entries: readonly 
   const t = useT();
   const own = entries.filter(({ seite }) => seite === side);
   if (own.length === 0) return null;
-  const menge = own.reduce((sum, item) => sum + item.menge, 0).toFixed(4);
+  const menge = formatSize(own.reduce((sum, item) => sum + item.menge, 0));
   return (
     <div className={colourOf(side === "long")}>
       {t("tranchen.zusammen", { seite: t(`trade.sltp.${side}`), n: own.length, menge })}

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { Einstieg } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
 import { entriesNow, trimEinstiegeToPosition } from "./entries";
-import { formatQuantity, formatTrimmedPrice, type TrancheInput, tranchePnl } from "./tranche-figures";
+import { type TrancheInput, tranchePnl } from "./tranche-figures";
 import { useEinstiege } from "./use-einstiege";
 
 const entry = (menge: number, gebuehr: number | null = 3): Einstieg => ({
@@ -88,13 +88,3 @@ test.each([{ satz: 0.02 }, { satz: -0.001 }, { satz: undefined }, { kurs: 0 }, {
   "nothing is reckoned with %o",
   (change) => expect(tranchePnl({ ...LONG, ...change })).toBeNull(),
 );
-
-test.each([
-  [1.5, 4, "1.5", "1.5"],
-  [2, 4, "2", "2"],
-  [100, 0, "100", "100"],
-  [0.123456789012345, 20, "0.123456789012", "0.12345679"],
-  [Number.NaN, 2, "—", "—"],
-])("%s with %s decimals", (value, decimals, quantity, price) => {
-  expect([formatQuantity(value, decimals), formatTrimmedPrice(value, decimals)]).toEqual([quantity, price]);
-});

@@ -39,12 +39,3 @@ export function tranchePnl({ seite, kurs, preis, menge, gebuehrEin, satz }: Tran
     netto: brutto - entryFee - exitFee,
   };
 }
-
-export const formatQuantity = (value: number, decimals: number): string => trimmed(value, decimals, 12);
-export const formatTrimmedPrice = (value: number, decimals: number): string => trimmed(value, decimals, 8);
-
-function trimmed(value: number, decimals: number, most: number): string {
-  if (!Number.isFinite(value)) return "—";
-  const text = value.toFixed(Math.min(most, Math.max(0, Math.round(decimals) || 0)));
-  return text.includes(".") ? text.replace(/\.?0+$/, "") : text;
-}

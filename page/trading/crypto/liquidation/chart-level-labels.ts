@@ -1,4 +1,5 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { formatPercent } from "../../../ui/format";
 import { formatCryptoPrice } from "../figures";
 
 interface Level {
@@ -35,7 +36,7 @@ export function buildLiquidationLines(
     return {
       id: `liq-${text}`,
       price,
-      label: `LIQ ${text}${away === null ? "" : ` · ${away.toFixed(1)}%`}`,
+      label: `LIQ ${text}${away === null ? "" : ` · ${formatPercent(away)}`}`,
       seite: other ? "beide" : side,
       gemeinsam: other !== undefined,
     };

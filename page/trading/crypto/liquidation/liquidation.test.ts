@@ -113,8 +113,8 @@ test("positions that are liquidated at one price share a line", () => {
     distancePercent,
   );
   expect(lines).toEqual([
-    { id: "liq-90.00", price: 90.001, label: "LIQ 90.00 · 10.0%", seite: "beide", gemeinsam: true },
-    { id: "liq-110.00", price: 110, label: "LIQ 110.00 · 10.0%", seite: "short", gemeinsam: false },
+    { id: "liq-90.00", price: 90.001, label: "LIQ 90.00 · 10.0 %", seite: "beide", gemeinsam: true },
+    { id: "liq-110.00", price: 110, label: "LIQ 110.00 · 10.0 %", seite: "short", gemeinsam: false },
   ]);
 });
 

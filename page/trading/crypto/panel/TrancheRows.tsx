@@ -1,10 +1,10 @@
 import type { CryptoEntriesAnswer, CryptoPosition, Einstieg } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { formatShortDateTime } from "../../../texts/times";
-import { formatProfit } from "../../../ui";
+import { formatMoney, formatPrice, formatProfit, formatSize } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
-import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../entries/tranche-figures";
+import { tranchePnl } from "../entries/tranche-figures";
 import { MakerEntryStore } from "../maker-store";
 import { profitLoss } from "../order-rules";
 import { priceOf } from "../positions/pair-prices";
@@ -58,8 +58,8 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
     net &&
     t("tranchen.nettoTitel", {
       brutto: formatProfit(net.brutto),
-      ein: net.gebuehrEin.toFixed(2),
-      aus: net.gebuehrAus.toFixed(2),
+      ein: formatMoney(net.gebuehrEin),
+      aus: formatMoney(net.gebuehrAus),
       netto: formatProfit(net.netto),
       satz: plainNumber(withoutDust(Number(((satz ?? 0) * 100).toFixed(4)))),
       geschaetzt: net.gebuehrEinGeschaetzt ? t("tranchen.geschaetzt") : "",
@@ -67,8 +67,8 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
   return (
     <div className={styles.line}>
       <span>
-        {formatShortDateTime(zeitMs)} · {formatQuantity(menge, rule?.quantityPrecision ?? 4)} @{" "}
-        {formatTrimmedPrice(preis, rule?.pricePrecision ?? 2)}
+        {formatShortDateTime(zeitMs)} · {formatSize(menge, rule?.quantityPrecision ?? 4)} @{" "}
+        {formatPrice(preis, rule?.pricePrecision ?? 2)}
       </span>
       <span>
         <b className={colourOf(gross)}>{formatProfit(gross)}</b>

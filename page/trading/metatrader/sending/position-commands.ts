@@ -2,7 +2,7 @@ import { isCurrent } from "../../../state/accounts/account-figures";
 import { accountNewsNow, changeMtPosition, followAccounts } from "../../../state/accounts/account-news";
 import { type MtPosition, ticketKey } from "../../../state/accounts/mt-position";
 import { t } from "../../../texts";
-import { formatLots } from "../../../ui";
+import { formatLots, formatPrice } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
 import { answerQuestions, warningAt } from "../../commands/running-commands";
 import { correctLater, tellFault } from "../../commands/tell-outcome";
@@ -73,7 +73,7 @@ export const movePositionLevel = (
     action: "modify",
     level: { kind, price },
     send: (modify) => modifyMtPosition({ ...modify, [kind]: price }),
-    done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: price.toFixed(digits) }),
+    done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: formatPrice(price, digits) }),
     // The money reported for the old level says nothing about the new one.
     // Meanwhile it may have been closed.
     settle: () => heldPosition(position) && change(position, { [kind]: price, [`${kind}Profit`]: null }),

@@ -4,6 +4,7 @@ import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../../state/settings-store";
 import type { TextValues } from "../../../texts";
+import { typedPrice } from "../../../ui/decimal";
 import { type RiskLotAdjust, type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
 import { type FormNumber, numberIn, readForm, type TicketForm, type TradeDirection } from "./ticket-forms";
@@ -74,7 +75,7 @@ export function draftLevel(text: string, grid: PriceGrid): number | null {
 
 export function draftText(text: string, grid: PriceGrid): string {
   const level = draftLevel(text, grid);
-  return level === null || level === Number(text) ? text : level.toFixed(grid.digits);
+  return level === null || level === Number(text) ? text : typedPrice(level, grid.digits);
 }
 
 /** The text key of a level that would end the position at once, or with a loss for a target. */

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { type PriceGrid, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
+import { typedPrice } from "../../../ui/decimal";
 import type { SlTpInputMode } from "../maths/sl-tp-maths";
 import { draftText } from "./order-ticket";
 
@@ -42,7 +43,7 @@ export function useLevelInput(options: {
   const output = (typed: TypedLevel) => {
     const { mode } = typed;
     const price = levelOf(typed);
-    if (price !== null) write(price.toFixed(grid.digits));
+    if (price !== null) write(typedPrice(price, grid.digits));
     // A typed price that can't be read is no other one, and an empty field is no level, whatever its unit.
     else if (mode === "none" || mode === "price" || typed.value.trim() === "") write("");
   };
