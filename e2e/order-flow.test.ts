@@ -82,7 +82,7 @@ test("liquidations are shown with what the server expects, and what it refuses i
 test("a market without an order book says so", async () => {
   const { page } = await launch({ storage: storageWith(["dom", "liquidationHeatmap"], "EURUSD") });
   await page.getByText("Kein Orderbuch für dieses Symbol").waitFor();
-  await page.getByText("Für EUR liegen noch nicht genug Stunden").waitFor();
+  await page.getByText("Für EURUSD nicht verfügbar").waitFor();
 });
 
 test("a chart tells of a wall that is pulled before the price comes near", async () => {

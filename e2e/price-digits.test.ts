@@ -10,7 +10,7 @@ const SYMBOLS: readonly (readonly [name: string, market: string, digits: number,
   ["XAGUSD", "XAGUSD", 3, []],
   ["JP225", "JP225", 0, []],
   ["PEPEUSD", "PEPEUSD", 9, ["profil", "liquidationHeatmap"]],
-  ["BTCUSD.m", "BTCUSD", 1, ["history"]],
+  ["BTCUSD.m", "BTCUSD", 1, ["history", "profil", "dom", "liquidityHeatmap", "liquidationHeatmap"]],
 ];
 
 /** Whatever the table of panels has. */

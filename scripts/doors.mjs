@@ -105,6 +105,18 @@ for (const [name, placeOf] of /** @type {const} */ ([
 ]))
   for (const circle of circlesOf(placeOf)) faults.push(`${name} import each other in a circle: ${circle.join(", ")}`);
 
+// What a symbol is, one catalogue tells. The others here read what an exchange or the server sends.
+const READS_NAMES =
+  /\/[^/\s*][^/\n]*(USD|XAU|BTC|JPY)[^/\n]*\/[a-z]*[.,;)\]]|(startsWith|includes|replace)\("\w*(USD|XAU|BTC|JPY)/;
+const MAY_READ_NAMES = ["page/state/accounts/symbols/", "page/info/ki/ki-scanner.ts"];
+for (const file of sources) {
+  if (!file.startsWith("page/") || MAY_READ_NAMES.some((place) => file.startsWith(place))) continue;
+  const line = readFileSync(join(ROOT, file), "utf8")
+    .split("\n")
+    .find((line) => READS_NAMES.test(line));
+  if (line) faults.push(`${file}: what a symbol is, \`instrumentOf\` tells: ${line.trim()}`);
+}
+
 for (const fault of faults) console.error(fault);
 process.exitCode = faults.length > 0 ? 1 : 0;
 

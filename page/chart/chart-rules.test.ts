@@ -86,7 +86,7 @@ test("where the prices come from", () => {
     "Marktkurs (Server-Cache)",
     "…",
   ]);
-  expect(["BTCUSD", "XAUUSD", "US500", "btcusd"].map(referenceMarketName)).toEqual([
+  expect(["BTCUSD.m", "XAUUSD", "US500", "AAPL"].map(referenceMarketName)).toEqual([
     "Binance",
     "OANDA",
     "OANDA",

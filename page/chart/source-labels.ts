@@ -1,3 +1,4 @@
+import { candleSourceOrder } from "../feeds/rest/candles";
 import type { Lookup } from "../texts";
 
 const MARKET_NAMES: Readonly<Record<string, string>> = { binance: "Binance", oanda: "OANDA", server: "Server-Cache" };
@@ -20,17 +21,9 @@ export function cryptoSourceLabel(sourceKind: string | null, exchangeLabel: stri
   return sourceKind === "bitget" ? exchangeLabel : (marketPriceTag(sourceKind, t) ?? "…");
 }
 
-const REFERENCE_MARKETS = [
-  ["Binance", /^(BTC|ETH|SOL|DOGE|XRP|ADA|MATIC|BNB|AVAX|DOT|LTC|LINK|TRX|UNI|ATOM)/],
-  [
-    "OANDA",
-    /^(XA[UG]|XP[TD]|EUR|GBP|USD|JPY|CHF|AUD|CAD|NZD|NAS|US30|US500|SPX|DAX|UKX|UK100|JP225|HK33|CN50|USOIL|UKOIL|NATGAS)/,
-  ],
-] as const;
-
 /** Where the reference price of an unbound chart would come from. */
-export const referenceMarketName = (symbol: string): "Binance" | "OANDA" | "Demo" =>
-  REFERENCE_MARKETS.find(([, names]) => names.test(symbol))?.[0] ?? "Demo";
+export const referenceMarketName = (symbol: string): string =>
+  MARKET_NAMES[candleSourceOrder(symbol, false)[0] ?? ""] ?? "Demo";
 
 /** What the plain symbol list offers while no broker is active. */
 export const CHART_SYMBOL_CHOICES: readonly string[] = [

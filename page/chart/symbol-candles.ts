@@ -1,5 +1,4 @@
-import { useMemo } from "react";
-
+import { useMemo, useRef } from "react";
 import { isExchange } from "../feeds/price-account";
 import { candleSourceOrder, fetchCandles } from "../feeds/rest/candles";
 import { usePriceAccount } from "../feeds/use-known-accounts";
@@ -12,22 +11,26 @@ import { aheadOfNames, utcOfBarTime } from "./bar-time";
 export type LoadCandles = (timeframe: string, count: number, signal: AbortSignal) => Promise<Candle[]>;
 
 /**
- * For panels without a chart: the candles of the exchanges, whose volumes are real, and of what these don't trade those of
- * the account that tells its price. Null while an account that may have the symbol is on its way.
+ * For panels without a chart: the candles of the exchanges, whose volumes are real, and where these have none those of the
+ * account that tells the symbol's price. Null while such an account is on its way.
  */
 export function useSymbolCandles(panelId: string, symbol: string): LoadCandles | null {
   const account = usePriceAccount(panelId, symbol);
-  const isComing = useAccountsKnown() === "coming";
+  const newest = useRef(account);
+  newest.current = account;
   const isPublic = candleSourceOrder(symbol, false).length > 0;
-  const from = account && !isPublic && !isExchange(account) ? account : null;
-  const [id, name] = [from?.connectionId, from?.name];
-  const isUnknown = !isPublic && !from && isComing;
+  const isAwaited = useAccountsKnown() === "coming" && !isPublic && !account;
+  // What the exchanges have is no other with another account.
+  const from = isPublic ? null : account?.connectionId;
   return useMemo(() => {
-    if (isUnknown) return null;
-    return id !== undefined && name !== undefined
-      ? (timeframe, count) => accountCandles(id, name, timeframe, count)
-      : (timeframe, count, signal) => fetchCandles(symbol, timeframe, count, signal);
-  }, [isUnknown, id, name, symbol]);
+    if (isAwaited) return null;
+    return async (timeframe, count, signal) => {
+      const candles = await fetchCandles(symbol, timeframe, count, signal);
+      const { current: other } = newest;
+      if (candles.length > 0 || !other || isExchange(other)) return candles;
+      return accountCandles(other.connectionId, other.name, timeframe, count);
+    };
+  }, [isAwaited, from, symbol]);
 }
 
 /** The newest bars of an account under its own name for the symbol, by UTC as those of the exchanges. */

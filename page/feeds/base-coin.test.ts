@@ -1,23 +1,15 @@
 import { expect, test } from "vitest";
-import { baseCoinOf, coinsPerUnit, requestCoinOf } from "./base-coin";
+import { coinsPerUnit, recordedNameOf, requestCoinOf } from "./base-coin";
 
-// Symbol, the name that panels are compared by, the coin that a request may name.
 test.each([
-  ["BTCUSD", "BTC", "BTC"],
-  ["btc-usdt", "BTC", "BTC"],
-  ["BTC-USDT-SWAP", "BTC", "BTC"],
-  ["BTCUSDT.P", "BTC", "BTC"],
-  ["BTCPERP", "BTC", "BTC"],
-  ["XRPUSD", "XR", "XRP"],
-  ["appusdt", "AP", "APP"],
-  ["GBPUSD", "GB", "GBP"],
-  ["USDCUSDT", "USDC", "USDC"],
-  ["USDJPY", "USDJPY", "USDJPY"],
-  ["NAS100", "NAS100", "NAS100"],
-  ["1INCHUSD", "1INCH", "1INCH"],
-  ["1000BONKUSD", "1000BONK", "BONK"],
-  ["1000000MOG-USDT", "1000000MOG", "MOG"],
-])("%s", (symbol, compared, requested) => {
-  expect([baseCoinOf(symbol), requestCoinOf(symbol)]).toEqual([compared, requested]);
-  expect(`${coinsPerUnit(symbol)}${requested}`).toBe(compared.startsWith("1000") ? compared : `1${requested}`);
-});
+  ["BTCUSD.m", 1, "BTC", "BTCUSD"],
+  ["btc-usdt", 1, "BTC", "BTCUSD"],
+  ["USDCUSDT", 1, "USDC", "USDCUSD"],
+  ["EURUSD", 1, "EUR", "EURUSD"],
+  ["NAS100", 1, "NAS100", "NAS100"],
+  ["1INCHUSD", 1, "1INCH", "1INCHUSD"],
+  ["1000BONKUSD", 1000, "BONK", "BONKUSD"],
+  ["1000000MOG-USDT", 1_000_000, "MOG", "MOGUSD"],
+])("%s buys %i of the coin %s", (symbol, count, coin, recorded) =>
+  expect([coinsPerUnit(symbol), requestCoinOf(symbol), recordedNameOf(symbol)]).toEqual([count, coin, recorded]),
+);

@@ -1,19 +1,9 @@
-const LONGEST = 15;
+import { instrumentOf } from "../state/accounts/symbols/instrument";
 
-/**
- * The coin of a symbol in any written form, to compare panels whose symbols are written differently. It cuts too much
- * from some names (XRPUSD gives XR), though always the same: what is asked of a server takes `requestCoinOf`.
- */
-export function baseCoinOf(symbol: string): string {
-  const name = lettersAndDigits(symbol);
-  return /^(.{2,15}?)(?:USDT|USDC|USD|PERP|SWAP|P)+$/.exec(name)?.[1] ?? name.slice(0, LONGEST);
-}
-
-/** The coin as the symbol's own exchange knows it: XRPUSD gives XRP, 1000BONKUSDT gives 1000BONK. */
+/** The coin as the symbol's own exchange knows it: XRPUSD gives XRP, 1000BONKUSDT gives 1000BONK. Else the market's name. */
 export function tradedCoinOf(symbol: string): string {
-  const name = lettersAndDigits(symbol);
-  const tail = /^(.{2,15}?)(?:(?:USDT|USDC|USD)(?:PERP|SWAP|P)?|PERP|SWAP)$/;
-  return tail.exec(name)?.[1] ?? name.slice(0, LONGEST);
+  const { coin, own } = instrumentOf(symbol);
+  return coin ?? own;
 }
 
 /** Cheap coins are traded by the thousand at some exchanges. */
@@ -21,6 +11,15 @@ const BY_THE_THOUSAND = /^10{3,}(?=[A-Z])/i;
 
 /** The symbol or pair of the single coin: 1000BONKUSDT gives BONKUSDT. */
 export const singleOf = (symbol: string): string => symbol.replace(BY_THE_THOUSAND, "");
+
+/** No currency, metal or index, whose names look the same; whether an exchange trades it is another question. */
+export function isCoin(symbol: string): boolean {
+  const { coin, kind } = instrumentOf(symbol);
+  return coin !== null && (kind === null || kind === "coin");
+}
+
+/** As the server has recorded it: BTCUSD.m is BTCUSD. */
+export const recordedNameOf = (symbol: string): string => singleOf(instrumentOf(symbol).own);
 
 /** The coin as the server and the other exchanges know it: 1000BONKUSDT gives BONK. */
 export const requestCoinOf = (symbol: string): string => singleOf(tradedCoinOf(symbol));
@@ -42,5 +41,3 @@ export async function askByCoin<T>(
     return ask(requestCoinOf(symbol), coins);
   }
 }
-
-const lettersAndDigits = (symbol: string) => symbol.toUpperCase().replace(/[^A-Z0-9]/g, "");

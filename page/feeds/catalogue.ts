@@ -1,4 +1,5 @@
 import type { CryptoMarket } from "../state/accounts/symbols/crypto-catalogue";
+import { instrumentOf } from "../state/accounts/symbols/instrument";
 
 /** Terminal symbol -> the name at one venue. What a table lacks is not served there. */
 type VenueIds = Readonly<Record<string, string>>;
@@ -33,20 +34,24 @@ export const OANDA_REST_INSTRUMENTS = OANDA_IDS;
 export const entryIn = (table: Readonly<Record<string, string>>, key: string): string | null =>
   Object.hasOwn(table, key) ? (table[key] as string) : null;
 
-export const hasBitgetTicker = (symbol: string) => entryIn(BITGET_TICKER_SYMBOLS, symbol) !== null;
-export const hasBinanceKline = (symbol: string) => entryIn(BINANCE_KLINE_SYMBOLS, symbol) !== null;
-export const hasOandaStream = (symbol: string) => entryIn(OANDA_STREAM_INSTRUMENTS, symbol) !== null;
-export const bitgetSymbolOf = (symbol: string) => entryIn(BITGET_REST_SYMBOLS, symbol);
-export const binanceTradeSymbolOf = (symbol: string) => entryIn(BINANCE_TRADE_SYMBOLS, symbol);
-export const binanceDepthSymbolOf = (symbol: string) => entryIn(BINANCE_DEPTH_SYMBOLS, symbol);
+/** Whatever an account calls the market. */
+export const venueIdOf = (table: VenueIds, symbol: string): string | null => entryIn(table, instrumentOf(symbol).own);
+
+export const hasBitgetTicker = (symbol: string) => venueIdOf(BITGET_TICKER_SYMBOLS, symbol) !== null;
+export const hasBinanceKline = (symbol: string) => venueIdOf(BINANCE_KLINE_SYMBOLS, symbol) !== null;
+export const hasOandaStream = (symbol: string) => venueIdOf(OANDA_STREAM_INSTRUMENTS, symbol) !== null;
+export const bitgetSymbolOf = (symbol: string) => venueIdOf(BITGET_REST_SYMBOLS, symbol);
+export const binanceTradeSymbolOf = (symbol: string) => venueIdOf(BINANCE_TRADE_SYMBOLS, symbol);
+export const binanceDepthSymbolOf = (symbol: string) => venueIdOf(BINANCE_DEPTH_SYMBOLS, symbol);
 /** The names under which the server may have recorded a market: mostly its exchange's. */
 export function historySymbolCandidates(symbol: string): string[] {
+  const { own } = instrumentOf(symbol);
   const id = binanceDepthSymbolOf(symbol)?.toUpperCase();
-  return id && id !== symbol ? [id, symbol] : [symbol];
+  return id ? [id, own] : [own];
 }
 
 export const okxInstId = (symbol: string, market: CryptoMarket) =>
-  entryIn(market === "futures" ? OKX_SWAP_INST_IDS : OKX_SPOT_INST_IDS, symbol);
+  venueIdOf(market === "futures" ? OKX_SWAP_INST_IDS : OKX_SPOT_INST_IDS, symbol);
 
 /** Takes the id of an exchange or of its connection. */
 export const isBitgetExchange = (id: string): boolean => /^(crypto-)?bitget(-demo)?$/i.test(id.trim());

@@ -1,6 +1,7 @@
 import { marketDigits } from "../feeds/use-known-accounts";
-import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../info/ki/ki-positions";
+import { formatSignedUsd, kiUnrealizedPnl } from "../info/ki/ki-positions";
 import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../info/ki/ki-types";
+import { isSameMarket } from "../state/accounts/symbols/instrument";
 import type { Lookup } from "../texts";
 import { formatPrice, formatSize } from "../ui";
 import { isLive, type RowFigures } from "./row-figures";
@@ -22,7 +23,7 @@ export function aiTradesOf(symbol: string, stand: Pick<KiTerminalStand, "positio
 
 /** The list is kept as the server sent it. */
 const isOf = (trade: { symbol?: unknown } | null, symbol: string) =>
-  typeof trade?.symbol === "string" && symbolsMatch(trade.symbol, symbol);
+  typeof trade?.symbol === "string" && isSameMarket(trade.symbol, symbol);
 
 /** A line for each position and each limit. */
 export function aiTradesText(t: Lookup, symbol: string, { positions, limits }: AiTrades, figures: RowFigures): string {

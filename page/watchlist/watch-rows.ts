@@ -1,5 +1,5 @@
 import type { PriceAccount } from "../feeds/price-account";
-import { symbolsMatch } from "../info/ki/ki-positions";
+import { isSameMarket } from "../state/accounts/symbols/instrument";
 
 export interface WatchRow {
   symbol: string;
@@ -15,13 +15,13 @@ export function watchRows(
   aiSymbols: readonly string[],
   accountOf: (symbol: string) => PriceAccount | null,
 ): WatchRow[] {
-  const isFavourite = (ai: string) => favourites.some((favourite) => symbolsMatch(ai, favourite));
+  const isFavourite = (ai: string) => favourites.some((favourite) => isSameMarket(ai, favourite));
   return [
     ...favourites.map((symbol) => ({
       symbol,
       account: accountOf(symbol),
       isAiOnly: false,
-      isWatchedByAi: aiSymbols.some((ai) => symbolsMatch(ai, symbol)),
+      isWatchedByAi: aiSymbols.some((ai) => isSameMarket(ai, symbol)),
     })),
     ...[...new Set(aiSymbols)]
       .filter((ai) => !isFavourite(ai))

@@ -26,7 +26,8 @@ const boundTo = (id: string, platform = "mt5") => ({ connectionId: id, broker: i
 
 test.each([
   ["EURUSD.PRO", "EURUSD", ["EURUSD.PRO own"]],
-  ["EURUSD", "EURUSD.PRO", ["EURUSD own", "EURUSD.PRO ai"]],
+  ["EURUSD", "EURUSD.PRO", ["EURUSD own"]],
+  ["XAUEUR", "XAUUSD", ["XAUEUR own", "XAUUSD ai"]],
   ["XAUUSD", "BTCUSD", ["XAUUSD own", "BTCUSD ai"]],
 ])("favourite %s, AI symbol %s", (favourite, ai, expected) => {
   const rows = watchRows([favourite], [ai, ai], () => null);

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
-import { requestCoinOf, singleOf } from "../../feeds/base-coin";
+import { recordedNameOf, requestCoinOf } from "../../feeds/base-coin";
 import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
 import { worldTime } from "../../state/foreign-clock";
 import { readText, writeText } from "../../state/storage/local-storage";
@@ -125,7 +125,7 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
         <LiquidationZonenView
           key={requestCoinOf(symbol)}
           panelId={panelId}
-          symbol={singleOf(symbol)}
+          symbol={recordedNameOf(symbol)}
           coin={requestCoinOf(symbol)}
           palette={palette}
           isNarrow={room.width < ZONE_TOOLS_WIDTH}

@@ -1,5 +1,6 @@
 import type { FeedExchange } from "../../feeds/streams/subscribe";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 
 /** The feed that an order-flow panel reads. */
 export interface ResolvedOrderflowSource {
@@ -29,7 +30,7 @@ const MARKETS: Readonly<Record<FeedExchange, readonly CryptoMarket[]>> = {
 const REFERENCES: Readonly<Record<CryptoMarket, FeedExchange>> = { spot: "binance", futures: "okx" };
 const SYMBOLS: ReadonlySet<string> = new Set(["BTCUSD", "ETHUSD"]);
 
-export const isOrderflowSymbol = (symbol: string): boolean => SYMBOLS.has(symbol.toUpperCase());
+export const isOrderflowSymbol = (symbol: string): boolean => SYMBOLS.has(instrumentOf(symbol).own);
 
 /**
  * The feed for a symbol, from the id of an exchange or of its connection; null when the symbol has no order flow. Where the

@@ -1,6 +1,6 @@
 import type { MouseEventParams } from "lightweight-charts";
 import { useEffect, useRef } from "react";
-import { baseCoinOf } from "../../feeds/base-coin";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import type { Candle } from "../../state/types";
 import { onEvent, sendEvent } from "../../state/window-events";
 import { aheadOfNames, barTimeOf, utcOfBarTime } from "../bar-time";
@@ -22,10 +22,10 @@ const placeAt = (place: Place, clock: (time: number) => number): Place => ({
 
 const NOWHERE: Place = { time: null, price: null };
 
-/** Shows the crosshair of a chart in all others of the same coin, at the same time and price. */
+/** Shows the crosshair of a chart in all others of the same market, at the same time and price. */
 export function CrosshairSync(chart: ChartOverlayProps) {
   const { panelId, chartRef, seriesRef, barsRef, onFrame, chartVersion } = chart;
-  const basis = baseCoinOf(chart.symbol);
+  const basis = instrumentOf(chart.symbol).own;
   const barsAhead = useBarsAhead(chart);
   const ofNames = aheadOfNames(barsAhead, chart.timeframe);
   const clock = { ahead: barsAhead ?? ofNames, ofNames };

@@ -12,6 +12,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 playSockets();
 
+const LISTED = ["BTC", "SOL", "BONK"].map((coin) => ({ instId: `${coin}-USDT-SWAP`, ctVal: "0.01" }));
 const detail = { posSide: "long", bkPx: "60000", sz: "3", ts: "5" };
 const push = (instId: string, ...details: object[]) =>
   FakeSocket.last.push({ arg: { channel: "liquidation-orders" }, data: [{ instId, details }] });
@@ -37,7 +38,7 @@ test("liquidations of USDT swaps come with their worth, as soon as a contract's 
       },
     ],
   ]);
-  vi.stubGlobal("fetch", async () => Response.json({ data: [{ instId: "BTC-USDT-SWAP", ctVal: "0.01" }] }));
+  vi.stubGlobal("fetch", async () => Response.json({ data: LISTED }));
   await pass(30_000);
   push("BTC-USDT-SWAP", detail);
   expect(events).toHaveBeenLastCalledWith(expect.objectContaining({ qty: 0.03, notionalUsdt: 1800 }));
@@ -102,7 +103,8 @@ test.each([
   ["XTIUSD", null],
   ["USDJPY", null],
   ["US30", null],
-  ["btcusd", null],
+  ["BTCUSD.m", "BTC-USDT-SWAP"],
+  ["PEPEUSD", null],
 ])("the swap of %s is %s", (symbol, swap) => {
   expect(okxSwapInstId(symbol)).toBe(swap);
   expect(hasLiquidationFeed(symbol)).toBe(swap !== null);

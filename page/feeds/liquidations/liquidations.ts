@@ -1,11 +1,10 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
-import { coinsPerUnit, requestCoinOf } from "../base-coin";
-import { entryIn, OKX_SWAP_INST_IDS } from "../catalogue";
+import { coinsPerUnit, isCoin, requestCoinOf } from "../base-coin";
 import { type FeedUnsubscribe, keepStreaming } from "../lines/keep-streaming";
 import { numberOf } from "../numbers";
 import { RecentKeys } from "../recent-keys";
-import { ensureOkxContractValues } from "../streams/okx-contracts";
+import { ensureOkxContractValues, isOkxSwap } from "../streams/okx-contracts";
 import { type LiquidationEvent, OkxLiquidationStream } from "./liquidation-stream";
 
 /** What is drawn of a liquidation, live or recorded. */
@@ -40,14 +39,10 @@ export async function subscribeLiquidations(
   return keepStreaming(stream, { signal, upkeep: ensureOkxContractValues });
 }
 
-/** Currencies, metals, oil and gas, whose names look like those of coins. */
-const WITHOUT_SWAP = /^(EUR|GBP|JPY|CHF|AUD|NZD|X(AU|AG|PT|PD|TI|BR|NG))$/;
-
 /** The swap whose liquidations belong to a terminal symbol. OKX trades no coin by the thousand. */
 export function okxSwapInstId(symbol: string): string | null {
-  const isCoin = /^[A-Z0-9]{2,15}?(?:USDT|USD)$/.test(symbol);
-  const coin = requestCoinOf(symbol);
-  return entryIn(OKX_SWAP_INST_IDS, symbol) ?? (isCoin && !WITHOUT_SWAP.test(coin) ? `${coin}-USDT-SWAP` : null);
+  const instId = `${requestCoinOf(symbol)}-USDT-SWAP`;
+  return (isOkxSwap(instId) ?? isCoin(symbol)) ? instId : null;
 }
 
 export const hasLiquidationFeed = (symbol: string): boolean => okxSwapInstId(symbol) !== null;

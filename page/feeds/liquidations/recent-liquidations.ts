@@ -1,7 +1,7 @@
 import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
-import { singleOf } from "../base-coin";
+import { recordedNameOf } from "../base-coin";
 import {
   hasLiquidationFeed,
   LIQUIDATION_ZONE_WINDOW_MS,
@@ -54,7 +54,7 @@ export async function loadRecentLiquidations(
   const now = worldTime();
   let from = since;
   for (let page = 0; page < MOST_PAGES; page++) {
-    const answer = await marketHistoryApi.liquidations(singleOf(symbol), from, now, signal);
+    const answer = await marketHistoryApi.liquidations(recordedNameOf(symbol), from, now, signal);
     const read = parseLiquidationHistory(answer, symbol);
     points.push(...read);
     const last = read.at(-1);

@@ -4,7 +4,7 @@ import { sortUniqueBars } from "../../state/prices/candles";
 import { barBucket } from "../../state/prices/timeframes";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
-import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
+import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS, venueIdOf } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import type { BitgetMarket } from "../market-types";
 import { numberOf } from "../numbers";
@@ -73,9 +73,9 @@ export async function fetchCandlesWithSource(
 
 export function candleSourceOrder(symbol: string, preferBitget: boolean): CandleSource[] {
   const sources: CandleSource[] = [];
-  if (preferBitget && entryIn(BITGET_REST_SYMBOLS, symbol)) sources.push("bitget");
-  if (entryIn(BINANCE_REST_SYMBOLS, symbol)) sources.push("binance");
-  if (entryIn(OANDA_REST_INSTRUMENTS, symbol)) sources.push("oanda");
+  if (preferBitget && venueIdOf(BITGET_REST_SYMBOLS, symbol)) sources.push("bitget");
+  if (venueIdOf(BINANCE_REST_SYMBOLS, symbol)) sources.push("binance");
+  if (venueIdOf(OANDA_REST_INSTRUMENTS, symbol)) sources.push("oanda");
   return sources;
 }
 
@@ -103,7 +103,7 @@ export const fetchBinanceCandles = async (...request: CandleRequest): Promise<Ca
 
 async function askBinance(...request: CandleRequest): Promise<Candle[] | null> {
   const [symbol, timeframe, count, signal, endTimeMs] = request;
-  const id = entryIn(BINANCE_REST_SYMBOLS, symbol);
+  const id = venueIdOf(BINANCE_REST_SYMBOLS, symbol);
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
   if (!id || !interval) return null;
   const end = endOf(endTimeMs);
@@ -157,7 +157,7 @@ const fetchOandaCandles = async (...request: CandleRequest): Promise<Candle[]> =
 
 async function askOanda(...request: CandleRequest): Promise<Candle[] | null> {
   const [symbol, timeframe, count, signal, endTimeMs] = request;
-  const instrument = entryIn(OANDA_REST_INSTRUMENTS, symbol);
+  const instrument = venueIdOf(OANDA_REST_INSTRUMENTS, symbol);
   const granularity = entryIn(OANDA_GRANULARITIES, timeframe);
   if (!instrument || !granularity) return null;
   const end = endOf(endTimeMs);

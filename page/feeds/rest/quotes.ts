@@ -9,7 +9,7 @@ import { notePublicPrices } from "../../state/accounts/symbols/price-digits";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
 import { coinsPerUnit, singleOf } from "../base-coin";
-import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
+import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, OANDA_REST_INSTRUMENTS, venueIdOf } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import { isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
@@ -61,7 +61,7 @@ export async function fetchQuotesBatch(
 }
 
 export async function fetchBinanceQuote(symbol: string): Promise<Quote | null> {
-  const id = entryIn(BINANCE_REST_SYMBOLS, symbol);
+  const id = venueIdOf(BINANCE_REST_SYMBOLS, symbol);
   if (!id) return null;
   const answer = await fetchFeedJson(`${BINANCE_REST_BASE}/api/v3/ticker/bookTicker?symbol=${id}`);
   return isRecord(answer) ? quoteOf(symbol, answer.bidPrice, answer.askPrice, "binance") : null;
@@ -85,7 +85,7 @@ export function bitgetQuoteHandle(symbol: string): { handle: string; markt: Cryp
       if (handle) return { handle, markt };
     }
   }
-  const handle = entryIn(BITGET_REST_SYMBOLS, symbol);
+  const handle = venueIdOf(BITGET_REST_SYMBOLS, symbol);
   if (handle) return { handle, markt: "spot" };
   const single = coinsPerUnit(symbol) > 1 ? bitgetQuoteHandle(singleOf(symbol)) : null;
   return single && { ...single, handle: `${symbol.toUpperCase()}T` };
@@ -124,22 +124,20 @@ function parseBitgetTickerQuote(answer: unknown, pair: string): Quote | null {
 
 /** Metals, indices and currency pairs, through the server. */
 export async function fetchOandaQuotes(symbols: readonly string[]): Promise<Quote[]> {
-  const symbolsById = new Map<string, string>();
-  for (const symbol of symbols) {
-    const id = entryIn(OANDA_REST_INSTRUMENTS, symbol);
-    if (id) symbolsById.set(id, symbol);
-  }
-  if (symbolsById.size === 0) return [];
+  const idOf = (symbol: string) => venueIdOf(OANDA_REST_INSTRUMENTS, symbol);
+  const asked = [...new Set(symbols.map(idOf))].filter((id) => id !== null);
+  if (asked.length === 0) return [];
   try {
-    const ids = encodeURIComponent([...symbolsById.keys()].join(","));
+    const ids = encodeURIComponent(asked.join(","));
     const answer = await apiClient.get<{ quotes?: ServerQuote[]; error?: unknown } | null>(
       `/api/market/quote?symbols=${ids}`,
     );
     if (!answer || answer.error || !Array.isArray(answer.quotes)) return [];
-    return answer.quotes.flatMap(({ symbol: id, bid, ask, spread, ts }) => {
-      const symbol = symbolsById.get(id);
-      return symbol ? [{ symbol, bid, ask, spread, ts, source: "oanda" as const }] : [];
-    });
+    return answer.quotes.flatMap((quote) =>
+      symbols
+        .filter((symbol) => idOf(symbol) === quote.symbol)
+        .map((symbol) => ({ ...quote, symbol, source: "oanda" })),
+    );
   } catch {
     return [];
   }

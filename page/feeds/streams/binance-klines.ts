@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { BINANCE_KLINE_SYMBOLS, entryIn } from "../catalogue";
+import { BINANCE_KLINE_SYMBOLS, entryIn, venueIdOf } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
 import { SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
@@ -21,7 +21,7 @@ export interface KlineUpdate {
 /** The running candle of a symbol. `onClose` is called when the exchange can't be reached. */
 export class BinanceKlineStream extends SocketStream<KlineUpdate> {
   constructor(symbol: string, timeframe: string) {
-    const id = entryIn(BINANCE_KLINE_SYMBOLS, symbol);
+    const id = venueIdOf(BINANCE_KLINE_SYMBOLS, symbol);
     const interval = entryIn(BINANCE_REST_INTERVALS, timeframe) ?? "1m";
     super(symbol, id ? { address: `${BINANCE_STREAM_BASE}/${id}@kline_${interval}` } : null);
   }

@@ -2,7 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { isPriceOfNow } from "../bitget-clock";
-import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
+import { BITGET_TICKER_SYMBOLS, venueIdOf } from "../catalogue";
 import { bitgetWire, channelData } from "../lines/socket-stream";
 import type { BitgetMarket } from "../market-types";
 import { numberOf } from "../numbers";
@@ -38,7 +38,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     symbol: string,
     readonly marketType: BitgetMarket = "spot",
   ) {
-    const exSymbol = (isBitgetMarket(marketType) && entryIn(BITGET_TICKER_SYMBOLS, symbol)) || "";
+    const exSymbol = (isBitgetMarket(marketType) && venueIdOf(BITGET_TICKER_SYMBOLS, symbol)) || "";
     const instType = marketType === "usdt-futures" ? "USDT-FUTURES" : "SPOT";
     const subscription = { instType, channel: "ticker", instId: exSymbol };
     super(symbol, exSymbol ? bitgetWire(subscription) : null);

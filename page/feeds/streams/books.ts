@@ -13,6 +13,7 @@ import {
   binanceDepthSymbolOf,
   entryIn,
   okxInstId,
+  venueIdOf,
 } from "../catalogue";
 import { BINANCE_STREAM_BASE, OKX_BOOK_URL } from "../endpoints";
 import { bitgetWire, channelData, okxWire, SocketStream, type StreamWire } from "../lines/socket-stream";
@@ -152,7 +153,7 @@ abstract class BitgetBookStream extends IncrementalBookStream {
 
 export class BitgetSpotBookStream extends BitgetBookStream {
   constructor(symbol: string, depth = "15") {
-    super(symbol, "SPOT", entryIn(BITGET_SPOT_STREAM_SYMBOLS, symbol), depth);
+    super(symbol, "SPOT", venueIdOf(BITGET_SPOT_STREAM_SYMBOLS, symbol), depth);
   }
 
   protected override extras({ seq }: Record<string, unknown>): { seq?: number } {
@@ -163,7 +164,7 @@ export class BitgetSpotBookStream extends BitgetBookStream {
 
 export class BitgetFuturesBookStream extends BitgetBookStream {
   constructor(symbol: string, depth = "15") {
-    super(symbol, "USDT-FUTURES", entryIn(BITGET_FUTURES_STREAM_SYMBOLS, symbol), depth);
+    super(symbol, "USDT-FUTURES", venueIdOf(BITGET_FUTURES_STREAM_SYMBOLS, symbol), depth);
   }
 }
 

@@ -35,6 +35,10 @@ export function parseOkxInstruments(answer: unknown): Map<string, number> {
   );
 }
 
+/** Null until the exchange has told its list. */
+export const isOkxSwap = (instId: string): boolean | null =>
+  contractValues.size > 0 ? contractValues.has(instId) : null;
+
 export const okxContractValue = (instId: string): number | null => contractValues.get(instId) ?? null;
 
 /** What one unit of size is worth in coins: 1 on spot, null for a swap whose contract value is not known yet. */

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { entryIn, OANDA_STREAM_INSTRUMENTS } from "../catalogue";
+import { OANDA_STREAM_INSTRUMENTS, venueIdOf } from "../catalogue";
 import { type Line, type LineEvents, SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
 
@@ -16,7 +16,7 @@ const SYMBOLS = new Map(Object.entries(OANDA_STREAM_INSTRUMENTS).map(([symbol, i
 /** Prices of currencies, metals and indices through the server. `onClose` is called when it can't be reached. */
 export class OandaPriceStream extends SocketStream<PriceTick> {
   constructor(symbols: readonly string[]) {
-    const ids = symbols.flatMap((symbol) => entryIn(OANDA_STREAM_INSTRUMENTS, symbol) ?? []);
+    const ids = symbols.flatMap((symbol) => venueIdOf(OANDA_STREAM_INSTRUMENTS, symbol) ?? []);
     super(symbols.join(","), ids.length > 0 ? { address: ids.join(",") } : null);
   }
 

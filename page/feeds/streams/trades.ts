@@ -1,7 +1,13 @@
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
-import { BITGET_FUTURES_STREAM_SYMBOLS, binanceTradeSymbolOf, bitgetSymbolOf, entryIn, okxInstId } from "../catalogue";
+import {
+  BITGET_FUTURES_STREAM_SYMBOLS,
+  binanceTradeSymbolOf,
+  bitgetSymbolOf,
+  okxInstId,
+  venueIdOf,
+} from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
 import { bitgetWire, channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
@@ -92,7 +98,7 @@ export class BitgetSpotTradeStream extends BitgetTradeStream {
 
 export class BitgetFuturesTradeStream extends BitgetTradeStream {
   constructor(symbol: string) {
-    super(symbol, "USDT-FUTURES", entryIn(BITGET_FUTURES_STREAM_SYMBOLS, symbol));
+    super(symbol, "USDT-FUTURES", venueIdOf(BITGET_FUTURES_STREAM_SYMBOLS, symbol));
   }
 }
 

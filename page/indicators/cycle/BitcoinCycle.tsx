@@ -5,11 +5,10 @@ import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import styles from "../../chart/view/ChartLegend.module.css";
 import { ChartNotice } from "../../controls/ChartNotice";
-import { requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
 import { Cut } from "../../ui";
 import { useServerData } from "../overlays/use-server-data";
-import { cycleChannelParams, cycleMarkers, cycleSummaryLines, isBitcoinCoin } from "./cycle";
+import { cycleChannelParams, cycleMarkers, cycleSummaryLines, isBitcoin } from "./cycle";
 import { CYCLE_PATH, readCycle } from "./cycle-data";
 import { createCycleLayer, type ShownCycle } from "./cycle-layer";
 
@@ -21,16 +20,16 @@ export function BitcoinCycle(chart: ChartOverlayProps) {
   const { symbol, barsRef } = chart;
   const { background } = chart.look.design;
   const ahead = aheadOfNames(useBarsAhead(chart), chart.timeframe);
-  const isBitcoin = isBitcoinCoin(requestCoinOf(symbol));
+  const isShown = isBitcoin(symbol);
   const answer = useServerData(CYCLE_PATH, POLL_MS, readCycle);
-  const data = answer.state === "known" && isBitcoin ? answer.data : null;
+  const data = answer.state === "known" && isShown ? answer.data : null;
   const shown = useMemo<ShownCycle | null>(
     () => data && { ...cycleMarkers(data, t), kanal: cycleChannelParams(data), bars: barsRef, background, ahead },
     [data, t, barsRef, background, ahead],
   );
   useSeriesLayer(chart, createCycleLayer, shown);
 
-  if (!isBitcoin) return <ChartNotice tone="neutral">{t("zyklus.nurBtc")}</ChartNotice>;
+  if (!isShown) return <ChartNotice tone="neutral">{t("zyklus.nurBtc")}</ChartNotice>;
   if (answer.state === "failed") return <ChartNotice tone="neutral">{t("zyklus.unavailable")}</ChartNotice>;
   return null;
 }
@@ -39,7 +38,7 @@ export function BitcoinCycle(chart: ChartOverlayProps) {
 export function CycleSummary({ symbol }: ChartOverlayProps) {
   const t = useT();
   const answer = useServerData(CYCLE_PATH, POLL_MS, readCycle);
-  const isKnown = answer.state === "known" && isBitcoinCoin(requestCoinOf(symbol));
+  const isKnown = answer.state === "known" && isBitcoin(symbol);
   const summary = isKnown ? cycleSummaryLines(answer.data, t) : [];
   if (summary.length === 0) return null;
   return (

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { t } from "../../texts";
-import { cycleChannelAt, cycleChannelParams, cycleMarkers, cycleSummaryLines, isBitcoinCoin } from "./cycle";
+import { cycleChannelAt, cycleChannelParams, cycleMarkers, cycleSummaryLines, isBitcoin } from "./cycle";
 import { readCycle } from "./cycle-data";
 
 const daten = {
@@ -44,5 +44,5 @@ test.each([
 });
 
 test("knows Bitcoin by both names", () => {
-  expect(["BTC", "xbt", "ETH"].map(isBitcoinCoin)).toEqual([true, true, false]);
+  expect(["BTCUSD.m", "XBTUSD", "ETHUSD"].map(isBitcoin)).toEqual([true, true, false]);
 });

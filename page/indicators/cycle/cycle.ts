@@ -1,4 +1,5 @@
 import { formatRangePrice } from "../../feeds/zones/price-range-text";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import type { Lookup } from "../../texts";
 import { formatSize } from "../../ui/format";
 import type { CycleData } from "./cycle-data";
@@ -24,7 +25,7 @@ export interface CycleChannel {
   lnOben: number;
 }
 
-export const isBitcoinCoin = (coin: string): boolean => /^(BTC|XBT)$/i.test(coin);
+export const isBitcoin = (symbol: string): boolean => instrumentOf(symbol).own === "BTCUSD";
 
 export function cycleMarkers(data: CycleData, t: Lookup): { linien: CycleLine[]; punkte: CycleHigh[] } {
   const year = (datum: string) => datum.slice(0, 4);

@@ -51,6 +51,7 @@ test("an event's markets come before the user's, each once and without the broke
     "EURUSD",
     "BTCUSD",
     "US30",
+    "DAX40",
   ]);
   expect(reactionSymbols({ markets: [] }, ["AA1", "AA2", "AA3", "AA4", "AA5", "AA6", "AA7"])).toHaveLength(6);
 });

@@ -1,7 +1,7 @@
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import type { CalendarEvent, CalendarWindow } from "../events/calendar-window";
 import type { EventClassification } from "../events/classification";
 import { confirmedImpacts, type Impact } from "../events/event-window";
-import { withoutBrokerSuffix } from "../ki/ki-positions";
 
 /** A calendar event as the countdown shows it. */
 export interface BannerEvent {
@@ -131,8 +131,8 @@ export function eventRelevance(
   { impact, title, markets, country }: Pick<BannerEvent, "impact" | "title" | "markets" | "country">,
   favourites: readonly string[],
 ): number {
-  const own = new Set(favourites.map(marketName));
-  const hits = markets.filter((market) => own.has(marketName(market))).length;
+  const own = new Set(favourites.map((symbol) => instrumentOf(symbol).own));
+  const hits = markets.filter((market) => own.has(instrumentOf(market).own)).length;
   return (
     (impact === "high" ? 100 : impact === "medium" ? 50 : 0) +
     (KEY_EVENT_PATTERN.test(title) ? 30 : 0) +
@@ -140,5 +140,3 @@ export function eventRelevance(
     (country === "US" || country === "USD" ? 5 : 0)
   );
 }
-
-export const marketName = (symbol: string): string => withoutBrokerSuffix(symbol.toUpperCase());

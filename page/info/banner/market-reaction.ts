@@ -1,8 +1,9 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
 import { formatChange } from "../../ui/format";
-import { type BannerEvent, marketName } from "./banner-events";
+import type { BannerEvent } from "./banner-events";
 
 /** How far a market has moved since an event. */
 export interface MarketReaction {
@@ -22,7 +23,7 @@ const REACTION_SYMBOL_LIMIT = 6;
 
 /** The markets whose reaction is shown: the event's own first, then the user's. */
 export function reactionSymbols(event: Pick<BannerEvent, "markets">, favourites: readonly string[]): string[] {
-  const names = [...event.markets, ...favourites].map(marketName);
+  const names = [...event.markets, ...favourites].map((symbol) => instrumentOf(symbol).own);
   return [...new Set(names)].filter((name) => /^[A-Z0-9]{3,12}$/.test(name)).slice(0, REACTION_SYMBOL_LIMIT);
 }
 

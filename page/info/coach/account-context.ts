@@ -3,6 +3,7 @@ import { nameOfAccount } from "../../state/accounts/account-name";
 import { accountNewsNow, currentFigures, openMtPositions } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { silentAccounts } from "../../state/accounts/silent-accounts";
+import { isSameMarket } from "../../state/accounts/symbols/instrument";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition, CryptoPositionsReply, PositionTpslPlan } from "../../state/server/crypto-types";
 import { type Told, wholeSumOf } from "../../state/told";
@@ -46,7 +47,6 @@ export function metaTraderContext(symbol: string, connectionId: string | null, a
   const [first = ""] = news.summaries.keys();
   // Another account's money would be a wrong answer.
   const figures = currentFigures(news, connectionId ?? first);
-  const base = symbol.toUpperCase().split(".")[0] ?? "";
   const silent = silentAccounts(news, BrokerStore.getState().connections);
   const isAsked = (id: string) => !alone || id === connectionId;
   const positions = openMtPositions(news)
@@ -66,7 +66,7 @@ export function metaTraderContext(symbol: string, connectionId: string | null, a
         },
       ];
     });
-  const isOfChart = (position: CoachPosition) => position.symbol.toUpperCase().startsWith(base);
+  const isOfChart = (position: CoachPosition) => isSameMarket(position.symbol, symbol);
   return {
     ...(figures && { account: { balance: figures.balance, equity: figures.equity, profit: figures.profit } }),
     positions: {

@@ -20,6 +20,8 @@ const BARS = 200;
 const MIN_BARS = 60;
 const HORIZON = 5;
 
+export const NO_CANDLES = "ai.errNoData";
+
 /** A forecast for the next bars, or the key of what is said in its place. */
 export async function askForecast(
   symbol: string,
@@ -29,7 +31,7 @@ export async function askForecast(
 ): Promise<Forecast | string> {
   try {
     const candles = await loadCandles(tf, BARS, signal);
-    if (candles.length < MIN_BARS) return "ai.errNoData";
+    if (candles.length < MIN_BARS) return NO_CANDLES;
     const bars = candles.map(({ open, high, low, close, volume }) => ({
       o: open,
       h: high,

@@ -2,9 +2,10 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import type { PriceLine } from "../../chart/price-line";
 import { moneySuffix } from "../../chart/price-lines/texts";
 import { useShownLines } from "../../chart/use-shown-lines";
+import { isSameMarket } from "../../state/accounts/symbols/instrument";
 import { useT } from "../../texts";
 import { formatPrice } from "../../ui/format";
-import { kiUnrealizedPnl, symbolsMatch } from "./ki-positions";
+import { kiUnrealizedPnl } from "./ki-positions";
 import { KiTerminalStore } from "./ki-terminal-store";
 import type { KiPosition } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
@@ -14,7 +15,7 @@ export function KiLines({ symbol, digits, exchangeRecord }: ChartOverlayProps): 
   const t = useT();
   const { positionen, konto } = KiTerminalStore((state) => state.stand);
   const isOld = KiTerminalStore((state) => state.ladeFehler);
-  const held = positionen.filter((position) => symbolsMatch(position.symbol, symbol));
+  const held = positionen.filter((position) => isSameMarket(position.symbol, symbol));
   const name = konto?.modus === "live" ? "KI Live" : "KI Papier";
   const ki = held.flatMap((position) =>
     kiLines(position, name, digits, t("kiWarum.knopfHinweis"), isOld ? t("positions.kiStale") : null),

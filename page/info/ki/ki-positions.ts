@@ -12,15 +12,3 @@ export function kiUnrealizedPnl(
 
 export const formatSignedUsd = (value: number | null | undefined): string =>
   value == null ? "—" : `${formatProfit(value)} USD`;
-
-const BROKER_SUFFIX = /\.(P|PRO|FS|M|I|R|C|CASH)$/;
-
-/** Of a name in capitals. */
-export const withoutBrokerSuffix = (name: string): string => name.replace(BROKER_SUFFIX, "");
-
-/** Whether the second name is the first as some broker writes it. */
-export function symbolsMatch(symbol: string, brokerSymbol: string): boolean {
-  const name = symbol.toUpperCase();
-  const brokerName = brokerSymbol.toUpperCase();
-  return name === brokerName || name === withoutBrokerSuffix(brokerName);
-}

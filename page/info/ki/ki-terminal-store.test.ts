@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AuthStore } from "../../state/server/auth-store";
-import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "./ki-positions";
+import { formatSignedUsd, kiUnrealizedPnl } from "./ki-positions";
 import { parseKiScanner } from "./ki-scanner";
 import { EMPTY_KI_STAND, readKiStand } from "./ki-stand";
 import { KiTerminalStore } from "./ki-terminal-store";
@@ -127,9 +127,3 @@ test("a position's result", () => {
   ]);
   expect([-3.456, 0, undefined].map(formatSignedUsd)).toEqual(["−3.46 USD", "+0.00 USD", "—"]);
 });
-
-test.each([
-  ["EURUSD", "eurusd.pro", true],
-  ["EURUSD", "EURUSD.X", false],
-  ["EURUSD.P", "EURUSD", false],
-])("%s as %s", (symbol, other, match) => expect(symbolsMatch(symbol, other)).toBe(match));

@@ -1,3 +1,4 @@
+import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import type { JournalNote, JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
 import { formatSize } from "../../ui/format";
 
@@ -12,13 +13,6 @@ export interface PositionNotes {
 
 /** The account's id may carry a further part. */
 export const accountOf = ({ kontoId }: Pick<JournalPosition, "kontoId">): string => kontoId.split("|", 1)[0] as string;
-
-/** "btc/usdt" and "BTCUSD" are the same. */
-export const normaliseJournalSymbol = (symbol: string): string =>
-  symbol
-    .toUpperCase()
-    .replace(/[^A-Z0-9]/g, "")
-    .replace(/USDT$/, "USD");
 
 /**
  * Finds what belongs to a position without looking through everything: a year has thousands of each. Open positions go on
@@ -72,7 +66,7 @@ interface Dated {
   zeitMs: number;
 }
 
-const placeOf = (account: string, symbol: string) => `${account}|${normaliseJournalSymbol(symbol)}`;
+const placeOf = (account: string, symbol: string) => `${account}|${instrumentOf(symbol).own}`;
 
 const placeOfPosition = (position: JournalPosition) => placeOf(accountOf(position), position.instrument);
 

@@ -1,5 +1,5 @@
-import { baseCoinOf } from "../../feeds/base-coin";
 import { accountKey } from "../../state/accounts/identity";
+import { isSameMarket } from "../../state/accounts/symbols/instrument";
 import { errorText } from "../../state/error-text";
 import { worldTime } from "../../state/foreign-clock";
 import { journalApi } from "../../state/server/journal-routes";
@@ -70,13 +70,11 @@ export class ScreenshotQueue {
   }
 }
 
-/** The charts that show this symbol or another name of its coin, in the order of the page. */
+/** The charts that show this symbol under any of its names, in the order of the page. */
 function chartsOf(symbol: string): Element[] {
-  const wanted = symbol.toUpperCase();
   return [...document.querySelectorAll("[data-tagebuch-symbol]")].filter((chart) => {
-    const shown = chart.getAttribute("data-tagebuch-symbol")?.toUpperCase() ?? "";
-    const isSame = shown === wanted || baseCoinOf(shown) === baseCoinOf(wanted);
-    return isSame && chart.getBoundingClientRect().width > MIN_WIDTH;
+    const shown = chart.getAttribute("data-tagebuch-symbol") ?? "";
+    return isSameMarket(shown, symbol) && chart.getBoundingClientRect().width > MIN_WIDTH;
   });
 }
 

@@ -1,5 +1,6 @@
 import { uploadServerHistory } from "../accounts/history-upload";
 import { accountKey } from "../accounts/identity";
+import { isSameMarket } from "../accounts/symbols/instrument";
 import { fetchHistoryPage } from "../prices/bar-history";
 import type { BrokerSymbol } from "../types";
 import { wait } from "../wait";
@@ -27,16 +28,17 @@ export function prefetchHistory(
   if (symbols.length > 0) void upload(connectionId, broker, platform, symbols);
 }
 
-/** The broker's names of the favourites: the same name, else the first that begins with it ("XAUUSD.pro"). */
+/** The broker's names of the favourites: the same name, else the first of the same market ("XAUUSD.pro"). */
 export function matchFavouritesOnBroker(
   favourites: readonly string[],
   brokerSymbols: readonly BrokerSymbol[],
 ): string[] {
-  const names = brokerSymbols.map(({ name }) => ({ name, upper: name.toUpperCase() }));
+  const names = brokerSymbols.map(({ name }) => name);
   const found = favourites.flatMap((favourite) => {
     const wanted = favourite.toUpperCase();
-    const match = names.find(({ upper }) => upper === wanted) ?? names.find(({ upper }) => upper.startsWith(wanted));
-    return match ? [match.name] : [];
+    return (
+      names.find((name) => name.toUpperCase() === wanted) ?? names.find((name) => isSameMarket(name, favourite)) ?? []
+    );
   });
   return [...new Set(found)].slice(0, PREFETCH_MAX_SYMBOLS);
 }

@@ -1,4 +1,4 @@
-import { singleOf } from "../../../feeds/base-coin";
+import { recordedNameOf } from "../../../feeds/base-coin";
 import {
   hasLiquidationFeed,
   type LiquidationPoint,
@@ -116,7 +116,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
       load: (range, signal) =>
         readPages(range, {
           list: "events",
-          ask: (from, to) => marketHistoryApi.liquidations(singleOf(this.symbol), from, to, signal),
+          ask: (from, to) => marketHistoryApi.liquidations(recordedNameOf(this.symbol), from, to, signal),
           parse: (event) => parseLiquidationHistory({ events: [event] }, this.symbol)[0] ?? null,
           mostPages: hasLiquidationFeed(this.symbol) ? MOST_PAGES : 1,
           chunkSize: CHUNK,

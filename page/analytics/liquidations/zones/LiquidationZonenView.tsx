@@ -1,5 +1,6 @@
 import { Info, Minus, Plus, RotateCcw } from "lucide-react";
 import { useEffect, useMemo, useRef, useState } from "react";
+import { hasLiquidationFeed } from "../../../feeds/liquidations/liquidations";
 import { useServerData } from "../../../indicators/overlays/use-server-data";
 import { currentLanguage, useT } from "../../../texts";
 import {
@@ -52,6 +53,7 @@ export function LiquidationZonenView({ panelId, symbol, coin, palette, isNarrow 
   }, [chart, data, palette, texts]);
 
   const { words } = texts;
+  const noneText = hasLiquidationFeed(symbol) ? words.tooFew(coin) : t("liq.notAvailable", { symbol });
   return (
     <>
       <PanelToolbar label={words.title}>
@@ -104,7 +106,7 @@ export function LiquidationZonenView({ panelId, symbol, coin, palette, isNarrow 
           <p className={styles.summary}>{summaryOf(data, texts)}</p>
         </>
       ) : answer.state === "failed" ? (
-        <EmptyState title={answer.isSilent ? t("auth.serverSilent") : words.tooFew(coin)} />
+        <EmptyState title={answer.isSilent ? t("auth.serverSilent") : noneText} />
       ) : (
         <LoadingState title={words.loading} />
       )}

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
 import { useSeriesMarkers } from "../../../chart/use-series-markers";
+import { isCoin, requestCoinOf } from "../../../feeds/base-coin";
 import { steadyNow } from "../../../state/steady-clock";
 import { useAnswer } from "../../../state/use-answer";
 import { useT } from "../../../texts";
@@ -9,7 +10,7 @@ import { Select } from "../../../ui";
 import { fetchWhaleFeed, type WhaleFeed } from "../whale-data";
 import styles from "./WhaleTradeMarkers.module.css";
 import { WHALE_CHART_MODES, WhaleChartStore } from "./whale-chart-mode";
-import { whaleCoinOf, whaleMarkers } from "./whale-markers";
+import { whaleMarkers } from "./whale-markers";
 
 const POLL_MS = 60_000;
 const KNOWN_FOR_MS = 600_000;
@@ -18,7 +19,7 @@ const HOLDS_MS = 3 * POLL_MS;
 
 /** Where large traders bought and sold the chart's coin, and the choice of how much of it is shown. */
 export function WhaleTradeMarkers(chart: ChartOverlayProps) {
-  const coin = chart.crypto.connected ? whaleCoinOf(chart.symbol) : null;
+  const coin = chart.crypto.connected && isCoin(chart.symbol) ? requestCoinOf(chart.symbol) : null;
   return coin && <CoinMarkers key={coin} coin={coin} chart={chart} />;
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { readWhaleFeed } from "../whale-data";
-import { whaleCoinOf, whaleMarkers } from "./whale-markers";
+import { whaleMarkers } from "./whale-markers";
 
 const MINUTE = 60_000;
 const at = (minute: number) => new Date(minute * MINUTE + 900).toISOString();
@@ -51,13 +51,3 @@ test("what has no time, no place on the chart or no amount costs only itself", (
   expect(whaleMarkers(feedOf([], trades), "1m", BARS)).toHaveLength(1);
   expect(() => readWhaleFeed({ trades })).toThrow();
 });
-
-test.each([
-  ["btcusdt", "BTC"],
-  ["1INCHUSDT", null],
-  ["SOL/USDT", "SOL"],
-  ["XRPUSDT_UMCBL", "XRP"],
-  ["DOGEUSD", "DOGE"],
-  ["ADAUSD", null],
-  ["EURUSD", null],
-])("%s trades the coin %s", (symbol, coin) => expect(whaleCoinOf(symbol)).toBe(coin));

@@ -53,10 +53,3 @@ const largest = (trades: readonly WhaleTrade[], count: number) =>
 
 const secondsOf = (time: string) => Math.floor(Date.parse(time) / 1000);
 const hasTime = ({ time }: CandleMarker) => Number.isFinite(time);
-
-/** Of a pair with USDT, or of one of the coins that MetaTrader accounts trade against the dollar. */
-export function whaleCoinOf(symbol: string): string | null {
-  const name = symbol.trim().toUpperCase();
-  const pair = /^([A-Z][A-Z0-9]{1,9})\/?USDT(?:_[UD]MCBL)?$/.exec(name);
-  return pair?.[1] ?? /^(BTC|ETH|SOL|XRP|DOGE|LTC)USD$/.exec(name)?.[1] ?? null;
-}

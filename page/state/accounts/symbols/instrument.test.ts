@@ -175,7 +175,8 @@ test.each([
   ["1000BONKUSD", "1000BONK"],
   ["1000000MOG-USDT", "1000000MOG"],
   ["BTCEUR", null],
-  ["GBPUSD", null],
+  ["GBPUSD", "GBP"],
+  ["USDJPY", null],
   ["NAS100", null],
-  ["XCUUSD", null],
+  ["GOLD", "XAU"],
 ])("the coin of %s is %s", (symbol, coin) => expect(instrumentOf(symbol).coin).toBe(coin));

@@ -6,7 +6,7 @@ export interface Instrument {
   /** One for all names of a market: GOLD.m is XAUUSD. In another currency it is another market. */
   own: string;
   kind: "forex" | "metal" | "index" | "energy" | "coin" | null;
-  /** As an exchange may list it: 1000BONKUSDT gives 1000BONK. Only where it is counted in dollars, as it is there. */
+  /** What is counted in dollars, as exchanges may list it: BTC, EUR, or 1000BONK of 1000BONKUSDT. */
   coin: string | null;
   quote: string | null;
   /** Of its prices: as its account says, else what they mostly have. */
@@ -22,7 +22,7 @@ export interface UsualLot {
   currency: string;
 }
 
-interface Market extends Pick<Instrument, "own" | "kind" | "coin" | "quote"> {
+interface Market extends Pick<Instrument, "own" | "kind" | "quote"> {
   /** Where the digits of its prices don't tell it. */
   pip?: number;
   /** In one lot, where no broker has a larger one. Of an index or a coin it has 1 to 100 and more. */
@@ -78,7 +78,7 @@ const CATALOGUE: readonly Row[] = [
 
 const MARKETS: ReadonlyMap<string, Market> = new Map(
   CATALOGUE.flatMap(([kind, own, quote, names, more]) => {
-    const market = { own, kind, quote, coin: kind === "coin" ? own.slice(0, -3) : null, ...more };
+    const market = { own, kind, quote, ...more };
     return [own, ...names.split(" ")].map((name) => [name, market]);
   }),
 );
@@ -92,14 +92,22 @@ const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
 const ADDED = /(M|C|I|R|PRO|FS|FT|CASH|MICRO|MINI|ECN|RAW|STD|24)$/;
 const OF_SHARES = /\.(US|NAS|NYSE|OQ|DE)$/;
 
-const known = new Map<string, Market>();
+const known = new Map<string, Instrument>();
 
 /** What the account's record says comes before what the name tells. */
 export function instrumentOf(symbol: string, record: Partial<BrokerSymbol> | null = null): Instrument {
-  const { path = "", profit = "", digits: told } = record ?? {};
+  if (record) return described(symbol, record);
+  const instrument = known.get(symbol) ?? described(symbol, {});
+  known.set(symbol, instrument);
+  return instrument;
+}
+
+/** Whether two names mean one market, as brokers or exchanges write it. What is traded goes by its account's own name alone. */
+export const isSameMarket = (one: string, other: string): boolean => instrumentOf(one).own === instrumentOf(other).own;
+
+function described(symbol: string, { path = "", profit = "", digits: told }: Partial<BrokerSymbol>): Instrument {
   const isShare = /share|stock|equit/i.test(path) && !/ind/i.test(path);
-  const named = isShare ? unknown(symbol) : (known.get(symbol) ?? marketOf(symbol));
-  if (!isShare) known.set(symbol, named);
+  const named = isShare ? unknown(symbol) : marketOf(symbol);
   const { pip, units, ...market } = profit ? countedIn(profit, named) : named;
   const { own, kind, quote } = market;
   const digits = finiteOrNull(told) ?? (/(JPY|HUF|THB|CZK)$/.test(own) ? 3 : kind === "forex" ? 5 : 2);
@@ -107,6 +115,7 @@ export function instrumentOf(symbol: string, record: Partial<BrokerSymbol> | nul
   const byDigits = powerOfTenth(digits >= 3 && digits % 2 === 1 ? digits - 1 : digits);
   return {
     ...market,
+    coin: own.endsWith("USD") ? own.slice(0, -"USD".length) : null,
     digits,
     pip: Math.max(powerOfTenth(digits), pip ?? (kind === "index" ? 1 : byDigits)),
     lot: units && quote ? { units, currency: quote } : null,
@@ -127,20 +136,20 @@ function marketOf(symbol: string): Market {
   }
   for (const name of names) {
     const [, coin, currency] = QUOTED.exec(name) ?? [];
-    if (coin && !currency) return { own: `${coin}USD`, kind: null, coin, quote: "USD" };
+    if (coin && !currency) return { own: `${coin}USD`, kind: null, quote: "USD" };
   }
   return unknown(symbol);
 }
 
 function listed(name: string): Market | undefined {
   const [, base, quote] = FOREX.exec(name) ?? [];
-  if (base && quote) return { own: base + quote, kind: "forex", coin: null, quote, units: 100_000 };
+  if (base && quote) return { own: base + quote, kind: "forex", quote, units: 100_000 };
   const [, root = name, currency = "USD"] = QUOTED.exec(name) ?? [];
   const market = MARKETS.get(name);
   if (market) return market;
   const counted = MARKETS.get(root);
   if (counted) return countedIn(currency, counted);
-  return ANY_INDEX.test(root) ? { own: name, kind: "index", coin: null, quote: null } : undefined;
+  return ANY_INDEX.test(root) ? { own: name, kind: "index", quote: null } : undefined;
 }
 
 /** Another currency makes other prices of it, but for indices: these are counted in points. */
@@ -148,13 +157,13 @@ function countedIn(currency: string, market: Market): Market {
   const quote = currency.replace(/^USD[TC]$/, "USD");
   if (market.quote === quote) return market;
   const own = market.quote === null || market.kind === "index" ? market.own : market.own.replace(/USD$/, "") + quote;
-  return { ...market, own, quote, coin: null };
+  return { ...market, own, quote };
 }
 
 const unknown = (symbol: string): Market => {
   const [, name, added = ""] = /^([A-Z0-9]+)[^A-Z0-9]+(.*)$/.exec(plainName(symbol)) ?? [];
   const own = name && (added === "" || added.replace(ADDED, "") === "") ? name : plainName(symbol);
-  return { own, kind: null, coin: null, quote: null };
+  return { own, kind: null, quote: null };
 };
 
 /** Some brokers write EUR/USD, #US30 or mEURUSD, or names in small letters. */

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { withAge } from "../../../chart/line-groups";
 import { useShownLines } from "../../../chart/use-shown-lines";
+import { tradedCoinOf } from "../../../feeds/base-coin";
 import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalogue";
 import { roundToDigits } from "../../../state/numbers";
 import { SettingsStore } from "../../../state/settings-store";
@@ -90,7 +91,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
       {question && (
         <ChangeQuestion
           change={question}
-          coin={symbol.replace(/USD.*$/i, "").toUpperCase()}
+          coin={tradedCoinOf(symbol)}
           price={price}
           onCancel={() => setQuestion(null)}
           onConfirm={() => {

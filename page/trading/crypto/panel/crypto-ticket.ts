@@ -1,3 +1,4 @@
+import { tradedCoinOf } from "../../../feeds/base-coin";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { positiveOrNull } from "../../../state/numbers";
 import type {
@@ -72,7 +73,7 @@ export const restFaultOf = ({ rule, market, form }: CryptoTicket): OrderErrorKey
   restFault(rule, market === "spot" && form.spotSide === "sell", form.orderType === "limit");
 
 export const baseCoinOf = ({ rule, pair }: Pick<CryptoTicket, "rule" | "pair">): string =>
-  rule?.baseCoin || pair.replace(/USD.*$/, "");
+  rule?.baseCoin || tradedCoinOf(pair);
 
 /** At which the size is reckoned: the limit price once it can be read, else the price now. */
 export function entryPrice({
