@@ -28,7 +28,7 @@ export function watchlistColumns({ t, book, isCompact, press, remove }: ColumnOp
     id,
     header: t(`watchlist.${id}`),
     align: "right",
-    width: isCompact ? 66 : 86,
+    width: isCompact ? 72 : 86,
     fixed: true,
     cell: (row) => <Price t={t} row={row} side={id} book={book} />,
   });

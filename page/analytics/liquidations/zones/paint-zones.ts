@@ -51,9 +51,15 @@ export interface ZonesLayout {
   isWide: boolean;
 }
 
-export function zonesLayout(width: number, height: number): ZonesLayout {
+/** `price` is one that stands at the axis: all letters of the font are as wide, and those of cheap coins have many. */
+export function zonesLayout(width: number, height: number, price = ""): ZonesLayout {
   const isWide = width >= 640;
-  const [left, top, right, bottom] = [62, 26, isWide ? 230 : Math.round(width * 0.2), 24];
+  const [left, top, right, bottom] = [
+    Math.max(62, 14 + Math.ceil(6.7 * price.length)),
+    26,
+    isWide ? 230 : Math.round(width * 0.2),
+    24,
+  ];
   return {
     left,
     top,
@@ -72,7 +78,7 @@ export interface ZonesPicture {
 }
 
 export function paintZones(context: CanvasRenderingContext2D, width: number, height: number, picture: ZonesPicture) {
-  const layout = zonesLayout(width, height);
+  const layout = zonesLayout(width, height, picture.words.price(picture.view.hi));
   const { left, top, width: plotWidth, height: plotHeight } = layout;
   const { from, to, lo, hi } = picture.view;
   const place: Place = {

@@ -1,7 +1,7 @@
 import { clamp } from "../../../state/numbers";
 import { SharpCanvas } from "../../canvas/sharp-canvas";
 import type { PaletteName } from "../../heatmap/draw/palettes";
-import { paintZones, zonesLayout } from "./paint-zones";
+import { paintZones, type ZonesLayout, zonesLayout } from "./paint-zones";
 import type { LiquidationZonesData } from "./zones-data";
 import type { ZonesWords } from "./zones-texts";
 import { type ChosenView, moveTime, WHOLE_VIEW, type ZonesView, zonesView, zoomPrice, zoomTime } from "./zones-view";
@@ -68,7 +68,7 @@ export class ZonesChart {
     const { _shown: shown, _view: view } = this;
     if (!shown || !view) return null;
     const { kerzen, zellen, aktiv, stufe } = shown.data;
-    const { left, top, width, height } = zonesLayout(this._size.width, this._size.height);
+    const { left, top, width, height } = this._layout;
     if (x < left || y < top || y > top + height) return null;
     const price = priceAt(view, (y - top) / height);
     const isHere = ({ p }: { p: number }) => price >= p && price < p + stufe;
@@ -84,6 +84,11 @@ export class ZonesChart {
   private _choose(chosen: ChosenView): void {
     this._chosen = chosen;
     this._canvas.redraw();
+  }
+
+  private get _layout(): ZonesLayout {
+    const { _shown: shown, _view: view, _size: size } = this;
+    return zonesLayout(size.width, size.height, shown && view ? shown.words.price(view.hi) : "");
   }
 
   private get _view(): ZonesView | null {
@@ -104,7 +109,7 @@ export class ZonesChart {
   private _attachGestures(canvas: HTMLCanvasElement): AbortController {
     const attached = new AbortController();
     const { signal } = attached;
-    const places = () => zonesLayout(this._size.width, this._size.height);
+    const places = () => this._layout;
     const shareX = (x: number) => clamp((x - places().left) / places().width, 0, 1);
     const shareY = (y: number) => (y - places().top) / places().height;
 
@@ -151,7 +156,7 @@ export class ZonesChart {
   private _drag(byX: number, byY: number): void {
     const { _shown: shown, _view: view } = this;
     if (!shown || !view || (byX === 0 && byY === 0)) return;
-    const { width, height } = zonesLayout(this._size.width, this._size.height);
+    const { width, height } = this._layout;
     const up = (byY / height) * (view.hi - view.lo);
     const candles = (-byX / width) * (view.to - view.from);
     this._choose({

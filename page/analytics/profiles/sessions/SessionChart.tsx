@@ -3,7 +3,7 @@ import type { SessionProfileResult } from "../../../indicators/profiles/session-
 import { useT } from "../../../texts";
 import { PointMenu } from "../../../ui";
 import type { PanelPlace } from "./chart-levels";
-import { AXIS_WIDTH, axisOf, drawSessionProfiles, type SessionScene } from "./draw-sessions";
+import { axisOf, axisWidthOf, drawSessionProfiles, type SessionScene } from "./draw-sessions";
 import styles from "./Profil.module.css";
 import { usePaintedCanvas } from "./painted-canvas";
 import { moveBy, type PriceSpan, priceAt, zoomAround } from "./price-axis";
@@ -33,7 +33,7 @@ export function SessionChart({ scene, place, isDrawing, onDraw, onSpan }: Props)
 
   const spotAt = ({ nativeEvent: { offsetX, offsetY }, currentTarget }: React.MouseEvent): Spot => ({
     price: priceAt(axisOf(scene.span, currentTarget.clientHeight), offsetY),
-    profile: profileAt(scene.profiles, offsetX, currentTarget.clientWidth),
+    profile: profileAt(scene, offsetX, currentTarget.clientWidth),
   });
   const press = (event: PointerEvent) => {
     if (event.button === 2) return;
@@ -105,8 +105,9 @@ function HoverBox({ scene: { step, texts, volumeLabel }, profile, price, x, y }:
 }
 
 /** None over the axis. */
-function profileAt(profiles: readonly SessionProfileResult[], x: number, width: number): SessionProfileResult | null {
-  return profiles[Math.floor((x / (width - AXIS_WIDTH)) * profiles.length)] ?? null;
+function profileAt(scene: SessionScene, x: number, width: number): SessionProfileResult | null {
+  const { profiles } = scene;
+  return profiles[Math.floor((x / (width - axisWidthOf(scene))) * profiles.length)] ?? null;
 }
 
 /** Not by React: its listener couldn't keep the page from scrolling. */

@@ -18,7 +18,9 @@ export interface SessionScene {
   volumeLabel: string;
 }
 
-export const AXIS_WIDTH = 64;
+/** All letters of the font are as wide; the prices of cheap coins have many. */
+export const axisWidthOf = ({ texts, span }: SessionScene): number =>
+  Math.max(64, 12 + Math.ceil(6.1 * texts.price(span.hi).length));
 const EDGE = 18;
 const LABEL_HEIGHT = 14;
 const FONT = '10px Consolas, "SF Mono", Menlo, monospace';
@@ -42,7 +44,7 @@ export const axisOf = ({ lo, hi }: PriceSpan, height: number): PriceAxis => ({
 export function drawSessionProfiles(sheet: Sheet, scene: SessionScene): void {
   const { context, height } = sheet;
   const axis = axisOf(scene.span, height);
-  const width = sheet.width - AXIS_WIDTH;
+  const width = sheet.width - axisWidthOf(scene);
   if (width < 10 || axis.height < 10) return;
   context.font = FONT;
   context.textBaseline = "middle";
@@ -56,7 +58,7 @@ export function drawSessionProfiles(sheet: Sheet, scene: SessionScene): void {
   context.clip();
   for (const drawing of scene.drawings) drawDrawing(sheet, axis, width, drawing, scene.texts);
   context.restore();
-  if (scene.last !== null) drawLastPrice(sheet, axis, width, scene.last, scene.texts);
+  if (scene.last !== null) drawLastPrice(sheet, axis, width, scene.last, scene);
 }
 
 function drawGrid(sheet: Sheet, axis: PriceAxis, width: number, { texts, last }: SessionScene): void {
@@ -121,16 +123,16 @@ function colourOf({ hvn, lvn, inVa }: PriceStep): string {
   return inVa ? COLOURS.barVa : COLOURS.bar;
 }
 
-function drawLastPrice(sheet: Sheet, axis: PriceAxis, width: number, price: number, texts: SessionTexts): void {
+function drawLastPrice(sheet: Sheet, axis: PriceAxis, width: number, price: number, scene: SessionScene): void {
   if (price < axis.lo || price > axis.hi) return;
   const { context, ink } = sheet;
   const y = yOf(axis, price);
   line(sheet, 0, width, y, ink.last, 1, [4, 3]);
   context.fillStyle = ink.last;
-  context.fillRect(width + 2, Math.round(y) - LABEL_HEIGHT / 2, 60, LABEL_HEIGHT);
+  context.fillRect(width + 2, Math.round(y) - LABEL_HEIGHT / 2, axisWidthOf(scene) - 4, LABEL_HEIGHT);
   context.fillStyle = ink.paper;
   context.textAlign = "left";
-  context.fillText(texts.price(price), width + 6, Math.round(y) + 0.5);
+  context.fillText(scene.texts.price(price), width + 6, Math.round(y) + 0.5);
 }
 
 const DASHES = { solid: [], dashed: [6, 4], dotted: [2, 3] };
