@@ -5,7 +5,7 @@ import { DARK_THEME } from "../state/theme/theme-palettes";
 import { t } from "../texts";
 import { coloursOn, effectiveMagnetMode, fullDesign, hexToRgba, initialVisibleRange } from "./chart-look";
 import { toHeikinAshi, updateHeikinAshi } from "./heikin-ashi";
-import { decimalsNeeded, parsePositivePrice, priceFormatFor } from "./price-texts";
+import { parsePositivePrice, priceFormatFor } from "./price-texts";
 import { cryptoSourceLabel, referenceMarketName, sourceLegendLabel } from "./source-labels";
 
 test("Heikin-Ashi bars open in the middle of the one before; a running bar keeps its open", () => {
@@ -21,16 +21,6 @@ test("Heikin-Ashi bars open in the middle of the one before; a running bar keeps
   const moved = updateHeikinAshi({ time: 2, open: 12, high: 24, low: 12, close: 24 }, state);
   expect(moved).toEqual({ time: 2, open: 11, high: 24, low: 11, close: 18 });
   expect(updateHeikinAshi({ time: 3, open: 24, high: 24, low: 24, close: 24 }, state).open).toBe(14.5);
-});
-
-test.each([
-  [[1.1, 1.25, 0], 0, 2],
-  [[1.12345], 2, 5],
-  [[1.1 + 0.0001, 0.1 + 0.2], 0, 4],
-  [[1 / 3], 0, 8],
-  [[3, Number.NaN], 2, 2],
-])("%j with at least %i decimals needs %i", (values, least, needed) => {
-  expect(decimalsNeeded(values, least)).toBe(needed);
 });
 
 test("a price format never leaves what the chart can show", () => {

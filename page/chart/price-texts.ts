@@ -1,4 +1,4 @@
-import { decimalsOf, MOST_DIGITS, positiveOrNull, powerOfTenth } from "../state/numbers";
+import { MOST_DIGITS, positiveOrNull, powerOfTenth } from "../state/numbers";
 import { plainDecimal } from "../ui/decimal";
 
 /** How the chart kit is to write prices with so many decimals. */
@@ -6,10 +6,6 @@ export function priceFormatFor(precision: number): { type: "price"; precision: n
   const decimals = Math.round(Math.min(MOST_DIGITS, Math.max(0, precision)));
   return { type: "price", precision: decimals, minMove: powerOfTenth(decimals) };
 }
-
-/** The fewest decimals that show every price exactly. */
-export const decimalsNeeded = (prices: readonly number[], least: number): number =>
-  prices.reduce((most, price) => (Number.isFinite(price) ? Math.max(most, decimalsOf(price)) : most), least);
 
 /** A price that the user typed; null for nothing usable. */
 export function parsePositivePrice(text: string | null | undefined): number | null {

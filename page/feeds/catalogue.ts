@@ -21,10 +21,8 @@ export const BITGET_TICKER_SYMBOLS = BITGET_COINS;
 export const BITGET_SPOT_STREAM_SYMBOLS = BITGET_MAJORS;
 export const BITGET_FUTURES_STREAM_SYMBOLS = BITGET_MAJORS;
 export const BINANCE_KLINE_SYMBOLS: VenueIds = { ...BINANCE_STREAMED, EURUSD: "eurusdt" };
-export const BINANCE_DEPTH_SYMBOLS = BINANCE_STREAMED;
-export const BINANCE_TRADE_SYMBOLS = BINANCE_STREAMED;
-export const OKX_SPOT_INST_IDS: VenueIds = { BTCUSD: "BTC-USDT", ETHUSD: "ETH-USDT" };
-export const OKX_SWAP_INST_IDS: VenueIds = { BTCUSD: "BTC-USDT-SWAP", ETHUSD: "ETH-USDT-SWAP" };
+const OKX_SPOT_INST_IDS: VenueIds = { BTCUSD: "BTC-USDT", ETHUSD: "ETH-USDT" };
+const OKX_SWAP_INST_IDS: VenueIds = { BTCUSD: "BTC-USDT-SWAP", ETHUSD: "ETH-USDT-SWAP" };
 export const OANDA_STREAM_INSTRUMENTS = OANDA_IDS;
 
 export const BINANCE_REST_SYMBOLS: VenueIds = { ...BITGET_COINS, EURUSD: "EURUSDT" };
@@ -38,11 +36,9 @@ export const entryIn = (table: Readonly<Record<string, string>>, key: string): s
 export const venueIdOf = (table: VenueIds, symbol: string): string | null => entryIn(table, instrumentOf(symbol).own);
 
 export const hasBitgetTicker = (symbol: string) => venueIdOf(BITGET_TICKER_SYMBOLS, symbol) !== null;
-export const hasBinanceKline = (symbol: string) => venueIdOf(BINANCE_KLINE_SYMBOLS, symbol) !== null;
-export const hasOandaStream = (symbol: string) => venueIdOf(OANDA_STREAM_INSTRUMENTS, symbol) !== null;
 export const bitgetSymbolOf = (symbol: string) => venueIdOf(BITGET_REST_SYMBOLS, symbol);
-export const binanceTradeSymbolOf = (symbol: string) => venueIdOf(BINANCE_TRADE_SYMBOLS, symbol);
-export const binanceDepthSymbolOf = (symbol: string) => venueIdOf(BINANCE_DEPTH_SYMBOLS, symbol);
+export const binanceTradeSymbolOf = (symbol: string) => venueIdOf(BINANCE_STREAMED, symbol);
+export const binanceDepthSymbolOf = (symbol: string) => venueIdOf(BINANCE_STREAMED, symbol);
 /** The names under which the server may have recorded a market: mostly its exchange's. */
 export function historySymbolCandidates(symbol: string): string[] {
   const { own } = instrumentOf(symbol);
