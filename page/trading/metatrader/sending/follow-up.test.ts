@@ -41,7 +41,7 @@ let page: Awaited<ReturnType<typeof loadPage>>;
 let pushes: ReturnType<typeof pushChannel<BridgePositionsEvent>>;
 let figures: ReturnType<typeof pushChannel<BridgeAccountEvent>>;
 let answer: BridgeCallResult;
-let deals: object[];
+let deals: { time?: number; [field: string]: unknown }[];
 let truncated: boolean;
 let results: object[];
 let relayId: string;
@@ -74,7 +74,10 @@ const host = (): Parameters<typeof installHost>[0] => ({
     onAccount: figures.on,
     getState: async () => ({ state: "running", run, hasOthers }),
     trade: async () => answer,
-    historyDeals: async () => ({ ok: true, result: { deals, truncated } }),
+    historyDeals: async ({ days }) => {
+      const since = Date.now() / 1000 - Number(days) * 86_400;
+      return { ok: true, result: { deals: deals.filter(({ time = since }) => time >= since), truncated } };
+    },
   },
 });
 
@@ -207,6 +210,16 @@ test("a night's sleep is no waiting for an order that the last bridge had handed
     expect(asks()).toBe(isAsked);
     await vi.advanceTimersByTimeAsync(20_000);
   }
+});
+
+test("an order of Friday whose position was stopped out over the weekend isn't called undone on Monday", async () => {
+  answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+  await send();
+  deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: Date.now() / 1000 }];
+  vi.setSystemTime(Date.now() + 62 * 3_600_000);
+  run = "next";
+  await listAgain();
+  expect([told(), asks()]).toEqual([[`${NAME}: Timeout — keine Bestätigung, bitte Position prüfen`], true]);
 });
 
 test("a bridge that lives may still carry it out, however long its position stays out; with it that ends", async () => {

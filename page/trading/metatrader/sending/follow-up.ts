@@ -111,12 +111,14 @@ const isMissingInDeals = async (command: OpenCommand): Promise<boolean> =>
 
 /** Whether a deal may be what the command did; undefined when the account can't tell. */
 async function isInDeals({ sent, at }: OpenCommand): Promise<boolean | undefined> {
-  const { rows, missing, error } = await loadHistoryDeals(sent.account, 2);
+  const days = 2 + Math.floor((worldTime() - at) / DAY_MS);
+  const { rows, missing, error } = await loadHistoryDeals(sent.account, days);
   const since = at / 1000 - DEAL_SLACK_S - mostBehind(sent.account);
   if (rows.some((deal) => isDealOf(sent, deal) && Number(deal.time) > since)) return true;
   return error === null && missing.length === 0 ? false : undefined;
 }
 
+const DAY_MS = 86_400_000;
 const DEAL_SLACK_S = 180;
 const HALF_DAY_S = 43_200;
 
