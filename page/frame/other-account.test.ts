@@ -14,6 +14,7 @@ import { reloadPersistedStores } from "../state/storage/create-store";
 import { installHost, pushChannel, serverOf } from "../state/test-host";
 import { forgetAccount } from "../state/trade-route/forget-account";
 import type { Connection } from "../state/types";
+import { wait } from "../state/wait";
 
 interface Play {
   learn(): unknown;
@@ -108,6 +109,8 @@ const positions = pushChannel<BridgePositionsEvent>();
 const figures = pushChannel<BridgeAccountEvent>();
 let broker: string;
 let deals: (ReturnType<typeof dealOf> | null)[];
+/** Until the next list of deals comes. */
+let lateMs: number;
 let symbol: string;
 let stop: () => void;
 
@@ -125,7 +128,7 @@ beforeEach(async () => {
   vi.useFakeTimers();
   localStorage.clear();
   reloadPersistedStores();
-  [broker, deals, symbol] = ["Nordwind", [dealOf(1, 20), dealOf(2, 3)], "first"];
+  [broker, deals, symbol, lateMs] = ["Nordwind", [dealOf(1, 20), dealOf(2, 3)], "first", 0];
   installHost({
     api: serverOf({
       "/api/bridge/data": () => ({
@@ -138,7 +141,11 @@ beforeEach(async () => {
       onAccount: figures.on,
       historyDeals: async ({ days }) => {
         const since = Date.now() / 1000 - Number(days) * 86_400;
-        return { ok: true, result: { deals: deals.filter((deal) => !deal || deal.time >= since) } };
+        const listed = deals.filter((deal) => !deal || deal.time >= since);
+        const ms = lateMs;
+        lateMs = 0;
+        if (ms > 0) await wait(ms);
+        return { ok: true, result: { deals: listed } };
       },
       symbols: async () => ({ ok: true, result: { symbols: [{ name: symbol }] } }),
     },
@@ -195,6 +202,15 @@ describe("another account is signed in on the connection", () => {
     [
       "a trade that was closed",
       () => {
+        deals = [...deals, dealOf(3, 0)];
+        tellMoney(10_100);
+      },
+    ],
+    [
+      "a long list that comes after a shorter one, in which a newer trade stands",
+      () => {
+        lateMs = 1000;
+        void loadHistoryDeals("A", 90);
         deals = [...deals, dealOf(3, 0)];
         tellMoney(10_100);
       },

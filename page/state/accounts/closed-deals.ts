@@ -4,7 +4,7 @@ import { errorText } from "../error-text";
 import { finiteOrNull } from "../numbers";
 import type { Told } from "../told";
 import type { MtDeal } from "../types";
-import { accountKey, noteDeals } from "./identity";
+import { accountKey, lastDealOf, noteDeals } from "./identity";
 
 export interface DealsResult extends Told<MtDeal> {
   /** "no_bridge", "deals_failed" or the bridge's own text. */
@@ -13,7 +13,7 @@ export interface DealsResult extends Told<MtDeal> {
 
 /** The deals of the last days, or the newest of them where there are more than the bridge can tell at once. */
 export async function loadHistoryDeals(connectionId: string, days: number): Promise<DealsResult> {
-  const account = accountKey(connectionId);
+  const [account, lastDeal] = [accountKey(connectionId), lastDealOf(connectionId)];
   let isCut = false;
   const ask = async (fitting: number): Promise<MtDeal[]> => {
     const bridge = window.terminal?.bridge;
@@ -31,7 +31,7 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
     const { rows } = told;
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
     const isWhole = missing.length === 0 && account === accountKey(connectionId);
-    const needed = isWhole && noteDeals(connectionId, rows, days);
+    const needed = isWhole && noteDeals(connectionId, rows, days, lastDeal);
     if (needed) void loadHistoryDeals(connectionId, needed);
     return { rows, missing, error: null };
   } catch (error) {

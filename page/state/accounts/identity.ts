@@ -86,19 +86,28 @@ const DAY_S = 86_400;
 /** By then almost every account has an earlier deal, be it the money that was paid in. */
 const EARLIER_DAYS = 90;
 
+export const lastDealOf = (connectionId: string): Identity["deal"] =>
+  identityIn(IdentityStore.getState(), connectionId).deal;
+
 /** So far back the last known deal lies; null while none is known. */
 export function daysToLastDeal(connectionId: string): number | null {
-  const { deal } = identityIn(IdentityStore.getState(), connectionId);
+  const deal = lastDealOf(connectionId);
   // Brokers stamp by clocks of their own.
   return deal ? Math.max(0, Math.ceil((worldTime() / 1000 - deal.time) / DAY_S)) + 1 : null;
 }
 
 /**
- * All deals of the last `days`. A list that has earlier ones than the last known and lacks that one is another account's.
+ * All deals of the last `days`. A list that has earlier ones than the last `known` and lacks that one is another account's.
+ * What became known after the list was asked for doesn't count: lists come in any order.
  * Answers how many days would tell; null when these did, or none can: some programs list no more than today's.
  */
-export function noteDeals(connectionId: string, deals: readonly MtDeal[], days: number): number | null {
-  const { deal: known, marks } = identityIn(IdentityStore.getState(), connectionId);
+export function noteDeals(
+  connectionId: string,
+  deals: readonly MtDeal[],
+  days: number,
+  known: Identity["deal"],
+): number | null {
+  const { marks } = identityIn(IdentityStore.getState(), connectionId);
   const dated = deals.flatMap(({ ticket, time }) =>
     typeof time === "number" ? [{ ticket: String(ticket), time }] : [],
   );
