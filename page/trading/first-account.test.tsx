@@ -224,6 +224,22 @@ test.each([
   TradeSourceStore.getState().clearPanel("chart-main");
 });
 
+test("a chart of no link group that is marked 'trade here' says nothing to a ticket of none", async () => {
+  const { setPanelGroup } = SymbolGroupStore.getState();
+  cleanup();
+  for (const id of ["trade-2", "chart-2"]) setPanelGroup(id, "none");
+  await arrive(local("a"), local("b"));
+  showInPanel("trade-2", "XAUUSD", { connectionId: "a", broker: "Local a", platform: "mt5" });
+  render(<TradePanel panelId="trade-2" />);
+  await arrive(local("a", "reconnecting"), local("b"));
+  fireEvent.click(screen.getByRole("button", { name: /^Local b/ }));
+  act(() => TradeSourceStore.getState().setTradeHere("chart-2", true));
+  await arrive(local("a"), local("b"));
+  screen.getByRole("heading", { name: "Local b" });
+  TradeSourceStore.getState().clearPanel("chart-2");
+  setPanelGroup("chart-2", "green");
+});
+
 test("accounts that have the symbol under another name can trade it after one press", async () => {
   names = ["XAUUSD.m", "EURUSD.m"];
   await arrive(local("near"));

@@ -73,7 +73,7 @@ export const useTradeMarks = (group: LinkGroup | null): readonly string[] => {
   return TradeSourceStore(
     useShallow(({ tradeHere, viewSourceOverride }) =>
       Object.keys(tradeHere)
-        .filter((id) => tradeHere[id] && (group === null || groups[id] === group))
+        .filter((id) => tradeHere[id] && (group === null || (group !== "none" && groups[id] === group)))
         .map((id) => JSON.stringify([id, viewSourceOverride[id]])),
     ),
   );
