@@ -111,6 +111,10 @@ let broker: string;
 let deals: (ReturnType<typeof dealOf> | null)[];
 /** Until the next list of deals comes. */
 let lateMs: number;
+/** More are too much for one answer. */
+let mostDays: number;
+/** How many lists of deals were asked for. */
+let asked: number;
 let symbol: string;
 let stop: () => void;
 
@@ -129,6 +133,7 @@ beforeEach(async () => {
   localStorage.clear();
   reloadPersistedStores();
   [broker, deals, symbol, lateMs] = ["Nordwind", [dealOf(1, 20), dealOf(2, 3)], "first", 0];
+  [mostDays, asked] = [Number.POSITIVE_INFINITY, 0];
   installHost({
     api: serverOf({
       "/api/bridge/data": () => ({
@@ -140,6 +145,8 @@ beforeEach(async () => {
       onPositions: positions.on,
       onAccount: figures.on,
       historyDeals: async ({ days }) => {
+        asked++;
+        if (Number(days) > mostDays) return { ok: false, error: "response too large" };
         const since = Date.now() / 1000 - Number(days) * 86_400;
         const listed = deals.filter((deal) => !deal || deal.time >= since);
         const ms = lateMs;
@@ -257,5 +264,17 @@ describe("another account is signed in on the connection", () => {
     await pass(6000);
     leave();
     expect(heard).toHaveBeenCalledTimes(2);
+  });
+
+  test("who has more deals than an answer holds isn't asked for them again and again", async () => {
+    mostDays = 2;
+    deals = [...deals, dealOf(3, 0)];
+    const minute = async () => {
+      asked = 0;
+      await loadHistoryDeals("A", 1);
+      await pass(4000);
+      return asked;
+    };
+    expect([(await minute()) > 1, await minute()]).toEqual([true, 1]);
   });
 });

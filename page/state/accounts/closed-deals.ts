@@ -30,8 +30,9 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
     const told = await askDays(ask, days);
     const { rows } = told;
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
-    const isWhole = missing.length === 0 && account === accountKey(connectionId);
-    const needed = isWhole && noteDeals(connectionId, rows, days, lastDeal);
+    // Of what the bridge itself has cut nobody knows which part is there.
+    const isTelling = !isCut && account === accountKey(connectionId);
+    const needed = isTelling && noteDeals(connectionId, rows, days, lastDeal);
     if (needed) void loadHistoryDeals(connectionId, needed);
     return { rows, missing, error: null };
   } catch (error) {

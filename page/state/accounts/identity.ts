@@ -97,8 +97,8 @@ export function daysToLastDeal(connectionId: string): number | null {
 }
 
 /**
- * All deals of the last `days`. A list that has earlier ones than the last `known` and lacks that one is another account's.
- * What became known after the list was asked for doesn't count: lists come in any order.
+ * The deals of the last `days`, or the newest of them. A list that has earlier ones than the last `known` and lacks that one
+ * is another account's. What became known after the list was asked for doesn't count: lists come in any order.
  * Answers how many days would tell; null when these did, or none can: some programs list no more than today's.
  */
 export function noteDeals(
