@@ -2,6 +2,7 @@ import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import { type CloseAsker, closePosition, useCloseTerms } from "../crypto/acts/close-position";
+import { freeOf } from "../crypto/acts/closing-order";
 import { withoutDust } from "../crypto/decimal-text";
 import { formatCryptoSize } from "../crypto/figures";
 import { useRuleOf } from "../crypto/pair/kept-rules";
@@ -21,10 +22,10 @@ interface Props extends Omit<CloseAsker, "place"> {
 /** Names the size that would really be closed, cut as the exchange takes it, and closes that one. */
 export function CloseQuestion({ panelId, gates, exchange, position, share, onDone }: Props) {
   const t = useT();
-  const { symbol, holdSide, size, available, leverage, cTime = null } = position;
+  const { symbol, holdSide, size, leverage, cTime = null } = position;
   const { errorKey } = usePairMeta(exchange, symbol, "futures");
   const rule = useRuleOf(exchange, symbol, "futures");
-  const part = withoutDust(available * share);
+  const part = withoutDust(freeOf(position) * share);
   const request = { exchange, symbol, holdSide, cTime, ...(share < 1 && { menge: String(part) }) };
   const terms = useCloseTerms(position, request);
   const isReading = !terms.ok && !rule && !errorKey;

@@ -107,6 +107,19 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     expect([account.closed, screen.queryByRole("button", { name: t("makerLauf.sofort") })]).toEqual([["0.3"], null]);
   });
 
+  test("half of it and then all is no more than there is, also while no list tells what is left", async () => {
+    const { view, close } = PLACES[place] as (typeof PLACES)[string];
+    render(view ? view() : <CryptoPositionsSections panelId="positions" versteckt={{}} />);
+    await settle(4000);
+    account.isRead = false;
+    for (const isAll of [false, true]) {
+      await close(isAll);
+      await settle(3000);
+    }
+    account.isRead = true;
+    expect(account.closed).toEqual([HALF, HALF]);
+  });
+
   test("a run of another pair stands against nothing", async () => {
     account.start("open", "ETHUSDT");
     await close(place, true);

@@ -4,7 +4,6 @@ import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore, isInTheWay, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
-import { withoutDust } from "../decimal-text";
 import { hurryClose, leaveAtOnce, makerRunKey, RunsStore, recordMakerFailure, runsAt } from "../maker/maker-runs";
 import { type PositionLeft, positionLeft } from "../maker/use-position-left";
 import { MakerEntryStore } from "../maker-store";
@@ -15,7 +14,7 @@ import { knownCryptoPositions, lastCryptoPositions } from "../positions/position
 import type { RiskGates } from "../risk/use-risk-gates";
 import { accountOf } from "../sending/exchange-commands";
 import { pressExchangeAction, sendExchangeCommand } from "../sending/send-exchange-command";
-import { amountToClose, type CloseRequest, closingOrder, positionToClose } from "./closing-order";
+import { amountToClose, type CloseRequest, closingOrder, freeOf, noteTaken, positionToClose } from "./closing-order";
 import { startAsMaker } from "./place-order";
 import type { WayOut } from "./way-out";
 
@@ -32,12 +31,13 @@ export function closeTerms(
   position: Closable,
   { exchange, menge, sofort = false }: Pick<CloseRequest, "exchange" | "menge" | "sofort">,
 ): CloseTerms {
-  const { symbol, holdSide, available } = position;
+  const { symbol, holdSide } = position;
+  const available = freeOf(position);
   if (!(available > 0)) return { ok: false, fault: "chart.positionHeld" };
   const size = amountToClose(menge, available);
   if (size === null) return refused("amountInvalid");
   const rule = ruleOf(exchange, symbol, "futures");
-  const order = closingOrder(position, size, rule);
+  const order = closingOrder({ symbol, holdSide, available }, size, rule);
   // Of a size that was there, the exchange's steps have left nothing.
   if (!order.ok) return refused(order.errorKey === "amountInvalid" ? "tooSmall" : order.errorKey);
   const isFree = runsAt(makerRunKey(exchange, symbol, holdSide)).length === 0;
@@ -82,7 +82,8 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   const key = makerRunKey(exchange, symbol, holdSide);
   if (isInTheWay(runningAt(CommandsStore.getState(), placeOf(request)), "close"))
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
-  const last = positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
+  const toldLast = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
+  const last = toldLast();
   // A run holds all of it.
   if (!last && menge === undefined && hurryClose(key)) return;
   const terms = await termsNow(request, last);
@@ -105,10 +106,12 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     if (isAll) leaveAtOnce(key);
     return sendExchangeCommand(command, press);
   });
+  if (outcome?.result === "done") noteTaken(terms.position, toldLast(), Number(order.size));
   if (outcome?.result === "refused" || outcome?.result === "unsent") noteFailure(request, outcome.message);
 }
 
-type TermsNow = (Extract<CloseTerms, { ok: true }> & { isAll: boolean }) | { ok: false; fault: string };
+type TermsNow =
+  (Extract<CloseTerms, { ok: true }> & { position: Closable; isAll: boolean }) | { ok: false; fault: string };
 
 /** Whoever wants out waits for no list, and for no rules, where what was told last says enough. */
 async function termsNow(request: CloseRequest, last: Closable | undefined): Promise<TermsNow> {
@@ -117,7 +120,7 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
   const lookUp = (ask: () => Promise<unknown>) => whileFree(placeOf(request), { action: "close" }, ask);
   let position = last;
   // A run that has only just ended may have held the rest.
-  if (!position || Number(menge) > withoutDust(position.available)) {
+  if (!position || Number(menge) > freeOf(position)) {
     const answer = knownCryptoPositions(exchange);
     await lookUp(() => answer);
     const told = await answer;
@@ -130,7 +133,7 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     terms = closeTerms(position, request);
   }
   if (!terms.ok) return { ok: false, fault: t(terms.fault) };
-  return { ...terms, isAll: Number(terms.body.size) === withoutDust(position.available) };
+  return { ...terms, position, isAll: Number(terms.body.size) === freeOf(position) };
 }
 
 const placeOf = ({ exchange, symbol, holdSide: side }: CloseRequest) => ({

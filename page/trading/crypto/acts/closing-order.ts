@@ -48,6 +48,25 @@ export const positionToClose = (
       (cTime == null || String(one.cTime) === String(cTime)),
   );
 
+/** By a position as it was told: how much of it a close has taken since. The next list knows that by itself. */
+const taken = new WeakMap<object, number>();
+
+/** `before`: as it was when the close left. A list that tells something else by now knows of it. */
+export function noteTaken(
+  before: Pick<CryptoPosition, "available">,
+  now: CryptoPosition | undefined,
+  size: number,
+): void {
+  if (now?.available === before.available) taken.set(now, (taken.get(now) ?? 0) + size);
+}
+
+/** What can still be closed: no exchange takes a close of more than there is. Whoever wants out may always try. */
+export function freeOf(position: Pick<CryptoPosition, "available">): number {
+  const all = withoutDust(position.available);
+  const left = withoutDust(all - (taken.get(position) ?? 0));
+  return left > 0 ? left : all;
+}
+
 /** Of a request, in coins: all that is there without an amount, and no more than that. Null for what can't be read. */
 export function amountToClose(asked: string | undefined, held: number): string | null {
   const available = withoutDust(held);

@@ -49,6 +49,8 @@ export function testAccount() {
     /** The market takes a run's order before its stop comes. */
     filledOnStop: false,
     refuses: false,
+    /** The list of positions. */
+    isRead: true,
     /** Sizes of market closes. */
     closed: [] as string[],
     run: (of = "BTCUSDT") => account.runs.findLast(({ symbol }) => symbol === of) as ServerRun,
@@ -119,7 +121,10 @@ export function testAccount() {
     // The position was bought in three parts.
     [`${TRADE}/einstiege`]: () => ({ seiten: [{ seite: "long", einstiege: ENTRIES, unerklaert: 0 }] }),
     [`${TRADE}/plan-order`]: () => ({ ok: true, exchange: "bitget", plans: [] }),
-    [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: account.size > 0 ? [account.position()] : [] } }),
+    [`${TRADE}/positions`]: () => {
+      if (!account.isRead) throw 502;
+      return { ok: true, futures: { positions: account.size > 0 ? [account.position()] : [] } };
+    },
     [`${TRADE}/meta`]: ({ url }) => {
       const { searchParams } = new URL(url);
       const futures = { marginMode: "isolated", leverage: { long: 10, short: 10 } };

@@ -5,6 +5,7 @@ import { Button, formatProfit, Notice, NumberField, readTyped, Segmented, typedT
 import { formatMoney } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { closePosition, closeTerms, useCloseTerms } from "../acts/close-position";
+import { freeOf } from "../acts/closing-order";
 import { withoutDust } from "../decimal-text";
 import { priceOf } from "../positions/pair-prices";
 import { accountOf } from "../sending/exchange-commands";
@@ -29,7 +30,8 @@ export function CloseControls(props: CloseControlsProps) {
   const { source, position, asked, onAsk, onChange } = props;
   const t = useT();
   const { exchange, pair, form, ...prices } = useTicket(source);
-  const { holdSide, available, cTime } = position;
+  const { holdSide, cTime } = position;
+  const available = freeOf(position);
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const key = `${pair}-${holdSide}`;

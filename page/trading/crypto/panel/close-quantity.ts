@@ -1,6 +1,6 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { closeTerms } from "../acts/close-position";
-import { withoutDust } from "../decimal-text";
+import { freeOf } from "../acts/closing-order";
 
 /** What a confirmation asks about. */
 export interface AskedClose {
@@ -23,7 +23,7 @@ export function typedQuantity(
   { text, unit, price }: TypedQuantity,
 ): string | null {
   const coins = unit === "coin" ? Number(text) : price ? Number(text) / price : 0;
-  if (!(coins > 0 && coins <= withoutDust(position.available))) return null;
+  if (!(coins > 0 && coins <= freeOf(position))) return null;
   const terms = closeTerms(position, { exchange, menge: String(coins) });
   return terms.ok ? terms.body.size : null;
 }
