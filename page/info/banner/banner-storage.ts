@@ -5,6 +5,9 @@ const BANNER_MINI_KEY = "kestrova-kalenderbanner-mini";
 const DISMISSED_NEWS_KEY = "brantel-terminal-dismissed-news-events";
 const NEWS_DISPLAY_COUNT_KEY = "brantel-terminal-news-display-count";
 
+/** More than are due at any one time. */
+const MOST_KEPT = 200;
+
 export const DISPLAY_COUNTS = ["1", "2", "all"] as const;
 type DisplayCount = (typeof DISPLAY_COUNTS)[number];
 
@@ -17,7 +20,7 @@ export function readDismissedNewsEvents(): Set<string> {
   return new Set(Array.isArray(stored) ? stored.filter((entry) => typeof entry === "string") : []);
 }
 export const writeDismissedNewsEvents = (dismissed: ReadonlySet<string>) =>
-  void writeText(DISMISSED_NEWS_KEY, JSON.stringify([...dismissed]));
+  void writeText(DISMISSED_NEWS_KEY, JSON.stringify([...dismissed].slice(-MOST_KEPT)));
 
 export function readNewsDisplayCount(): DisplayCount {
   const stored = readText(NEWS_DISPLAY_COUNT_KEY);

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { steadyNow } from "../../../state/steady-clock";
 import { installHost, serverOf } from "../../../state/test-host";
 import { toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
@@ -56,7 +57,7 @@ const end = (outcome: Partial<MakerRunOutcome>, key = KEY) =>
     noteRun("r1", {
       ...runOf("r1"),
       key,
-      outcome: { ...ABORTED, zeitMs: Date.now(), ...outcome },
+      outcome: { ...ABORTED, zeitMs: steadyNow(), ...outcome },
       progress: undefined,
     }),
   );

@@ -1,5 +1,6 @@
 import { X } from "lucide-react";
 import { priceDigits } from "../../../state/accounts/symbols/price-digits";
+import { worldTime } from "../../../state/foreign-clock";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useNow } from "../../../state/use-now";
 import { type Lookup, useT } from "../../../texts";
@@ -63,7 +64,7 @@ interface RunningProps {
 function Running({ id, symbol, side, runKey, progress }: RunningProps) {
   const t = useT();
   const { aktion, ort, orderPreis, schritte: n, startMs, restMenge: menge } = progress;
-  const sek = Math.max(0, Math.round((useNow() - startMs) / 1000));
+  const sek = Math.max(0, Math.round((worldTime(useNow()) - startMs) / 1000));
   const preis = formatPrice(orderPreis, priceDigits(symbol, null, orderPreis ?? 0));
   const where = ort === "server" ? "maker.ortServer" : "maker.ortTerminal";
   return (

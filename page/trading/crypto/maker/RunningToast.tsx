@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { priceDigits } from "../../../state/accounts/symbols/price-digits";
+import { worldTime } from "../../../state/foreign-clock";
 import { steadyNow } from "../../../state/steady-clock";
 import { useNow } from "../../../state/use-now";
 import { useT } from "../../../texts";
@@ -21,7 +22,7 @@ interface RunningToastProps {
 
 export function RunningToast({ id, runKey, progress }: RunningToastProps) {
   const t = useT();
-  const now = useNow();
+  const now = worldTime(useNow());
   const [isStopping, setStopping] = useState(false);
   const names = useRunNames(runKey);
   const silentMs = steadyNow() - (heardOfRun.get(id) ?? steadyNow());

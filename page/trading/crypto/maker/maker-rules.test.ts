@@ -2,10 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { powerOfTenth } from "../../../state/numbers";
 import { t } from "../../../texts";
 import { ProtokollStore } from "../../commands/protocol-store";
+import { takeCloseIntent } from "./immediate-close";
 import {
   isRecentAbortedClose,
+  leaveAtOnce,
   MakerRunStore,
   makerMode,
+  makerOutcome,
   makerRunKey,
   needsOrderCheck,
   noteRun,
@@ -107,6 +110,16 @@ test("a close follows a stopped run only while that is fresh and nothing may be 
   expect(needsOrderCheck(outcome)).toBe(false);
   expect(needsOrderCheck({ ...outcome, grund: "zustand_unbekannt" })).toBe(true);
   expect(needsOrderCheck({ ...outcome, art: "fehler", text: "stopp_nicht_zugestellt" })).toBe(true);
+});
+
+test("the rest is closed as the user said, also when the computer's clock was set back meanwhile", () => {
+  const key = makerRunKey("bitget", "BTCUSDT", "long");
+  const progress = { orderPreis: 1, schritte: 0, restMenge: "1", startMs: 0, ort: "server", aktion: "close" } as const;
+  noteRun("r1", { key, progress });
+  leaveAtOnce(key);
+  vi.setSystemTime(Date.now() - 5000);
+  const stopped = makerOutcome({ art: "beendet", grund: "abbruch", orderOffen: false }, "1", 0, "close");
+  expect(takeCloseIntent("r1", stopped)).toBe("close");
 });
 
 test("every end of a run is told in words", () => {

@@ -1,5 +1,6 @@
 import { newClientId } from "../../../state/client-id";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { steadyNow } from "../../../state/steady-clock";
 import { createStore } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { logProtokoll } from "../../commands/protocol-store";
@@ -19,7 +20,7 @@ export interface MakerRun {
   key: string;
   /** While it goes on. */
   progress?: MakerRunProgress | undefined;
-  /** When the user said that he wants all of its side closed at the market price. */
+  /** When the user said that he wants all of its side closed at the market price, by the steady clock. */
   leftAt?: number | undefined;
   /** What was told of its end last. */
   outcome?: MakerRunOutcome | undefined;
@@ -71,7 +72,7 @@ export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState(
 /** The user wants all of the side closed. A run's rest is seen to when it has stopped. */
 export function leaveAtOnce(key: string): void {
   for (const { id } of runsAt(key)) {
-    changeRun(id, { leftAt: Date.now() });
+    changeRun(id, { leftAt: steadyNow() });
     stopRun(id);
   }
 }
@@ -151,7 +152,7 @@ export function makerOutcome(
   aktion: MakerAction,
   cTime?: CryptoPosition["cTime"],
 ): MakerRunOutcome {
-  const common = { menge, aktion, cTime, zeitMs: Date.now() };
+  const common = { menge, aktion, cTime, zeitMs: steadyNow() };
   switch (report.art) {
     case "gefuellt":
       return { ...common, art: "gefuellt", grund: "gefuellt", orderOffen: false, schritte: report.anpassungen };

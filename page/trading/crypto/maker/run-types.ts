@@ -76,6 +76,7 @@ export interface MakerRunProgress {
   /** How often the order was moved. */
   schritte: number;
   restMenge: string;
+  /** By `worldTime`. */
   startMs: number;
   ort: MakerPlace;
   aktion: MakerAction;
@@ -90,6 +91,7 @@ export interface MakerRunOutcome {
   menge: string;
   /** What the run was to fill, where that is another amount. */
   auftrag?: string;
+  /** When it was told, by the steady clock. */
   zeitMs: number;
   aktion: MakerAction;
   gefuellt?: string;

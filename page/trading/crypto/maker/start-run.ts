@@ -1,4 +1,5 @@
 import { newClientId } from "../../../state/client-id";
+import { worldTime } from "../../../state/foreign-clock";
 import { steadyNow } from "../../../state/steady-clock";
 import { startLocalMakerRun } from "./futures-orders";
 import { pursueRun } from "./left-runs";
@@ -31,7 +32,7 @@ export function startMakerRun(
   const { key, ueberServer, cTime } = launch;
   const id = newClientId();
   const ort: MakerPlace = ueberServer ? "server" : "terminal";
-  const started = { key, aktion, menge, startMs: Date.now(), schritte: 0, cTime };
+  const started = { key, aktion, menge, startMs: worldTime(), schritte: 0, cTime };
   let isOver = false;
 
   const melde = (report: MakerRunReport) => {
