@@ -1,12 +1,10 @@
 import { aheadAt, type BarsAhead } from "../state/accounts/account-clock";
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../state/prices/timeframes";
 
+export { utcOfBarTime } from "../state/accounts/account-clock";
+
 /** The time of the chart's own at an instant of UTC. All in seconds. */
 export const barTimeOf = (utc: number, ahead: BarsAhead): number => utc + aheadAt(ahead, utc);
-
-/** When it was, by UTC, what the chart shows at a time of its own. */
-export const utcOfBarTime = (time: number, ahead: BarsAhead): number =>
-  time - aheadAt(ahead, time - aheadAt(ahead, time));
 
 /**
  * For what is named by its bar, such as the end of a line. Bars of a day and longer are named by their date, which is the

@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeAccountEvent } from "../../../src/page-api/types";
+import { AccountClockStore } from "../../state/accounts/account-clock";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
@@ -86,6 +87,25 @@ test("what was booked yesterday is no profit of today, also right after a night'
   vi.setSystemTime(new Date(2026, 2, 5, 8));
   await push(-2);
   expect(figure(t("account.plToday"))).toBe("−2.00");
+});
+
+test("a broker's own clock carries no trade of yesterday into today", async () => {
+  vi.setSystemTime(new Date(2026, 2, 5, 0, 30));
+  AccountClockStore.setState({ ahead: { mt: 3 * 3600 } });
+  const dealt = (minutesAgo: number, profit: number) => {
+    const time = Date.now() / 1000 - minutesAgo * 60 + 3 * 3600;
+    return { ticket: String(minutesAgo), time, symbol: "EURUSD", type: 1, entry: 1, profit };
+  };
+  const deals = [dealt(10, 5), dealt(60, -40)];
+  const figures = pushChannel<BridgeAccountEvent>();
+  installHost({
+    bridge: { onAccount: figures.on, historyDeals: async () => ({ ok: true, result: { deals } }) as const },
+  });
+  BrokerStore.getState().setConnections([]);
+  render(<AccountPanel />);
+  act(() => figures.send({ connection_id: "mt", balance: 1000, equity: 1000, profit: 0 } as BridgeAccountEvent));
+  await settle(100);
+  expect(figure(t("account.plToday"))).toBe("+5.00");
 });
 
 test.each([

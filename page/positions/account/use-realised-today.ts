@@ -2,7 +2,7 @@ import { useAccountNews } from "../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { useAnswer } from "../../state/use-answer";
 import { useToday } from "../../state/when";
-import { dealMark, readDeal, sumDealProfitSince } from "../history/deals";
+import { dealMark, readDeals, sumDealProfitSince } from "../history/deals";
 
 const READ_EVERY_MS = 60_000;
 /** Since local midnight, which a broker's day may begin before. */
@@ -27,7 +27,8 @@ async function realisedSince(midnight: number, ids: readonly string[]): Promise<
   const booked = new Map<string, number>();
   for (const id of ids) {
     const { rows, missing, error } = await loadHistoryDeals(id, READ_DAYS);
-    if (error === null && missing.length === 0) booked.set(id, sumDealProfitSince(rows.map(readDeal), midnight / 1000));
+    if (error === null && missing.length === 0)
+      booked.set(id, sumDealProfitSince(readDeals(id, rows), midnight / 1000));
   }
   return booked;
 }

@@ -1,3 +1,4 @@
+import { dealTime } from "../../state/accounts/account-clock";
 import type { AccountNews } from "../../state/accounts/account-news";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import type { MtDeal } from "../../state/types";
@@ -20,6 +21,10 @@ export interface BookedDeal {
   commission: number;
   fee: number;
 }
+
+/** What an account has told of its deals, with their time by UTC. */
+export const readDeals = (connectionId: string, deals: readonly MtDeal[]): BookedDeal[] =>
+  deals.map(readDeal).map((deal) => ({ ...deal, time: dealTime(connectionId, deal.time) }));
 
 export function readDeal(deal: MtDeal): BookedDeal {
   const number = (field: string, otherwise = 0) => finiteOrNull(deal[field]) ?? otherwise;

@@ -3,7 +3,7 @@ import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { errorText } from "../../state/error-text";
 import type { Told } from "../../state/told";
 import { useAnswer } from "../../state/use-answer";
-import { type BookedDeal, dealMark, readDeal } from "./deals";
+import { type BookedDeal, dealMark, readDeals } from "./deals";
 
 export interface AccountDeals extends Told<BookedDeal> {
   error: string | null;
@@ -20,7 +20,7 @@ export function useDeals(connectionId: string | null): AccountDeals {
   const ask = async (): Promise<Told<BookedDeal>> => {
     const { rows, missing, error } = await loadHistoryDeals(connectionId ?? "", DEALS_DAYS);
     if (error !== null) throw new Error(error);
-    return { rows: rows.map(readDeal).filter(({ symbol }) => symbol !== ""), missing };
+    return { rows: readDeals(connectionId ?? "", rows).filter(({ symbol }) => symbol !== ""), missing };
   };
   const source = connectionId === null ? null : { ask, worksOffline: true, holdsMs: 0 };
   const { value, fault, isAsking, again } = useAnswer(connectionId ?? "", source, mark);

@@ -1,3 +1,4 @@
+import { worldTime } from "../foreign-clock";
 import { createPersistedStore, repairEntries } from "../storage/create-store";
 import { onOtherAccount } from "./identity";
 
@@ -12,25 +13,37 @@ const CHANGING = ["newYorkClose", "europe"] as const;
  */
 export type BarsAhead = number | (typeof CHANGING)[number];
 
+interface AccountClocks {
+  ahead: Readonly<Record<string, BarsAhead>>;
+  /** Those whose deals are dated by the clock of their bars, too. */
+  ofDeals: Readonly<Record<string, true>>;
+}
+
 /** By connection. Kept, since an account tells its clock with its prices only, and a closed market has none. */
-export const AccountClockStore = createPersistedStore<{ ahead: Readonly<Record<string, BarsAhead>> }>(
+export const AccountClockStore = createPersistedStore<AccountClocks>(
   {
     key: "brantel-account-clocks-v1",
     merge: (stored) => ({
       ahead: repairEntries(stored, "ahead", (ahead) =>
         CHANGING.some((clock) => clock === ahead) || Number.isFinite(ahead) ? (ahead as BarsAhead) : undefined,
       ),
+      ofDeals: repairEntries(stored, "ofDeals", (isSo) => isSo === true || undefined),
     }),
   },
-  () => ({ ahead: {} }),
+  () => ({ ahead: {}, ofDeals: {} }),
 );
 
 onOtherAccount((connectionId) =>
-  AccountClockStore.setState(({ ahead: { [connectionId]: _, ...ahead } }) => ({ ahead })),
+  AccountClockStore.setState(
+    ({ ahead: { [connectionId]: _, ...ahead }, ofDeals: { [connectionId]: __, ...ofDeals } }) => ({
+      ahead,
+      ofDeals,
+    }),
+  ),
 );
 
 /** Takes what the account's newest bars tell. What isn't sure is the least that the clock runs ahead. */
-export function tellAccountClock(connectionId: string, seconds: number, isSure = true, now = Date.now() / 1000): void {
+export function tellAccountClock(connectionId: string, seconds: number, isSure = true, now = worldTime() / 1000): void {
   const known = AccountClockStore.getState().ahead[connectionId];
   const isRight = (ahead: BarsAhead) => aheadAt(ahead, now) === seconds;
   // For most of the year several clocks say the same: the one that was also right before stays.
@@ -38,6 +51,25 @@ export function tellAccountClock(connectionId: string, seconds: number, isSure =
   const ahead = CHANGING.find(isRight) ?? seconds;
   AccountClockStore.setState((state) => ({ ahead: { ...state.ahead, [connectionId]: ahead } }));
 }
+
+/** Some brokers date their deals by their own clock. What is dated well ahead of the world proves it. In seconds. */
+export function tellDealTime(connectionId: string, newest: number): void {
+  const { ahead, ofDeals } = AccountClockStore.getState();
+  const now = worldTime() / 1000;
+  const most = aheadAt(ahead[connectionId] ?? 0, now);
+  if (most > 0 && newest > now + most / 2 && !ofDeals[connectionId])
+    AccountClockStore.setState({ ofDeals: { ...ofDeals, [connectionId]: true } });
+}
+
+/** When a deal was made, by UTC, in seconds; 0 stays what isn't known. */
+export function dealTime(connectionId: string, time: number): number {
+  const { ahead, ofDeals } = AccountClockStore.getState();
+  return time && ofDeals[connectionId] ? utcOfBarTime(time, ahead[connectionId] ?? 0) : time;
+}
+
+/** When it was, by UTC, what a bar's time or a chart says. */
+export const utcOfBarTime = (time: number, ahead: BarsAhead): number =>
+  time - aheadAt(ahead, time - aheadAt(ahead, time));
 
 /** In seconds, at an instant of UTC. */
 export function aheadAt(ahead: BarsAhead, utc: number): number {

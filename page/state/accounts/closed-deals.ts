@@ -4,6 +4,7 @@ import { errorText } from "../error-text";
 import { finiteOrNull } from "../numbers";
 import type { Told } from "../told";
 import type { MtDeal } from "../types";
+import { tellDealTime } from "./account-clock";
 import { accountKey, lastDealOf, noteDeals } from "./identity";
 
 export interface DealsResult extends Told<MtDeal> {
@@ -29,6 +30,7 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
   try {
     const told = await askDays(ask, days);
     const { rows } = told;
+    tellDealTime(connectionId, rows.reduce((last, { time }) => Math.max(last, finiteOrNull(time) ?? 0), 0));
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
     // Of what the bridge itself has cut nobody knows which part is there.
     const isTelling = !isCut && account === accountKey(connectionId);

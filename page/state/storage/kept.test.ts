@@ -124,7 +124,7 @@ const SAMPLES: Record<keyof typeof KEPT, Sample> = {
   },
   "brantel-account-clocks-v1": {
     of: () => import("../accounts/account-clock"),
-    state: { ahead: { "mt5-1": "europe", "mt5-2": 3600 } },
+    state: { ahead: { "mt5-1": "europe", "mt5-2": 3600 }, ofDeals: { "mt5-1": true } },
   },
   "brantel-broker-names-v1": {
     of: () => import("../accounts/broker-names-store"),
