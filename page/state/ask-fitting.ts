@@ -2,6 +2,7 @@ import { t } from "../texts";
 import { formatShortDateTime } from "../texts/times";
 import { errorText } from "./error-text";
 import type { Told } from "./told";
+import { worldTime } from "./when";
 
 const DAY_MS = 86_400_000;
 
@@ -21,7 +22,7 @@ export const askDays = <T>(ask: (days: number) => Promise<readonly T[]>, days: n
   askFitting(
     async (fitting) => ({
       rows: await ask(fitting),
-      missing: fitting < days ? [allBefore(Date.now() - fitting * DAY_MS)] : [],
+      missing: fitting < days ? [allBefore(worldTime() - fitting * DAY_MS)] : [],
     }),
     days,
     1,

@@ -1,4 +1,4 @@
-import { steadyNow } from "./steady-clock";
+import { steadyNow } from "../../src/page-api/steady-clock";
 
 /** The eye follows no candle faster than this; no view is shown more often. */
 export const BEAT_MS = 100;

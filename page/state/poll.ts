@@ -1,7 +1,7 @@
 import { isWindowSeen, onWindowSight } from "../ui/window-sight";
 import { type ApiError, soonOrFailed } from "./server/api-client";
 import { AuthStore } from "./server/auth-store";
-import { steadyNow } from "./steady-clock";
+import { steadyNow } from "./when";
 
 type Pause = number | (() => number);
 

@@ -2,6 +2,7 @@ import { isRecord } from "../../src/page-api/is-record";
 import type { Language } from "../texts";
 import { createPersistedStore, layOver } from "./storage/create-store";
 import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme/theme-palettes";
+import { worldTime } from "./when";
 
 export type ThemeName = "dark" | "light" | "custom";
 export type Density = "compact" | "normal" | "large" | "extra-large" | "xxl";
@@ -154,7 +155,7 @@ export const SettingsStore = createPersistedStore<SettingsState>(
       set(({ savedThemes, customTheme }) => ({
         savedThemes: [
           ...savedThemes,
-          { id: `thm-${Date.now()}-${savedThemes.length}`, name, theme: { ...customTheme } },
+          { id: `thm-${worldTime()}-${savedThemes.length}`, name, theme: { ...customTheme } },
         ],
       })),
     loadSavedTheme: (id) =>

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { shallow } from "zustand/shallow";
 import { type PollSource, startPoll } from "./poll";
-import { steadyNow } from "./steady-clock";
+import { steadyNow } from "./when";
 
 /** Something that was asked for. */
 export interface Known<T> {

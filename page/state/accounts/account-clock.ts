@@ -1,5 +1,5 @@
-import { worldTime } from "../foreign-clock";
 import { createPersistedStore, repairEntries } from "../storage/create-store";
+import { worldTime } from "../when";
 import { onOtherAccount } from "./identity";
 
 const HOUR = 3600;

@@ -2,8 +2,8 @@ import { useEffect, useSyncExternalStore } from "react";
 import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
 import { onBeat } from "../beat";
 import { type BridgeData, type BridgeDataConnection, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
-import { steadyNow, steadyTimeOf } from "../steady-clock";
 import { createStore } from "../storage/create-store";
+import { steadyNow, steadyTimeOf } from "../when";
 import {
   type AccountSummaries,
   type ConnectionAccountSummary,

@@ -1,6 +1,7 @@
 import { type Poll, startPoll } from "../poll";
 import { clearBarsCache } from "../prices/bars-cache";
 import { type BridgeData, bridgeApi } from "../server/bridge-routes";
+import { wallNow } from "../when";
 
 export const BRIDGE_POLL_MS = 2000;
 export const BRIDGE_POLL_MAX_MS = 15_000;
@@ -93,7 +94,7 @@ function switchPoll(): void {
         everyMs: () => (isRelaying ? RELAYED_TICK_POLL_MS : BRIDGE_POLL_MS),
         slowestMs: () => (isRelaying ? 0 : BRIDGE_POLL_MAX_MS),
         ask: bridgeApi.data,
-        take: (data) => publish({ data, updatedAt: Date.now(), errorStreak: 0 }),
+        take: (data) => publish({ data, updatedAt: wallNow(), errorStreak: 0 }),
         failed: (_, errorStreak) => publish({ ...snapshot, errorStreak }),
       })
     : null;

@@ -1,8 +1,7 @@
-import { worldTime } from "../foreign-clock";
 import { timeframeSeconds } from "../prices/timeframes";
 import { apiClient, bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
-import { steadyNow } from "../steady-clock";
 import type { Candle } from "../types";
+import { steadyNow, worldTime } from "../when";
 import { AccountClockStore, aheadAt } from "./account-clock";
 
 const TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { worldTime } from "../foreign-clock";
 import { createPersistedStore, repairEntries } from "../storage/create-store";
 import type { MtDeal } from "../types";
+import { worldTime } from "../when";
 
 /**
  * Who is behind a connection. The user may sign in to another account in a MetaTrader program that stays connected, or link

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 import type { Tick } from "../../../src/page-api/types";
 import { addTickListener } from "../accounts/bridge-pushes";
 import { quoteKey } from "../accounts/mt-position";
-import { steadyNow } from "../steady-clock";
+import { steadyNow } from "../when";
 import { computePriceFreshness } from "./price-freshness";
 import { followFreshness, freshnessClock } from "./price-freshness-clock";
 import { type FreshnessState, STILL_AFTER_S } from "./price-freshness-server";

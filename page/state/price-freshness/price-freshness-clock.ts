@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { type BridgeDataSnapshot, bridgeDataSnapshot, subscribeBridgeData } from "../accounts/bridge-data";
 import { onBeat } from "../beat";
+import { steadyNow, wallNow } from "../when";
 
 const CLOCK_MS = 2000;
 
@@ -12,6 +13,7 @@ export interface FreshnessClock {
 }
 
 const views = new Set<() => void>();
+let readAt = 0;
 let value = read();
 let end: (() => void) | null = null;
 
@@ -49,10 +51,11 @@ function tick(): void {
 
 /** While the clock stands, the first view to come must not judge by the time at which it stopped. */
 export function freshnessClock(): FreshnessClock {
-  if (end === null && Math.abs(Date.now() - value.jetzt) > CLOCK_MS) value = read();
+  if (end === null && steadyNow() - readAt > CLOCK_MS) value = read();
   return value;
 }
 
 function read(): FreshnessClock {
-  return { snapshot: bridgeDataSnapshot(), jetzt: Date.now(), offline: navigator.onLine === false };
+  readAt = steadyNow();
+  return { snapshot: bridgeDataSnapshot(), jetzt: wallNow(), offline: navigator.onLine === false };
 }

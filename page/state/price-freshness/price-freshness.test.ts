@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { BridgeDataSnapshot } from "../accounts/bridge-data";
-import { ForeignClock, serverClock } from "../foreign-clock";
+import { ForeignClock, serverClock } from "../when";
 import { computePriceFreshness } from "./price-freshness";
 import { freshnessTexts } from "./price-freshness-texts";
 

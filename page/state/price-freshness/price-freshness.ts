@@ -1,6 +1,6 @@
 import type { BridgeDataSnapshot } from "../accounts/bridge-data";
-import { worldTime } from "../foreign-clock";
 import type { BridgeDataConnection } from "../server/bridge-routes";
+import { wallNow, worldTime } from "../when";
 import {
   type FreshnessState,
   readServerFreshness,
@@ -31,7 +31,7 @@ export function computePriceFreshness(
   snapshot: BridgeDataSnapshot,
   connectionId: string,
   symbol?: string,
-  now: number = Date.now(),
+  now: number = wallNow(),
   offline = false,
 ): PriceFreshness {
   if (!Number.isFinite(now) || !connectionId || (symbol !== undefined && !SYMBOL_RULE.test(symbol)))

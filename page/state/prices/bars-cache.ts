@@ -1,5 +1,5 @@
-import { steadyNow } from "../steady-clock";
 import type { Candle } from "../types";
+import { steadyNow } from "../when";
 
 export const BARS_CACHE_MAX = 20;
 export const BARS_CACHE_TTL_MS = 60_000;

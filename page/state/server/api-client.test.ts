@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { ForeignClock, serverClock, worldTime } from "../foreign-clock";
 import { installHost, later, serverOf } from "../test-host";
+import { ForeignClock, serverClock, worldTime } from "../when";
 import { apiClient, idempotent } from "./api-client";
 import { AuthStore } from "./auth-store";
 import { waitForCommandResult } from "./bridge-routes";

@@ -1,8 +1,7 @@
 import { DEFAULT_SERVER_ORIGIN } from "../../../src/page-api/hosts";
 import type { ApiFetchResult } from "../../../src/page-api/types";
 import type { KeyedPath, WritePath } from "../../../src/page-api/writes";
-import { serverClock } from "../foreign-clock";
-import { steadyNow } from "../steady-clock";
+import { awakeNow, serverClock, steadyNow } from "../when";
 import { AuthStore } from "./auth-store";
 
 /** Where relative paths lead; fixed for the life of the page. */
@@ -92,8 +91,8 @@ AuthStore.subscribe(() => reads.clear());
 
 function sharedRead(url: string, send: () => Promise<ApiFetchResult>): Promise<ApiFetchResult> {
   const running = reads.get(url);
-  if (running && performance.now() - running.since < SHARED_FOR_MS) return running.answer;
-  const read = { answer: send(), since: performance.now() };
+  if (running && awakeNow() - running.since < SHARED_FOR_MS) return running.answer;
+  const read = { answer: send(), since: awakeNow() };
   reads.set(url, read);
   void read.answer.then(() => reads.get(url) === read && reads.delete(url));
   return read.answer;

@@ -1,6 +1,7 @@
 import { KEY_REQUEST_MARKER } from "../../../src/page-api/hosts";
 import { isRecord } from "../../../src/page-api/is-record";
 import type { KeyedPath } from "../../../src/page-api/writes";
+import { awakeNow } from "../when";
 import { apiClient, idempotent, soonOrFailed } from "./api-client";
 
 export interface AccountFigures {
@@ -119,13 +120,13 @@ export async function waitForCommandResult(
   signal?: AbortSignal,
 ): Promise<BridgeCommandResult | null> {
   // The computer's clock may be set while an order is on its way.
-  const end = performance.now() + timeoutMs;
+  const end = awakeNow() + timeoutMs;
   waiting += 1;
   try {
-    while (performance.now() < end) {
+    while (awakeNow() < end) {
       if (signal?.aborted) return null;
       try {
-        const limit = Math.min(ANSWER_MS, end - performance.now());
+        const limit = Math.min(ANSWER_MS, end - awakeNow());
         const { results } = await soonOrFailed(latestResults(intervalMs), limit);
         if (signal?.aborted) return null;
         const found = results.find((result) => result.commandId === commandId);
@@ -150,7 +151,7 @@ let latest: { asked: number; answer: ReturnType<typeof bridgeCommandsApi.results
 
 /** Many commands that wait at once ask no more often than one: the list holds the results of all. */
 function latestResults(maxAgeMs: number) {
-  const now = performance.now();
+  const now = awakeNow();
   if (!latest || now - latest.asked >= maxAgeMs) latest = { asked: now, answer: bridgeCommandsApi.results() };
   return latest.answer;
 }

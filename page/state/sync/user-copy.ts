@@ -3,10 +3,10 @@ import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { workspacesApi } from "../server/user-routes";
-import { steadyNow } from "../steady-clock";
 import { openBase, readBase, writeBase } from "../storage/copy-base";
 import { isSame } from "../storage/join";
 import type { ServerCopy } from "../storage/server-copies";
+import { steadyNow } from "../when";
 import { readWorkspaces } from "./read-workspaces";
 
 const UPLOAD_DELAY_MS = 3_000;
