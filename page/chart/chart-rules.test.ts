@@ -3,6 +3,7 @@ import { positiveOrNull } from "../state/numbers";
 import { chartColours } from "../state/theme/theme-colors";
 import { DARK_THEME } from "../state/theme/theme-palettes";
 import { t } from "../texts";
+import { busiestSymbols } from "./busiest-symbols";
 import { coloursOn, effectiveMagnetMode, fullDesign, hexToRgba, initialVisibleRange } from "./chart-look";
 import { toHeikinAshi, updateHeikinAshi } from "./heikin-ashi";
 import { parsePositivePrice, priceFormatFor } from "./price-texts";
@@ -82,4 +83,9 @@ test("where the prices come from", () => {
     "OANDA",
     "Demo",
   ]);
+});
+
+test("names the symbols with the most drawings or alerts, and how many lie there", () => {
+  const symbols = [..."ABBCCCDDDD"].map((symbol) => ({ symbol }));
+  expect(busiestSymbols(symbols)).toBe("D (4), C (3), B (2)");
 });

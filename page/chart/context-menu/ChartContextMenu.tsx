@@ -7,6 +7,7 @@ import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { useT } from "../../texts";
 import { formatPrice, type MenuItem, PointMenu, toast } from "../../ui";
 import { ALERT_SYMBOL_PATTERN, AlertsStore, alertDirection } from "../alerts/alerts-store";
+import { busiestSymbols } from "../busiest-symbols";
 import type { ChartOverlayProps } from "../contract";
 import { quietly } from "../kit";
 
@@ -36,7 +37,8 @@ export function ChartContextMenu(chart: ChartOverlayProps) {
     const direction = alertDirection(price, barsRef.current.at(-1)?.close);
     if (AlertsStore.getState().addAlert(symbol, price, direction)) return;
     const reason = ALERT_SYMBOL_PATTERN.test(symbol.trim()) ? "alerts.tooMany" : "alerts.oddSymbol";
-    toast.show({ id: "alert-refused", tone: "warning", text: t(reason, { symbol }), place: panelId });
+    const symbols = busiestSymbols(AlertsStore.getState().alerts.filter(({ active }) => active));
+    toast.show({ id: "alert-refused", tone: "warning", text: t(reason, { symbol, symbols }), place: panelId });
   };
   const order = (seite: "long" | "short" | "schliessen", key: string, icon: MenuItem["icon"]): MenuItem => ({
     label: t(`chartOrder.${key}`, text),

@@ -2,6 +2,8 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../../state/storage/create-store";
 import { registerServerCopy } from "../../state/storage/server-copies";
 import { listCopy } from "../../state/sync/list-copy";
+import { t } from "../../texts";
+import { busiestSymbols } from "../busiest-symbols";
 import { type Drawing, isValidDrawing, withSoundStyle } from "./drawing";
 
 export const DRAWINGS_WORKSPACE = "__drawings";
@@ -129,6 +131,7 @@ registerServerCopy(
       })),
     isValid: isValidDrawing,
     idOf: (drawing) => drawing.id,
+    tooLarge: (drawings) => t("sync.drawingsFull", { symbols: busiestSymbols(drawings) }),
   }),
 );
 

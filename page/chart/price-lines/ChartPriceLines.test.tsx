@@ -75,7 +75,7 @@ const position = (ticket: string) => ({
   ticket,
   symbol: "XAUUSD",
   type: "buy",
-  volume: 0.1,
+  volume: 0.1 + 0.2,
   openPrice: 1990,
   sl: 1950,
   profit: 12.5,
@@ -172,7 +172,7 @@ test("the pills of an account that isn't the traded one begin with its name", as
   await show();
   const textOf = (id: string) => pill(id)?.textContent;
   expect(["pos-entry-A-A1", "pos-sl-A-A1", "pos-sl-B-B1"].map(textOf)).toEqual([
-    expect.stringMatching(/^A · Long 0.1/),
+    expect.stringMatching(/^A · Long 0.30 /),
     "A · SL 1950.00",
     "SL 1950.00",
   ]);

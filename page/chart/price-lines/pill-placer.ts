@@ -2,6 +2,7 @@ import type { Box } from "../../ui/box";
 import type { PriceLine } from "../price-line";
 import { PriceOrder } from "../texts/price-order";
 import type { TextRank, TextRoom } from "../texts/text-room";
+import { priceLineColor } from "./look";
 import { type Band, freeBand, layoutPriceLinePills, PILL_GAP_PX } from "./pill-layout";
 
 interface Pill {
@@ -93,15 +94,30 @@ function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
     }
     show(pill, y);
   }
+  const leftOut = column.filter(({ y }, at) => isInside(y, room) && (places[at] ?? null) === null);
+  if (leftOut.length > 0) tellLeftOut(leftOut, column, room, isRight);
 }
+
+const COUNT_PX = 40;
+
+/** Beside the column, as "+15": nobody may take those that he sees for all. */
+function tellLeftOut(leftOut: readonly Placed[], column: readonly Placed[], room: TextRoom, isRight: boolean): void {
+  const [{ line, pill }] = leftOut as [Placed];
+  const width = Math.max(...column.map((placed) => placed.pill.width)) + COUNT_PX;
+  const { left, right, ...rows } = boxOf({ ...pill, width }, room.ground.height - pill.height / 2, room, isRight);
+  const box = isRight ? { ...rows, left, right: left + COUNT_PX } : { ...rows, left: right - COUNT_PX, right };
+  const look = { font: "bold 12px sans-serif", colour: priceLineColor(line) };
+  room.write(`+${leftOut.length}`, look, room.aboveOrBelow(box, PILL_GAP_PX));
+}
+
+const isInside = (y: number | null, { ground }: TextRoom): y is number => y !== null && y >= 0 && y <= ground.height;
 
 /** All others take what is left near their prices. */
 function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const band = bandOf(column, room, isRight);
   for (const { pill, y } of column) {
-    const isInside = y !== null && y >= 0 && y <= room.ground.height;
-    const box = isInside ? room.take(placesNear(pill, y)) : null;
-    if (isInside && box) order.note(y, box);
+    const box = isInside(y, room) ? room.take(placesNear(pill, y)) : null;
+    if (y !== null && box) order.note(y, box);
     show(pill, box && (box.top + box.bottom) / 2);
   }
 

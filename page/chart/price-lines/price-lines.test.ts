@@ -41,8 +41,8 @@ test.each([
 
 type Level = [id: string, kind: PriceLine["kind"], source: PriceLine["source"], y: number];
 
-/** Where the pills of these levels stand on a chart of that height, from the top. */
-function placesOf(levels: readonly Level[], height: number, under: Partial<Ground> = {}): Record<string, number> {
+/** Where the pills of these levels stand on a chart of that height, from the top, and what else is written there. */
+function placesOf(levels: readonly Level[], height: number, under: Partial<Ground> = {}) {
   const free = { width: 600, height, controls: [], hasCandle: () => false, hasNewestCandle: () => false };
   const room = new TextRoom({ ...free, ...under });
   const placer = new PillPlacer(() => {});
@@ -59,7 +59,10 @@ function placesOf(levels: readonly Level[], height: number, under: Partial<Groun
     placer.place(rank, room, { lines, yOf: (price) => price, dragged: { id: null, y: null } });
   }
   const shown = pills.filter(([, { style }]) => style.visibility === "visible");
-  return Object.fromEntries(shown.map(([id, { style }]) => [id, Number.parseInt(style.transform.slice(11), 10)]));
+  const places: Record<string, number> = Object.fromEntries(
+    shown.map(([id, { style }]) => [id, Number.parseInt(style.transform.slice(11), 10)]),
+  );
+  return { places, texts: room.texts.map(({ text }) => text) };
 }
 
 test("on a low chart the AI's pills give way, and a stop keeps clear of the buttons", () => {
@@ -71,13 +74,22 @@ test("on a low chart the AI's pills give way, and a stop keeps clear of the butt
     ["stop", "sl", "position", 80],
   ];
   const button = { left: 0, right: 80, top: 0, bottom: 30 };
-  expect(placesOf(levels, 110, { controls: [button] })).toEqual({ target: 40, entry: 62, stop: 84 });
+  expect(placesOf(levels, 110, { controls: [button] })).toEqual({
+    places: { target: 40, entry: 62, stop: 84 },
+    texts: [],
+  });
 });
 
 test("the AI's pill makes room for the newest candles, and stays near its line", () => {
   const hasNewestCandle = ({ top, bottom }: Box) => top < 120 && bottom > 95;
-  expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle })).toEqual({ ki: 80 });
-  expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle: () => true })).toEqual({});
+  expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle }).places).toEqual({ ki: 80 });
+  expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle: () => true }).places).toEqual({});
+});
+
+test("says how many pills have no room, beyond those that lie outside", () => {
+  const levels = Array.from({ length: 30 }, (_, at): Level => [`position ${at}`, "entry", "position", 20 + at]);
+  const { places, texts } = placesOf([...levels, ["far", "entry", "position", 900]], 220);
+  expect([Object.keys(places).length, texts]).toEqual([10, ["+20"]]);
 });
 
 test.each([800, 400, 250, 120])("pills stand in the order of their prices on a chart of %i px", (height) => {
@@ -98,7 +110,7 @@ test.each([800, 400, 250, 120])("pills stand in the order of their prices on a c
     placesOf(
       levels.map(([id, kind, source, part]) => [id, kind, source, part * height]),
       height,
-    ),
+    ).places,
   );
   expect(shown.map(([, y]) => y)).toEqual(shown.map(([, y]) => y).sort((a, b) => a - b));
   expect(shown.map(([id]) => id)).toEqual(expect.arrayContaining(["target", "entry", "stop"]));

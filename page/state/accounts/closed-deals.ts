@@ -30,7 +30,10 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
   try {
     const told = await askDays(ask, days);
     const { rows } = told;
-    tellDealTime(connectionId, rows.reduce((last, { time }) => Math.max(last, finiteOrNull(time) ?? 0), 0));
+    tellDealTime(
+      connectionId,
+      rows.reduce((last, { time }) => Math.max(last, finiteOrNull(time) ?? 0), 0),
+    );
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
     // Of what the bridge itself has cut nobody knows which part is there.
     const isTelling = !isCut && account === accountKey(connectionId);

@@ -19,6 +19,8 @@ export interface ServerCopy<T> {
   isStored?(): boolean;
   /** What of the value is sent; all of it when absent. */
   forUpload?(value: T): T;
+  /** What the user hears when the server takes no more; that some of his work doesn't fit when absent. */
+  tooLarge?(value: T): string;
   /** Adds what `accept` left out of the copy: a later version on another computer may know it. */
   withUnknown?(value: T, copy: unknown): unknown;
   /**

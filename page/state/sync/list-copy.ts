@@ -2,7 +2,7 @@ import type { PersistedStore } from "../storage/create-store";
 import { joinLists } from "../storage/join";
 import type { ServerCopy } from "../storage/server-copies";
 
-interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" | "delayMs"> {
+interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" | "delayMs" | "tooLarge"> {
   store: PersistedStore<S>;
   read(state: S): T[];
   replace(list: T[]): void;

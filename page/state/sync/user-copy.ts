@@ -64,7 +64,7 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
       // What came from there just now is no news from here, whatever becomes of the upload.
       if (isTaken && theirs !== null) remember(theirs);
       const upload = source.withUnknown?.(content, copy) ?? content;
-      if (!fits(upload)) return false;
+      if (!fits(upload, content)) return false;
       sent = { content, ours, before: base };
       await (source.route ? source.route.save(upload) : workspacesApi.save(source.name, upload));
       if (hasEnded) return false;
@@ -73,9 +73,10 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
     return hasNews;
   };
   /** The host refuses more, however often it is asked. */
-  const fits = (content: unknown): boolean => {
+  const fits = (content: unknown, value: T): boolean => {
     const isTooLarge = bodyBytes({ name: source.name, config: content, isDefault: false }) > MAX_BODY_BYTES;
-    if (isTooLarge && !isTooLargeTold) toast.show({ tone: "warning", duration: null, text: t("sync.copyFull") });
+    const text = source.tooLarge ?? (() => t("sync.copyFull"));
+    if (isTooLarge && !isTooLargeTold) toast.show({ tone: "warning", duration: null, text: text(value) });
     isTooLargeTold = isTooLarge;
     return !isTooLarge;
   };
