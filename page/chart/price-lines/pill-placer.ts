@@ -11,6 +11,8 @@ interface Pill {
   height: number;
   /** What its style says; undefined before the first time. */
   shownAt: number | null | undefined;
+  /** How far from the chart's left edge. */
+  start: number;
 }
 
 /** The lines of a chart as it lies now. */
@@ -48,7 +50,7 @@ export class PillPlacer {
   }
 
   add(id: string, element: HTMLElement): () => void {
-    const pill: Pill = { element, width: 0, height: 0, shownAt: undefined };
+    const pill: Pill = { element, width: 0, height: 0, shownAt: undefined, start: 0 };
     this._pills.set(id, pill);
     this._sizes.observe(element);
     return () => {
@@ -83,18 +85,24 @@ interface Placed {
 
 /** The trader's own pills, his alerts among them, make room for each other. */
 function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
-  const pills = column.map(({ pill, line, y }) => ({ y, height: pill.height, weight: weightOf(line) }));
-  const places = layoutPriceLinePills(pills, room.ground.height, bandOf(column, room, isRight));
-  for (const [at, { pill, y: wanted }] of column.entries()) {
-    const y = places[at] ?? null;
-    if (y !== null && wanted !== null) {
-      const box = boxOf(pill, y, room, isRight);
-      room.claim(box);
-      order.note(wanted, box);
+  const starts = column.map((placed) => (isRight ? 0 : startOf(placed, room)));
+  const leftOut: Placed[] = [];
+  for (const start of new Set(starts)) {
+    const beside = column.filter((_, at) => starts[at] === start);
+    const pills = beside.map(({ pill, line, y }) => ({ y, height: pill.height, weight: weightOf(line) }));
+    const places = layoutPriceLinePills(pills, room.ground.height, bandOf(beside, room, isRight, start));
+    for (const [at, placed] of beside.entries()) {
+      const { pill, y: wanted } = placed;
+      const y = places[at] ?? null;
+      if (y !== null && wanted !== null) {
+        const box = boxOf(pill, y, room, isRight, start);
+        room.claim(box);
+        order.note(wanted, box);
+      }
+      if (y === null && isInside(wanted, room)) leftOut.push(placed);
+      show(pill, y, start);
     }
-    show(pill, y);
   }
-  const leftOut = column.filter(({ y }, at) => isInside(y, room) && (places[at] ?? null) === null);
   if (leftOut.length > 0) tellLeftOut(leftOut, column, room, isRight);
 }
 
@@ -111,6 +119,17 @@ function tellLeftOut(leftOut: readonly Placed[], column: readonly Placed[], room
 }
 
 const isInside = (y: number | null, { ground }: TextRoom): y is number => y !== null && y >= 0 && y <= ground.height;
+
+/** Clear of a list over the chart, the pill of a line behind it would stand too far away: it stands beside the list. */
+function startOf({ pill, y }: Placed, room: TextRoom): number {
+  if (y === null) return 0;
+  const { left, right } = boxOf(pill, y, room, false);
+  const { controls, width, height } = room.ground;
+  const list = controls.find((box) => box.left < right && left < box.right && box.top < y && y < box.bottom);
+  if (!list || list.right + right > width) return 0;
+  const way = list.top + list.bottom < height ? list.bottom - y : y - list.top;
+  return way > REACH_PX ? list.right : 0;
+}
 
 /** All others take what is left near their prices. */
 function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
@@ -135,14 +154,20 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
   }
 }
 
-function boxOf({ width, height }: Pick<Pill, "width" | "height">, y: number, room: TextRoom, isRight: boolean): Box {
-  const left = isRight ? room.ground.width - INSET_PX - width : INSET_PX;
+function boxOf(
+  { width, height }: Pick<Pill, "width" | "height">,
+  y: number,
+  room: TextRoom,
+  isRight: boolean,
+  start = 0,
+): Box {
+  const left = isRight ? room.ground.width - INSET_PX - width : start + INSET_PX;
   return { left, right: left + width, top: y - height / 2, bottom: y + height / 2 };
 }
 
-function bandOf(column: readonly Placed[], room: TextRoom, isRight: boolean): Band {
+function bandOf(column: readonly Placed[], room: TextRoom, isRight: boolean, start = 0): Band {
   const width = Math.max(...column.map(({ pill }) => pill.width));
-  return freeBand(room.ground.controls, boxOf({ width, height: 0 }, 0, room, isRight), room.ground.height);
+  return freeBand(room.ground.controls, boxOf({ width, height: 0 }, 0, room, isRight, start), room.ground.height);
 }
 
 const isAtRight = ({ kind, schildOrt }: PriceLine) => kind === "entry" && schildOrt === "rechts";
@@ -164,11 +189,12 @@ function measure(pill: Pill): void {
   pill.height = pill.element.offsetHeight;
 }
 
-function show(pill: Pill, place: number | null): void {
+function show(pill: Pill, place: number | null, start = pill.start): void {
   const at = place === null ? null : Math.round(place);
-  if (at === pill.shownAt) return;
-  pill.shownAt = at;
+  if (at === pill.shownAt && start === pill.start) return;
+  Object.assign(pill, { shownAt: at, start });
   const { style } = pill.element;
+  style.marginLeft = `${start}px`;
   style.visibility = at === null ? "hidden" : "visible";
   if (at !== null) style.transform = `translateY(${at}px) translateY(-50%)`;
 }

@@ -80,6 +80,17 @@ test("on a low chart the AI's pills give way, and a stop keeps clear of the butt
   });
 });
 
+test("behind a high list over the chart, a position's pill stands on its line, beside the list", () => {
+  const list = { left: 8, right: 290, top: 150, bottom: 400 };
+  const levels: Level[] = [
+    ["entry", "entry", "position", 300],
+    ["stop", "sl", "position", 170],
+  ];
+  expect(placesOf(levels, 400, { controls: [list] }).places).toEqual({ entry: 300, stop: 140 });
+  // In a narrow chart there is no room.
+  expect(placesOf(levels, 400, { controls: [list], width: 300 }).places).toEqual({ entry: 140, stop: 118 });
+});
+
 test("the AI's pill makes room for the newest candles, and stays near its line", () => {
   const hasNewestCandle = ({ top, bottom }: Box) => top < 120 && bottom > 95;
   expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle }).places).toEqual({ ki: 80 });
