@@ -1,11 +1,8 @@
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import { type LaunchOptions, Terminal } from "./terminal";
+import { type LaunchOptions, NOON, Terminal } from "./terminal";
 
 const FAILURES = join(import.meta.dirname, "failures");
-
-/** A Wednesday between two bars: prices, and with them what fits on a chart, are those of every other run. */
-const NOON = Date.UTC(2026, 8, 16, 12, 2);
 
 // The programs end with the process that started them, which would itself outlive a run that was cut short.
 process.once("disconnect", () => process.exit(1));

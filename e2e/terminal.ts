@@ -10,6 +10,8 @@ import { startWorld, type World, type WorldOptions } from "../standins/world";
 export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"> {
   /** The time in which world, host and page live; the real one when absent. */
   now?: number;
+  /** What the trader did before the program starts. */
+  past?(world: World): void;
   /** Gives the host a working secure storage, with a key of this test's own. */
   secureStorage?: boolean;
   /** Draws the menu bar. The terminal's own page is then the frame below it. */
@@ -24,6 +26,9 @@ export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"
   /** Another host program than the terminal's. */
   program?: string;
 }
+
+/** A Wednesday between two bars: prices, and with them what fits on a chart, are those of every other run. */
+export const NOON = Date.UTC(2026, 8, 16, 12, 2);
 
 /** Nobody notices that his computer is minutes off. Whatever holds another's time against its clock turns red here. */
 const AHEAD_MS = 600_000;
@@ -43,11 +48,12 @@ export class Terminal {
 
   /** Nothing runs yet but the world. */
   static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
-    const { now, secureStorage, decorated, storage, bridgeVersion, env, args, program, ...world } = options;
+    const { now, past, secureStorage, decorated, storage, bridgeVersion, env, args, program, ...world } = options;
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
     const clock = now === undefined ? {} : { startTime: now, computerAheadMs: AHEAD_MS };
     const wanted = { seed: 1, alwaysOpen: true, folder: join(folder, "world"), ...clock, ...world };
     const terminal = new Terminal(folder, await startWorld(wanted), options);
+    past?.(terminal.world);
     if (bridgeVersion) terminal.world.feed.placeBridge(terminal.dataFolder, { version: bridgeVersion });
     return terminal;
   }

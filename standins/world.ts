@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { createMtAccounts, type MtAccounts } from "./bridge/accounts";
 import { type BridgeLink, serveBridges } from "./bridge/link";
+import type { Terminal as MetaTrader } from "./bridge/terminals";
 import { type WorldCertificate, worldCertificate } from "./certificate";
 import { createClock } from "./clock";
 import { createExchanges, type Exchanges } from "./exchanges";
@@ -29,6 +30,8 @@ export interface WorldOptions {
   signedIn?: boolean;
   /** Lets the markets that rest at weekends trade on, so that a test runs on any day. */
   alwaysOpen?: boolean;
+  /** The MetaTrader programs on this machine; by default three. */
+  terminals?: readonly MetaTrader[];
   /** MetaTrader accounts that this machine's bridge has connected at the start (default 1). */
   connected?: number;
   /** Exchanges at which the demo user has an account with money alone; by default one with positions and orders. */
@@ -64,7 +67,8 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
 
   const clock = createClock(options.startTime);
   const market = createMarket({ seed: options.seed ?? 1, clock, alwaysOpen: options.alwaysOpen });
-  const accounts = createMtAccounts({ market, clock, connected: options.connected });
+  const { terminals, connected } = options;
+  const accounts = createMtAccounts({ market, clock, terminals, connected });
   let bridges: BridgeLink | undefined;
   const isBridgeConnected = () => bridges?.isServerConnected() ?? false;
   const server = createServer({

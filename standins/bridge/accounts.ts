@@ -12,6 +12,8 @@ export type { MtTradeResult } from "./account";
 export interface MtAccountsOptions {
   market: Market;
   clock: Clock;
+  /** The MetaTrader programs on this machine. */
+  terminals?: readonly Terminal[];
   /** Connections of this machine's bridge at the start (default 1), in the order of its terminals. */
   connected?: number;
 }
@@ -78,7 +80,8 @@ const HOUR = 3_600_000;
 /** Symbols whose prices every bridge sends to the maker's server. */
 const SERVER_SYMBOLS = ["EURUSD", "GBPUSD", "USDJPY", "XAUUSD", "US30", "NAS100", "DAX40", "BTCUSD", "ETHUSD"];
 
-export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOptions): MtAccounts {
+export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
+  const { market, clock, terminals = TERMINALS, connected = 1 } = options;
   const connections = new Map<string, Connection>();
   const accounts = new Map<Terminal, MtAccount>();
   /** Accounts whose past was made up: only once somebody asks for it, since old prices take a while. */
@@ -173,14 +176,16 @@ export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOpt
 
     scan() {
       const list = (platform: string) =>
-        TERMINALS.filter((terminal) => terminal.platform === platform).map((terminal) => {
-          const connection = localConnections().find((other) => other.terminal === terminal);
-          return { name: terminal.name, exe_path: terminal.path, state: connection?.record.state ?? "found" };
-        });
+        terminals
+          .filter((terminal) => terminal.platform === platform)
+          .map((terminal) => {
+            const connection = localConnections().find((other) => other.terminal === terminal);
+            return { name: terminal.name, exe_path: terminal.path, state: connection?.record.state ?? "found" };
+          });
       return { mt5: list("mt5"), mt4: list("mt4") };
     },
     connect(platform, terminalPath, label) {
-      const terminal = TERMINALS.find((other) => other.platform === platform && other.path === terminalPath);
+      const terminal = terminals.find((other) => other.platform === platform && other.path === terminalPath);
       if (!terminal) throw new Error("terminal not found");
       const former = localConnections().find((connection) => connection.terminal === terminal);
       const id = former?.record.id ?? `${platform}-${nextId++}`;
@@ -253,7 +258,7 @@ export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOpt
     figures: (id) => live(id).account.figures(),
   };
 
-  for (const { platform, path, name } of TERMINALS.slice(0, connected)) accountsApi.connect(platform, path, name);
+  for (const { platform, path, name } of terminals.slice(0, connected)) accountsApi.connect(platform, path, name);
   const { account } = add("mt5-remote", REMOTE, "Büro-PC", "connected");
   account.hold("XAUUSD", "buy", 0.5, clock.now() - 30 * HOUR);
   account.hold("EURUSD", "sell", 1, clock.now() - 5 * HOUR);

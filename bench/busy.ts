@@ -1,0 +1,99 @@
+import type { Page } from "playwright-core";
+import { TWO_YEARS_OF_USE } from "../e2e/busy-world";
+import { type LaunchOptions, NOON, Terminal } from "../e2e/terminal";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import type { Row } from "./row";
+
+const CLICKS = ["EURUSD", "GBPUSD", "USDJPY", "US30", "XAUUSD", "EURUSD", "GBPUSD"];
+const REST_S = 5;
+
+interface Figures {
+  start: number;
+  click: number;
+  /** Scripts of the page, per second. */
+  rest: number;
+}
+
+let measured: Promise<{ value: Figures; baseline: Figures }> | undefined;
+
+const rowOf = (name: string, figure: keyof Figures): Row => ({
+  name,
+  unit: "ms",
+  against: "one account without a past",
+  async measure() {
+    measured ??= compare();
+    const { value, baseline } = await measured;
+    return { value: value[figure], baseline: baseline[figure] };
+  },
+});
+
+export const row = [
+  rowOf("Two years of use: start to the first chart", "start"),
+  rowOf("Two years of use: a click to another symbol's chart", "click"),
+  rowOf("Two years of use: scripts per second at rest", "rest"),
+];
+
+async function compare() {
+  const symbols = [...new Set(CLICKS)];
+  const storage = { ...KNOWS_TERMINAL, "brantel-favorites-v1": { state: { symbols }, version: 0 } };
+  return { value: await measure(TWO_YEARS_OF_USE), baseline: await measure({ now: NOON, storage }) };
+}
+
+async function measure(options: LaunchOptions): Promise<Figures> {
+  const terminal = await Terminal.prepare(options);
+  try {
+    // The first start makes the profile, which no later one does again.
+    await terminal.start();
+    await terminal.page.locator("main").waitFor();
+    await candles(terminal.page, "XAUUSD");
+    const starts: number[] = [];
+    for (let round = 0; round < 3; round++) {
+      await terminal.quit();
+      const begin = performance.now();
+      await terminal.start();
+      await candles(terminal.page, "XAUUSD");
+      starts.push(performance.now() - begin);
+    }
+    const { page } = terminal;
+    await page.waitForTimeout(10_000);
+    const clicks: number[] = [];
+    for (const symbol of CLICKS) {
+      const row = page.getByRole("grid", { name: "Watchlist" }).getByRole("row", { name: new RegExp(`^${symbol}`) });
+      await row.hover();
+      await page.waitForTimeout(500);
+      const begin = performance.now();
+      await row.click();
+      await candles(page, symbol);
+      clicks.push(performance.now() - begin);
+    }
+    clicks.sort((a, b) => a - b);
+    await page.waitForTimeout(5_000);
+    const cdp = await page.context().newCDPSession(page);
+    await cdp.send("Performance.enable");
+    const scripts = async () =>
+      (await cdp.send("Performance.getMetrics")).metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0;
+    const before = await scripts();
+    await page.waitForTimeout(REST_S * 1_000);
+    const rest = ((await scripts()) - before) * (1_000 / REST_S);
+    return { start: Math.min(...starts), click: clicks[clicks.length >> 1] ?? 0, rest };
+  } finally {
+    await terminal.close();
+  }
+}
+
+const candles = (page: Page, symbol: string) =>
+  page.waitForFunction(
+    (name) => {
+      const canvas = document.querySelector(`[data-tagebuch-symbol="${name}"] canvas`);
+      if (!(canvas instanceof HTMLCanvasElement)) return false;
+      const data = canvas.getContext("2d")?.getImageData(0, 0, canvas.width, canvas.height).data ?? [];
+      let coloured = 0;
+      for (let at = 0; at < data.length; at += 4) {
+        const [red = 0, green = 0, blue = 0] = [data[at], data[at + 1], data[at + 2]];
+        if (Math.max(red, green, blue) - Math.min(red, green, blue) > 60) coloured += 1;
+      }
+      return coloured > 300;
+    },
+    symbol,
+    { polling: 50, timeout: 60_000 },
+  );

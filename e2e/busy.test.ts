@@ -1,0 +1,40 @@
+import { readFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import type { MenuView } from "../standins/electron/control";
+import { TWO_YEARS_OF_USE } from "./busy-world";
+import { launch } from "./harness";
+
+/** They open no panel or dialog, or would end what is looked at. */
+const LEFT_OUT =
+  /^(auth|updates|trade|theme|density|layout)\.|^workspace\.(import|export|new)|^chart\.(tf|draw|new|clear)/;
+
+test("after two years of use every panel and dialog can be read", async () => {
+  const { page, shell, hostLog } = await launch(TWO_YEARS_OF_USE);
+  await page.locator("main").waitFor();
+  const faults: Record<string, string[]> = {};
+  for (const { id, label } of itemsIn(await shell.menu())) {
+    if (!id || LEFT_OUT.test(id)) continue;
+    await shell.clickMenu(id);
+    await page.waitForTimeout(200);
+    const found = await page.evaluate(faultsOnScreen);
+    if (found.length) faults[label] = found;
+    await page.keyboard.press("Escape");
+  }
+  expect(faults).toEqual({});
+  expect(readFileSync(hostLog, "utf8")).not.toMatch(/oversized|too.large|timeout/i);
+});
+
+const itemsIn = (items: readonly MenuView[]): MenuView[] =>
+  items.flatMap((item) => [item, ...itemsIn(item.items ?? [])]);
+
+/** Runs in the page. */
+function faultsOnScreen(): string[] {
+  const seen = (selector: string) =>
+    [...document.querySelectorAll<HTMLElement>(selector)].filter((element) => element.checkVisibility());
+  return [
+    ...seen("button")
+      .filter(({ scrollHeight, clientHeight }) => scrollHeight > clientHeight + 2)
+      .map(({ textContent }) => `higher than its button: ${textContent}`),
+    ...seen("[role=alert]").flatMap(({ textContent }) => textContent || []),
+  ];
+}
