@@ -7,7 +7,7 @@ import { followMarkets, marketRests } from "../state/price-freshness/market-rest
 import { fetchTick } from "../state/prices/tick-and-margin";
 import { type BidAsk, normalizeTicks } from "../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../state/server/bridge-routes";
-import { steadyNow } from "../state/steady-clock";
+import { steadyNow } from "../state/when";
 import type { RowQuote } from "./row-figures";
 import type { WatchRow } from "./watch-rows";
 

@@ -1,8 +1,7 @@
 import { Hourglass, Star, Unplug } from "lucide-react";
 import { marketDigits } from "../feeds/use-known-accounts";
 import { useAccountName } from "../state/accounts/account-name";
-import { clockStampOf } from "../state/steady-clock";
-import { useToday } from "../state/when";
+import { clockStampOf, useToday } from "../state/when";
 import { FavoritesStore } from "../state/workspace/favorites-store";
 import type { Lookup } from "../texts";
 import { formatClockTime } from "../texts/times";

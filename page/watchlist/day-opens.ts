@@ -1,8 +1,8 @@
 import { isExchange, type PriceAccount, priceAccountOf } from "../feeds/price-account";
 import { fetchBitgetCandles } from "../feeds/rest/candles";
 import { knownAccounts } from "../feeds/use-known-accounts";
-import { worldTime } from "../state/foreign-clock";
 import { fetchHistoryPage } from "../state/prices/bar-history";
+import { worldTime } from "../state/when";
 import type { FigureBook } from "./figure-book";
 import type { WatchRow } from "./watch-rows";
 

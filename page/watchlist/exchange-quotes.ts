@@ -1,6 +1,6 @@
 import { fetchQuotesBatch } from "../feeds/rest/quotes";
 import { startPoll } from "../state/poll";
-import { steadyNow } from "../state/steady-clock";
+import { steadyNow } from "../state/when";
 import type { RowQuote } from "./row-figures";
 
 const EVERY_MS = 2500;

@@ -1,5 +1,5 @@
-import { steadyNow } from "../state/steady-clock";
 import { createStore } from "../state/storage/create-store";
+import { steadyNow } from "../state/when";
 import {
   type DayOpen,
   type FiguresBySymbol,

@@ -1,7 +1,6 @@
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
 import { useAccountNews } from "../../state/accounts/account-news";
-import { clockStampOf } from "../../state/steady-clock";
-import { useToday } from "../../state/when";
+import { clockStampOf, useToday } from "../../state/when";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import styles from "./AccountPanel.module.css";

@@ -4,7 +4,7 @@ import { finiteOrNull } from "../../state/numbers";
 import { soonOrFailed } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { pollAccount } from "../../trading/crypto/pair/poll-account";
 import {
   isNotOffered,

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { ALL_ACCOUNTS, settleChoice, VANISHED_ACCOUNT_GRACE_MS } from "./account-choice";
 
 /** Null stands for all accounts together. */

@@ -2,7 +2,7 @@ import { isCurrent } from "../../state/accounts/account-figures";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { followAccounts } from "../../state/accounts/account-news";
 import { ticketKey } from "../../state/accounts/mt-position";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
 import { isTooLate, pressedOnceFree } from "../../trading/commands/press";
 import { type CommandPlace, CommandsStore, runningAt, whileFree } from "../../trading/commands/running-commands";

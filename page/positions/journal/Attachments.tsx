@@ -1,6 +1,7 @@
 import { Camera } from "lucide-react";
 import type { ReactNode } from "react";
 import type { JournalNote, JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
+import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { Button } from "../../ui";
@@ -15,7 +16,7 @@ interface Props {
 
 /** The pictures and notes of a position, to stand under it: there may be any number of them. Null when there are none. */
 export function attachedTo(position: JournalPosition, index: JournalIndex, onPicture: Props["onPicture"]): ReactNode {
-  const now = Date.now();
+  const now = worldTime();
   const pictures = index.screenshotsForPosition(position, now);
   const notes = index.matchJournalNotes(position, now);
   if (pictures.length === 0 && !notes.eigene && notes.weitere.length === 0) return null;

@@ -1,5 +1,6 @@
 import { useCallback, useDeferredValue, useMemo, useRef } from "react";
 import type { JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
+import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { type Column, EmptyState, FittingTable, formatProfit } from "../../ui";
@@ -25,7 +26,7 @@ export function JournalTable({ journal, positions, search, nameOf, onPicture }: 
   const { index, analysis } = journal;
   const columns = useColumns(journal, nameOf);
   const texts = useMemo(() => {
-    const now = Date.now();
+    const now = worldTime();
     return positions.map((position) =>
       searchText(position, nameOf(accountOf(position)), index.matchJournalNotes(position, now)),
     );
@@ -106,7 +107,7 @@ function useColumns(
           // Who doesn't see his old note would write over it.
           const isKnown = (since: number) => position.eroeffnetMs >= since;
           if (!isKnown(notesSince)) return <span data-tooltip={t("tagebuch.notizenUnbekannt")}>…</span>;
-          const own = index.matchJournalNotes(position, Date.now()).eigene;
+          const own = index.matchJournalNotes(position, worldTime()).eigene;
           return (
             <PositionNoteEditor
               klein
@@ -119,7 +120,7 @@ function useColumns(
               vorbelegung={own ?? undefined}
               neueste={() => {
                 const { notesSince: since, index: newest } = latest.current;
-                return (isKnown(since) ? newest.matchJournalNotes(position, Date.now()).eigene : own) ?? undefined;
+                return (isKnown(since) ? newest.matchJournalNotes(position, worldTime()).eigene : own) ?? undefined;
               }}
               onGespeichert={noteSaved}
             />

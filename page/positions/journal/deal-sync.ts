@@ -3,8 +3,8 @@ import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { accountKey } from "../../state/accounts/identity";
 import { errorText } from "../../state/error-text";
 import { journalApi } from "../../state/server/journal-routes";
-import { steadyNow } from "../../state/steady-clock";
 import type { Connection } from "../../state/types";
+import { steadyNow } from "../../state/when";
 
 const DEAL_SYNC_START_DELAY_MS = 10_000;
 const DEAL_SYNC_INTERVAL_MS = 60_000;

@@ -1,9 +1,8 @@
 import { accountKey } from "../../state/accounts/identity";
 import { isSameMarket } from "../../state/accounts/symbols/instrument";
 import { errorText } from "../../state/error-text";
-import { worldTime } from "../../state/foreign-clock";
 import { journalApi } from "../../state/server/journal-routes";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow, worldTime } from "../../state/when";
 import type { JournalPositionEvent } from "./position-events";
 
 /** By then the chart shows the position. */

@@ -8,8 +8,8 @@ import {
   type JournalPosition,
   journalApi,
 } from "../../state/server/journal-routes";
-import { steadyNow } from "../../state/steady-clock";
 import { useAnswer } from "../../state/use-answer";
+import { steadyNow, worldTime } from "../../state/when";
 import { t } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { readAccounts, readAnalysis, readNotes, readScreenshots } from "../journal-records";
@@ -118,7 +118,7 @@ function useNewest<T>(
       async (back) => {
         const rows = readable(await read(back));
         if (back < days) fitting.current = back;
-        return { rows, since: back < days ? Date.now() - back * DAY_MS : Number.NEGATIVE_INFINITY };
+        return { rows, since: back < days ? worldTime() - back * DAY_MS : Number.NEGATIVE_INFINITY };
       },
       Math.min(days, fitting.current),
       1,
@@ -156,6 +156,6 @@ const DAY_MS = 86_400_000;
 
 /** The shortest one that reaches back to every opening. */
 function periodSince(positions: readonly JournalPosition[]): number {
-  const oldest = positions.reduce((time, { eroeffnetMs }) => Math.min(time, eroeffnetMs || time), Date.now());
-  return JOURNAL_PERIODS.find((days) => Date.now() - oldest < days * DAY_MS) ?? 365;
+  const oldest = positions.reduce((time, { eroeffnetMs }) => Math.min(time, eroeffnetMs || time), worldTime());
+  return JOURNAL_PERIODS.find((days) => worldTime() - oldest < days * DAY_MS) ?? 365;
 }

@@ -2,7 +2,6 @@ import { Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { refusalOf } from "../../../src/page-api/refusal";
 import { useNameOfAccount } from "../../state/accounts/account-name";
-import { worldTime } from "../../state/foreign-clock";
 import {
   draftKey,
   draftSentAt,
@@ -16,6 +15,7 @@ import {
 import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
 import { type JournalNote, journalApi, type NewJournalNote } from "../../state/server/journal-routes";
 import { isSame } from "../../state/storage/join";
+import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";
@@ -89,7 +89,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
       if (answer?.ok !== true) throw new Error("the note was not taken");
       forgetDraft(request);
       setMessage({ ok: true, text: t("positions.notizGespeichert") });
-      const id = typeof answer.id === "string" || typeof answer.id === "number" ? answer.id : Date.now();
+      const id = typeof answer.id === "string" || typeof answer.id === "number" ? answer.id : worldTime();
       const saved = { ...note, id: String(id), positionKey: positionKey ?? null };
       if (positionKey) onClose();
       else {

@@ -3,7 +3,7 @@ import { isPushHeld } from "../../state/accounts/account-figures";
 import { type MtPosition, quoteKey, ticketKey } from "../../state/accounts/mt-position";
 import type { PositionsByAccount } from "../../state/accounts/mt-positions";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 
 /** What two snapshots of a position told: how much its profit changes for each unit of price. */
 interface Learned {

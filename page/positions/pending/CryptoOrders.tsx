@@ -3,8 +3,7 @@ import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
-import { clockStampOf } from "../../state/steady-clock";
-import { useNow } from "../../state/use-now";
+import { clockStampOf, useNow, wallNow } from "../../state/when";
 import { type Lookup, useT } from "../../texts";
 import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
 import { exchangeAccounts } from "../../trading/crypto/exchange-accounts";
@@ -105,7 +104,7 @@ function MarketOrders({ panelId, exchange, market }: MarketOrdersProps) {
     if (offline) return t("pending.cryptoOffline");
     const grund = fault === null ? (check?.ok === false ? check.grund : null) : cryptoOrdersErrorReason(fault);
     if (grund) return t("pending.fetchError", { reason: faultText(t, grund) });
-    const freshness = dataFreshness(standAt, Date.now(), offline, CRYPTO_ORDERS_STALE_MS);
+    const freshness = dataFreshness(standAt, wallNow(), offline, CRYPTO_ORDERS_STALE_MS);
     if (freshness.status === "ungueltige_zeit") return t("pending.cryptoBadTime");
     return freshness.status === "veraltet" ? t("pending.cryptoStale", { sec: secondsOf(freshness.alterMs) }) : null;
   };

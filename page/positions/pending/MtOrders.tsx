@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import { type BridgeDataSnapshot, subscribeBridgeData } from "../../state/accounts/bridge-data";
-import { useNow } from "../../state/use-now";
+import { useNow, wallNow } from "../../state/when";
 import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
 import { Button, type Column, FittingTable, formatSize } from "../../ui";
@@ -24,7 +24,7 @@ export function MtOrders() {
   useEffect(() => subscribeBridgeData(setSnapshot), []);
   const offline = useOffline();
   useNow();
-  const freshness = bridgeDataFreshness(snapshot, Date.now(), offline);
+  const freshness = bridgeDataFreshness(snapshot, wallNow(), offline);
   const isFresh = freshness.status === "frisch";
   const found = isFresh ? validateMtPendingConnections(snapshot?.data) : NO_CONNECTIONS;
   return (

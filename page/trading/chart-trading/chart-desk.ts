@@ -1,7 +1,7 @@
 import { roundToDigits } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
+import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";

@@ -3,8 +3,8 @@ import type { ApiFetchRequest, ApiFetchResult, BridgePositionsEvent } from "../.
 import { AccountClockStore } from "../../state/accounts/account-clock";
 import { followAccounts } from "../../state/accounts/account-news";
 import { newClientId } from "../../state/client-id";
-import { ForeignClock, serverClock } from "../../state/foreign-clock";
 import { installHost, pushChannel } from "../../state/test-host";
+import { ForeignClock, serverClock } from "../../state/when";
 import { t } from "../../texts";
 import { toast } from "../../ui";
 import { openExchangeCommands } from "../crypto/sending/exchange-follow-up";

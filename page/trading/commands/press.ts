@@ -1,5 +1,5 @@
-import { steadyNow } from "../../state/steady-clock";
 import { wait } from "../../state/wait";
+import { steadyNow } from "../../state/when";
 import type { CommandOutcome } from "./outcome";
 
 /*

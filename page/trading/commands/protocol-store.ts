@@ -1,4 +1,5 @@
 import { createStore } from "../../state/storage/create-store";
+import { wallNow } from "../../state/when";
 
 export type ProtokollKind = "klick" | "order" | "fuellung" | "storno" | "fehler" | "meldung";
 
@@ -30,7 +31,7 @@ let written = 0;
 /** What the terminal did for the user with an exchange, for as long as the page lives. */
 export const ProtokollStore = createStore<ProtokollState>((set, get) => ({
   eintraege: [],
-  schreib: ({ art, wo, text, zahlen, zeitMs = Date.now() }) => {
+  schreib: ({ art, wo, text, zahlen, zeitMs = wallNow() }) => {
     written += 1;
     const entry: ProtokollEntry = { nr: written, zeitMs, art, wo, text, ...(zahlen && { zahlen }) };
     set(({ eintraege }) => ({ eintraege: [entry, ...eintraege].slice(0, PROTOKOLL_MAX_ENTRIES) }));

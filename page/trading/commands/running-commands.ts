@@ -10,8 +10,10 @@
  * Sent and followed up are MetaTrader's by `sendCommand` and those of exchanges by `sendExchangeCommand`. Only a new stop
  * or target of a position keeps its own notes, and is sent again from its dialog: `useTpslOrder`.
  */
+
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { createStore } from "../../state/storage/create-store";
+import { awakeNow } from "../../state/when";
 
 /**
  * Where one command at a time may be on its way: an order's account and symbol, or an open position, named by its ticket
@@ -114,10 +116,10 @@ const ONE_PRESS_MS = 1200;
 
 /** Button and shortcut at the same moment are one order, and so is a key that is held down. */
 export const isSamePress = (place: CommandPlace): boolean =>
-  performance.now() - (CommandsStore.getState().pressed.get(keyOf(place)) ?? Number.NEGATIVE_INFINITY) < ONE_PRESS_MS;
+  awakeNow() - (CommandsStore.getState().pressed.get(keyOf(place)) ?? Number.NEGATIVE_INFINITY) < ONE_PRESS_MS;
 
 export const notePress = (place: CommandPlace): void =>
-  CommandsStore.setState(({ pressed }) => ({ pressed: new Map(pressed).set(keyOf(place), performance.now()) }));
+  CommandsStore.setState(({ pressed }) => ({ pressed: new Map(pressed).set(keyOf(place), awakeNow()) }));
 
 /** Nothing came of it: it may be tried again at once. */
 export const forgetPress = (place: CommandPlace): void =>

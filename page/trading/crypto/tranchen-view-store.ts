@@ -1,5 +1,6 @@
 import { isPositive } from "../../state/numbers";
 import { createPersistedStore } from "../../state/storage/create-store";
+import { worldTime } from "../../state/when";
 import { type TrancheState, updateTranchen } from "./tranchen";
 
 /** How the chart shows the additions to a position. */
@@ -41,7 +42,7 @@ export const TranchenStore = createPersistedStore<TranchenStoreState>({ key: "ke
     set((state) => {
       if (!state.aktiv || !key) return state;
       const former = state.staende[key] ?? { tranchen: [], letzteMenge: 0 };
-      const next = updateTranchen(former, size, price, Date.now(), newTrancheId);
+      const next = updateTranchen(former, size, price, worldTime(), newTrancheId);
       return next === former ? state : { staende: { ...state.staende, [key]: next } };
     }),
   zuruecksetzen: (key, size) =>
@@ -53,5 +54,5 @@ export const TranchenStore = createPersistedStore<TranchenStoreState>({ key: "ke
 let trancheCount = 0;
 
 function newTrancheId(): string {
-  return `${Date.now().toString(36)}-${(trancheCount++).toString(36)}`;
+  return `${worldTime().toString(36)}-${(trancheCount++).toString(36)}`;
 }

@@ -1,5 +1,5 @@
 import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore, isInTheWay, runningAt, whileFree } from "../../commands/running-commands";

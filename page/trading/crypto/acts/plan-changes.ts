@@ -1,6 +1,6 @@
 import type { CryptoSymbolRule, PositionTpslPlan } from "../../../state/server/crypto-types";
-import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui";
 import { type CommandPlace, whileFree } from "../../commands/running-commands";

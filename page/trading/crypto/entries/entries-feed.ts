@@ -10,8 +10,7 @@ import { exchangeKey } from "../pair/account-news";
 
 export type EinstiegeStand =
   | { art: "laedt" }
-  /** `standMs`: when it came. */
-  | { art: "da"; antwort: CryptoEntriesAnswer; standMs: number }
+  | { art: "da"; antwort: CryptoEntriesAnswer }
   /** The server doesn't know of entries. */
   | { art: "nicht_verfuegbar" }
   | { art: "fehler"; text: string };
@@ -54,7 +53,7 @@ function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) =>
     ask: () => soonOrFailed(cryptoTradeApi.einstiege(symbol, exchange?.trim())).then(readable),
     take: (antwort) => {
       hasData = true;
-      tell({ art: "da", antwort, standMs: Date.now() });
+      tell({ art: "da", antwort });
     },
     failed: (error) => {
       const status = refusalOf(error)?.status;

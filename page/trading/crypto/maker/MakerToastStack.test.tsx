@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { steadyNow } from "../../../state/steady-clock";
 import { installHost, serverOf } from "../../../state/test-host";
+import { steadyNow } from "../../../state/when";
 import { toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { MakerToastStack } from "./MakerToastStack";

@@ -1,8 +1,7 @@
 import { X } from "lucide-react";
 import { priceDigits } from "../../../state/accounts/symbols/price-digits";
-import { worldTime } from "../../../state/foreign-clock";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
-import { useNow } from "../../../state/use-now";
+import { useNow, worldTime } from "../../../state/when";
 import { type Lookup, useT } from "../../../texts";
 import { Button, formatPrice, IconButton, MONEY } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";

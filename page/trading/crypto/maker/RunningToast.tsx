@@ -1,8 +1,6 @@
 import { useState } from "react";
 import { priceDigits } from "../../../state/accounts/symbols/price-digits";
-import { worldTime } from "../../../state/foreign-clock";
-import { steadyNow } from "../../../state/steady-clock";
-import { useNow } from "../../../state/use-now";
+import { steadyNow, useNow, worldTime } from "../../../state/when";
 import { useT } from "../../../texts";
 import { Badge, Button, formatAge, formatPrice, MONEY } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";

@@ -1,5 +1,5 @@
-import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
+import { steadyNow } from "../../../state/when";
 import { resultOf } from "../trade-errors";
 import { endReport } from "./end-report";
 import { FillTally } from "./fill-tally";

@@ -1,5 +1,6 @@
 import { startPoll } from "../../../state/poll";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import { awakeNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { askOrder } from "../orders/ask-order";
@@ -97,7 +98,7 @@ const START_ON_ITS_WAY_MS = 60_000;
 
 /** Its start was never answered. */
 function findOnServer(id: string, run: OpenRun, kennung: string): void {
-  const since = performance.now();
+  const since = awakeNow();
   askBeforeNext(id, run, run.menge);
   makerRunStoppers.set(id, () => {
     changeOpenRun(id, { isStopWanted: true });
@@ -110,7 +111,7 @@ function findOnServer(id: string, run: OpenRun, kennung: string): void {
     ask: listServerRuns,
     take: (runs) => {
       const found = runs.find((other) => other.kennung === kennung);
-      if (!found && performance.now() - since < START_ON_ITS_WAY_MS) return;
+      if (!found && awakeNow() - since < START_ON_ITS_WAY_MS) return;
       poll.end();
       closeQuestion(id);
       if (!found) return settle(id, run, { art: "beendet", grund: "zustand_unbekannt", orderOffen: false });

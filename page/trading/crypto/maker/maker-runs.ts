@@ -1,7 +1,7 @@
 import { newClientId } from "../../../state/client-id";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
-import { steadyNow } from "../../../state/steady-clock";
 import { createStore } from "../../../state/storage/create-store";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { logProtokoll } from "../../commands/protocol-store";
 import { makerOrderSide } from "./maker-step";

@@ -1,4 +1,4 @@
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow } from "../../../state/when";
 import { logProtokoll } from "../../commands/protocol-store";
 import {
   changeRun,

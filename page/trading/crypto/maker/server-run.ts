@@ -3,6 +3,7 @@ import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { ServerMakerRun } from "../../../state/server/crypto-types";
 import { wait } from "../../../state/wait";
+import { worldTime } from "../../../state/when";
 import { resultOf } from "../trade-errors";
 import { startLocalMakerRun } from "./futures-orders";
 import { messageOf } from "./run-errors";
@@ -200,5 +201,5 @@ const reasonOf = (grund: unknown): MakerEndReason =>
 
 function newRunName(): string {
   const random = Array.from({ length: 10 }, () => Math.floor(Math.random() * 36).toString(36)).join("");
-  return `t${Date.now().toString(36)}${random}`;
+  return `t${worldTime().toString(36)}${random}`;
 }

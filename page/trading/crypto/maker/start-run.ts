@@ -1,6 +1,5 @@
 import { newClientId } from "../../../state/client-id";
-import { worldTime } from "../../../state/foreign-clock";
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow, worldTime } from "../../../state/when";
 import { startLocalMakerRun } from "./futures-orders";
 import { pursueRun } from "./left-runs";
 import { changeRun, forgetEnds, heardOfRun, makerRunStoppers, noteRun, runOf, stopRun } from "./maker-runs";

@@ -1,8 +1,8 @@
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { AccountTopic } from "../../../state/server/exchange-writes";
 import { SharedSources } from "../../../state/shared-sources";
-import { steadyNow } from "../../../state/steady-clock";
 import { type Known, UNKNOWN } from "../../../state/use-answer";
+import { steadyNow } from "../../../state/when";
 import { exchangeKey } from "./account-news";
 import { POLL_MS, pollAccount } from "./poll-account";
 

@@ -1,6 +1,6 @@
 import { type Poll, type PollSource, startPoll } from "../../../state/poll";
 import type { AccountTopic } from "../../../state/server/exchange-writes";
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow } from "../../../state/when";
 import { type Exchange, followAccount } from "./account-news";
 
 export const POLL_MS = 6000;

@@ -4,7 +4,7 @@ import { bitgetWire, channelData, STREAM_SILENCE_MS } from "../../../feeds/lines
 import { numberOf } from "../../../feeds/numbers";
 import { PolledTicker } from "../../../feeds/streams/polled-ticker";
 import { isPositive } from "../../../state/numbers";
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow } from "../../../state/when";
 
 /** The price by which the exchange values futures positions, and decides on their liquidation. */
 export interface MarkTick {

@@ -1,5 +1,6 @@
 import { isBitgetExchange } from "../../../feeds/catalogue";
 import { SharedSources } from "../../../state/shared-sources";
+import { awakeNow } from "../../../state/when";
 import { MarkStream, type MarkTick } from "./mark-stream";
 
 export type { MarkTick } from "./mark-stream";
@@ -26,13 +27,13 @@ function openFeed(pair: string, tell: (tick: MarkTick | null) => void) {
   const publish = () => {
     clearTimeout(timer);
     timer = undefined;
-    publishedAt = performance.now();
+    publishedAt = awakeNow();
     tell(latest);
   };
   tell(null);
   const stream = new MarkStream(pair, (tick) => {
     latest = tick;
-    const wait = publishedAt + PUBLISH_EVERY_MS - performance.now();
+    const wait = publishedAt + PUBLISH_EVERY_MS - awakeNow();
     if (tick === null || wait <= 0) publish();
     else timer ??= setTimeout(publish, wait);
   });

@@ -5,8 +5,8 @@ import { BeatView } from "../../../state/beat";
 import { isNearer, positiveOrNull } from "../../../state/numbers";
 import { startPoll } from "../../../state/poll";
 import { SharedSources } from "../../../state/shared-sources";
-import { steadyNow } from "../../../state/steady-clock";
 import { createStore, type Store } from "../../../state/storage/create-store";
+import { steadyNow } from "../../../state/when";
 import { type MarkTick, subscribeBitgetMark } from "./mark-ticker";
 import { refreshCryptoPositions, subscribeCryptoPositions } from "./positions-feed";
 

@@ -6,7 +6,7 @@ import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
-import { clockStampOf, steadyNow } from "../../../state/steady-clock";
+import { clockStampOf, steadyNow } from "../../../state/when";
 import { type Exchange, exchangeKey, followAccount } from "../pair/account-news";
 
 export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";

@@ -10,7 +10,7 @@ import type {
   TpslModifyRequest,
 } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import type { CommandOutcome } from "../../commands/outcome";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";

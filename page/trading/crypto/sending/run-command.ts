@@ -1,5 +1,5 @@
-import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { leavesBy, sendPressed } from "../../commands/press";

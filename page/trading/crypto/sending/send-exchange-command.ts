@@ -2,7 +2,7 @@ import { startLimit } from "../../../../src/page-api/limit";
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
 import { keepAsking } from "../../../state/poll";
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow, worldTime } from "../../../state/when";
 import { t } from "../../../texts";
 import { askFirst } from "../../commands/ask-first";
 import { isTooLate } from "../../commands/press";
@@ -121,7 +121,7 @@ export async function sendExchangeCommand(
 ): Promise<ExchangeOutcome> {
   const key = step ?? newClientId();
   const before = { ...whatWasThere(command), ...(newStop && { newStop }) };
-  openExchangeCommands.note(key, { command, panelId, at: Date.now(), replaces, ...before });
+  openExchangeCommands.note(key, { command, panelId, at: worldTime(), replaces, ...before });
   onTheirWay.add(key);
   const answered = await runCommand(command, key, pressedAt, () => openExchangeCommands.get(key) !== undefined);
   const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
@@ -190,7 +190,7 @@ const tooLateMs = (open: OpenExchangeCommand) => (open.replaces || isOldStop(ope
 export function resumeExchangeCommands(): () => void {
   for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
     if (onTheirWay.has(key)) continue;
-    if (Math.abs(Date.now() - open.at) > tooLateMs(open)) openExchangeCommands.forget(key);
+    if (Math.abs(worldTime() - open.at) > tooLateMs(open)) openExchangeCommands.forget(key);
     else takeUp(key, open);
   }
   return () => {
@@ -224,7 +224,7 @@ function pursue(key: string): void {
     wakeExchange(command.request.exchange);
     if (!isThere || !replaces) return;
     // Not sent at once: the user may have deleted the new stop since.
-    const old = { command: replaces, panelId, at: Date.now(), newStop };
+    const old = { command: replaces, panelId, at: worldTime(), newStop };
     const next = newClientId();
     openExchangeCommands.note(next, old);
     takeUp(next, old);

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { newClientId } from "../../../state/client-id";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
-import { steadyNow } from "../../../state/steady-clock";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { isTooLate } from "../../commands/press";

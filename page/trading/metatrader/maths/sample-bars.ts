@@ -1,6 +1,7 @@
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import { timeframeSeconds } from "../../../state/prices/timeframes";
 import type { Candle } from "../../../state/types";
+import { worldTime } from "../../../state/when";
 
 /** What the order panel shows without any account: prices that look real and are the same at every start. */
 
@@ -38,7 +39,7 @@ export function demoQuote(symbol: string): BidAsk {
 export function generateSampleBars(symbol: string, timeframe: string, count = 300): Candle[] {
   const draw = mulberry32(fnv1a32(`${symbol}|${timeframe}`));
   const step = timeframeSeconds(timeframe);
-  const start = Math.floor(Date.now() / 1000) - count * step;
+  const start = Math.floor(worldTime() / 1000) - count * step;
   let price = basePrice(symbol);
   const range = price * 0.005;
   return Array.from({ length: count }, (_, index) => {

@@ -3,7 +3,7 @@ import { isCurrent } from "../../../state/accounts/account-figures";
 import { accountNewsNow } from "../../../state/accounts/account-news";
 import { accountKey } from "../../../state/accounts/identity";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
-import { worldTime } from "../../../state/foreign-clock";
+import { awakeNow, worldTime } from "../../../state/when";
 import { storedCommands } from "../../commands/stored-commands";
 import { foundIn, type SentCommand } from "./command-traces";
 
@@ -59,7 +59,7 @@ export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
   // An old list says nothing: what was opened elsewhere since would pass for the trace of this command.
   const rows = isCurrent(known?.toldAt, now) ? known?.rows : undefined;
   const before = rows ? Object.fromEntries(rows.map(({ ticket, volume }) => [ticket, volume ?? 0])) : null;
-  carriedOut = carriedOut.filter(({ at }) => performance.now() - at < COMMAND_SHOWN_MS);
+  carriedOut = carriedOut.filter(({ at }) => awakeNow() - at < COMMAND_SHOWN_MS);
   const unlisted = carriedOut.filter(({ command }) => !foundIn(rows ?? [], command));
   open.note(
     id,
@@ -78,7 +78,7 @@ export function noteCarriedOut(id: string): void {
   const done = openCommand(id);
   forgetCommand(id);
   if (!done) return;
-  carriedOut = [...carriedOut, { command: done, at: performance.now() }];
+  carriedOut = [...carriedOut, { command: done, at: awakeNow() }];
   // With a position, all that was to be done to it is over.
   const isOver = ({ sent }: OpenCommand) => done.sent.action === "close" && isOfOnePosition(done.sent, sent);
   open.replace((all) =>

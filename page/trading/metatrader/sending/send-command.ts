@@ -1,7 +1,7 @@
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import { refreshBridgeData } from "../../../state/accounts/bridge-data";
 import { ticketKey } from "../../../state/accounts/mt-position";
-import { worldTime } from "../../../state/foreign-clock";
+import { worldTime } from "../../../state/when";
 import { t } from "../../../texts";
 import { formatLots, toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";

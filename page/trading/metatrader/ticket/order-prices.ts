@@ -6,8 +6,8 @@ import { notePrices } from "../../../state/accounts/symbols/shown-decimals";
 import { BEAT_MS, BeatView } from "../../../state/beat";
 import { type BidAsk, normalizeTicks } from "../../../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
-import { steadyNow, steadyTimeOf } from "../../../state/steady-clock";
 import { createStore, type Store } from "../../../state/storage/create-store";
+import { awakeNow, steadyNow, steadyTimeOf } from "../../../state/when";
 import type { PriceMoveValue } from "../maths/price-move-value";
 
 /**
@@ -56,7 +56,7 @@ const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
 /** What the ticket was made of when somebody who presses now has read it. */
 export const quoteAsRead = ({ quote, lately }: OrderPrices): BidAsk | null =>
-  (lately.findLast(({ since }) => since <= performance.now() - NO_TICKET_MS) ?? lately[0])?.quote ?? quote;
+  (lately.findLast(({ since }) => since <= awakeNow() - NO_TICKET_MS) ?? lately[0])?.quote ?? quote;
 
 /** Keeps the record up to date until the answered function is called. */
 export function followOrderPrices(
@@ -73,7 +73,7 @@ export function followOrderPrices(
     notePrices(connectionId, symbol, bid, ask);
     store.setState({
       quote,
-      lately: [...lately, { quote, since: performance.now() }].slice(-SHOWN_LATELY),
+      lately: [...lately, { quote, since: awakeNow() }].slice(-SHOWN_LATELY),
     });
   });
   let ready: ReturnType<typeof setTimeout> | undefined;
