@@ -209,6 +209,7 @@ const PLAYS: readonly Play[] = [
     play: async () => {
       await lay({ Buy: 100 });
       await put(100);
+      await wait(READ);
       await lay({});
       await wait(READ);
       await lay({ Buy: 100 });

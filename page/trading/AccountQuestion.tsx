@@ -4,7 +4,7 @@ import { listedNames } from "../state/trade-route/tradability";
 import type { TradeConnectionChoice, TradeConnectionEntry } from "../state/trade-route/which-account";
 import type { SymbolBinding } from "../state/types";
 import { useT } from "../texts";
-import { Badge, Button, MONEY, Notice, Panel } from "../ui";
+import { Badge, Button, Notice, Panel } from "../ui";
 import styles from "./AccountQuestion.module.css";
 
 interface AccountQuestionProps {
@@ -47,13 +47,13 @@ export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAns
           fill
           className={styles.account}
           onClick={() => onAnswer(connectionId)}
-          {...MONEY}
+          data-money={connectionId}
         >
           {nameOf({ connectionId, label })} <Badge>{platform.toUpperCase()}</Badge>
         </Button>
       ))}
       {first && (
-        <button type="button" className={styles.always} onClick={alwaysFirst} {...MONEY}>
+        <button type="button" className={styles.always} onClick={alwaysFirst} data-money={first.connectionId}>
           {t("trade.alwaysUseFirst", { broker: nameOf(first) })}
         </button>
       )}

@@ -11,7 +11,7 @@ import { forgetPanel } from "../state/trade-route/forget-panel";
 import { TradeSourceStore } from "../state/trade-route/trade-source-store";
 import { showInPanel } from "../state/workspace/panel-links";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
-import { toast } from "../ui";
+import { guardPresses, toast } from "../ui";
 import { TradePanel } from "./TradePanel";
 
 const status = pushChannel<BridgeStatusSnapshot>();
@@ -238,6 +238,27 @@ test("a chart of no link group that is marked 'trade here' says nothing to a tic
   screen.getByRole("heading", { name: "Local b" });
   TradeSourceStore.getState().clearPanel("chart-2");
   setPanelGroup("chart-2", "green");
+});
+
+test("the hand rests on one account, the bridge starts anew, and another one comes back first: only a hand put on it anew presses it", async () => {
+  const first = () => screen.getAllByRole("button", { name: /^Local/ })[0] as Element;
+  const mouse = { pointerType: "mouse", pointerId: 1, bubbles: true, cancelable: true };
+  document.elementFromPoint = () => screen.queryAllByRole("button", { name: /^Local/ })[0] ?? null;
+  guardPresses(() => "");
+  await arrive(local("1"), local("2"), local("3"));
+  fireEvent.pointerMove(first(), { ...mouse, clientX: 9 });
+  await arrive();
+  expect(question()).toBeNull();
+  await arrive(local("2"), local("3"));
+  for (const [clientX, isPressed] of [
+    [9, false],
+    [50, true],
+  ] as const) {
+    fireEvent.pointerDown(first(), { ...mouse, clientX });
+    fireEvent(first(), new PointerEvent("click", { ...mouse, detail: 1 }));
+    await pass(1000);
+    expect(question() === null).toBe(isPressed);
+  }
 });
 
 test("accounts that have the symbol under another name can trade it after one press", async () => {

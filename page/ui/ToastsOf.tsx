@@ -2,7 +2,6 @@ import { X } from "lucide-react";
 import { useEffect, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "./Button";
 import { classes } from "./classes";
-import { MONEY } from "./free-place";
 import { watchPlace } from "./places";
 import { TOAST_ICONS } from "./Toaster";
 import styles from "./ToastsOf.module.css";
@@ -39,7 +38,7 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
           {action && (
             <Button
               size="small"
-              {...MONEY}
+              data-money={id}
               onClick={() => {
                 toast.dismiss(id);
                 action.onClick();

@@ -1,7 +1,10 @@
 import { type RefObject, useEffect } from "react";
 import { type Box, boxesMeet } from "./box";
 
-/** Carried by what sends, moves or closes: no message ever lies on it. */
+/**
+ * Carried by what sends, moves or closes: no message ever lies on it. Its value says whose it is, where another one may come
+ * in its place and reads the same.
+ */
 export const MONEY = { "data-money": "" };
 
 const GAP = 8;

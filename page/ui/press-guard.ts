@@ -142,11 +142,12 @@ export function guardPresses(why: () => string): void {
 const buttonAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(BUTTONS) : null);
 const isMoney = (button: Element) => button.closest("[data-money]") !== null;
 
-/** What it does, and to which row or price line. The figures, which change, stand at its end. */
+/** What it does, and to what. The figures, which change, stand at its end. */
 function deedOf(button: Element): string {
+  const whose = button.closest("[data-money]")?.getAttribute("data-money");
   const owner = button.closest("tr, [data-price-line]");
   const [name] = (button.getAttribute("aria-label") ?? button.textContent).split(/[\d—]/);
-  return [owner?.id, owner?.getAttribute("data-price-line"), button.className, name].join();
+  return [whose, owner?.id, owner?.getAttribute("data-price-line"), button.className, name].join();
 }
 
 /** Held down they would act again and again, on whatever comes next. In a text they repeat, and so does undoing. */

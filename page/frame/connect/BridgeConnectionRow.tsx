@@ -4,7 +4,7 @@ import type { BridgeConnection } from "../../../src/page-api/types";
 import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerNamesStore, useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useT } from "../../texts";
-import { Badge, Button, Dot, IconButton, MONEY, TextField, type Tone } from "../../ui";
+import { Badge, Button, Dot, IconButton, TextField, type Tone } from "../../ui";
 import { connectionStateText, isOff } from "./bridge-rules";
 import styles from "./connect.module.css";
 
@@ -61,11 +61,11 @@ export function BridgeConnectionRow(props: Props) {
         onClick={() => onRename(true)}
       />
       {!isOff(connection) && (
-        <Button size="small" busy={disconnecting} disabled={busy} onClick={onDisconnect} {...MONEY}>
+        <Button size="small" busy={disconnecting} disabled={busy} onClick={onDisconnect} data-money={id}>
           {t("connectDialog.bridgeDisconnect")}
         </Button>
       )}
-      <Button size="small" busy={removing} disabled={busy} onClick={onRemove} {...MONEY}>
+      <Button size="small" busy={removing} disabled={busy} onClick={onRemove} data-money={id}>
         {t("connectDialog.bridgeRemove")}
       </Button>
     </li>

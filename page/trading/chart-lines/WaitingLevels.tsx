@@ -4,7 +4,7 @@ import type { PriceLine } from "../../chart/price-line";
 import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
 import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
-import { Button, IconButton, MONEY, NumberField, type Typed, typedText } from "../../ui";
+import { Button, IconButton, NumberField, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
 /** Levels in words, for where there are no prices to draw them at: they are moved by a typed price, and taken away. */
@@ -71,7 +71,7 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
             title={removeTitle ?? t("common.delete")}
             aria-label={isArmed ? t("chart.deleteConfirm") : (removeTitle ?? t("common.delete"))}
             onClick={() => onRemove(id)}
-            {...MONEY}
+            data-money={id}
           >
             {isArmed && t("chart.deleteConfirm")}
           </Button>

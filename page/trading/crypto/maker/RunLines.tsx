@@ -3,7 +3,7 @@ import { priceDigits } from "../../../state/accounts/symbols/price-digits";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useNow, worldTime } from "../../../state/when";
 import { type Lookup, useT } from "../../../texts";
-import { Button, formatPrice, IconButton, MONEY } from "../../../ui";
+import { Button, formatPrice, IconButton } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { dismissEnd, isUnknownEnd, leaveAtOnce, makerRunKey, RunsStore, stopRun } from "./maker-runs";
 import styles from "./RunLines.module.css";
@@ -81,7 +81,7 @@ function Running({ id, symbol, side, runKey, progress }: RunningProps) {
           onConfirm={() => leaveAtOnce(runKey)}
         />
       )}
-      <Button size="small" onClick={() => stopRun(id)} {...MONEY}>
+      <Button size="small" onClick={() => stopRun(id)} data-money={id}>
         {t("maker.abbrechen")}
       </Button>
     </div>

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { priceDigits } from "../../../state/accounts/symbols/price-digits";
 import { steadyNow, useNow, worldTime } from "../../../state/when";
 import { useT } from "../../../texts";
-import { Badge, Button, formatAge, formatPrice, MONEY } from "../../../ui";
+import { Badge, Button, formatAge, formatPrice } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import styles from "./MakerToastStack.module.css";
 import { heardOfRun, leaveAtOnce, stopRun } from "./maker-runs";
@@ -70,7 +70,7 @@ export function RunningToast({ id, runKey, progress }: RunningToastProps) {
             }}
           />
         )}
-        <Button size="small" busy={isStopping} onClick={stop} {...MONEY}>
+        <Button size="small" busy={isStopping} onClick={stop} data-money={id}>
           {t("makerLauf.abbrechen")}
         </Button>
       </div>
