@@ -89,7 +89,7 @@ function Account({
               {t("trade.accountStays")}
             </span>
           ) : (
-            <span className={styles.cut} data-tooltip={isBound ? t("trade.gebundenHinweis") : details}>
+            <span className={styles.cut} data-tooltip={isBound && isOfChart ? t("trade.gebundenHinweis") : details}>
               {details}
             </span>
           )}

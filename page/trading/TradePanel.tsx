@@ -43,7 +43,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   if (!connection || (isMain && activeId !== connection.id))
     return <LoadingState title={t("trade.checkingConnections")} />;
 
-  const onAskAgain = isHeld || (isMain && isPicked) ? () => answer(null) : undefined;
+  const onAskAgain = isHeld || isPicked ? () => answer(null) : undefined;
   const ticket = { panelId, link, isHeld, onAskAgain };
   const onUse = () => {
     BrokerStore.getState().holdActiveBroker();

@@ -236,6 +236,10 @@ test("a chart of no link group that is marked 'trade here' says nothing to a tic
   act(() => TradeSourceStore.getState().setTradeHere("chart-2", true));
   await arrive(local("a"), local("b"));
   screen.getByRole("heading", { name: "Local b" });
+  // It goes back to the first one when he asks for it.
+  fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
+  await pass(100);
+  screen.getByRole("heading", { name: "Local a" });
   TradeSourceStore.getState().clearPanel("chart-2");
   setPanelGroup("chart-2", "green");
 });
