@@ -70,7 +70,7 @@ function atActive(symbol: string, { active, lists }: KnownAccounts): PriceAccoun
 
 function onAccount(symbol: string, connectionId: string, lists: KnownAccounts["lists"]): PriceAccount | null {
   const list = lists.find((entry) => entry.connectionId === connectionId);
-  const name = list && matchBrokerSymbol(symbol, list.names);
+  const name = list && matchBrokerSymbol(symbol, list);
   return list && name ? priceAccount(list, name) : null;
 }
 

@@ -20,10 +20,11 @@ beforeEach(() => {
   BrokerStore.getState().setActiveBrokerAuto(exchange);
   setCryptoCatalogue(["BTCUSDT"], [], "bitget");
   const list = { platform: "mt5", state: "connected", complete: true };
+  const named = (name: string) => ({ name });
   BrokerSymbolListsStore.setState({
     lists: [
-      { ...list, connectionId: "office", broker: "office", names: ["EURUSD", "JP225", "BTCUSD"] },
-      { ...list, connectionId: "here", broker: "here", names: ["EURUSD.m"] },
+      { ...list, connectionId: "office", broker: "office", symbols: ["EURUSD", "JP225", "BTCUSD"].map(named) },
+      { ...list, connectionId: "here", broker: "here", symbols: [named("EURUSD.m")] },
     ],
   });
 });

@@ -19,7 +19,7 @@ const listOf = (connectionId: string, ...names: string[]): BrokerSymbolList => (
   broker: connectionId,
   platform: "mt5",
   state: "connected",
-  names,
+  symbols: names.map((name) => ({ name })),
   complete: true,
 });
 const boundTo = (id: string, platform = "mt5") => ({ connectionId: id, broker: id, platform });
@@ -55,6 +55,12 @@ test("the account that prices a row", () => {
   expect(of("EURUSD", { active: a })).toBe("a EURUSD.m");
   expect(of("GBPUSD")).toBe("a GBPUSD.m");
   expect(of("SPX500")).toBe("a US500");
+  // That one is a gold mine.
+  const withShare = {
+    ...listOf("b", "GOLD", "XAUUSD.x"),
+    symbols: [{ name: "GOLD", path: "Stocks\\US" }, { name: "XAUUSD.x" }],
+  };
+  expect(of("XAUUSD", { lists: [withShare] })).toBe("b XAUUSD.x");
   // Not the first pair of the same currency.
   expect(["CHF/JPY", "CHFJPY", "CHF/SEK"].map((symbol) => of(symbol))).toEqual(["a CHF/JPY.m", "a CHF/JPY.m", null]);
   // Its own account doesn't list it, and no other one's price may stand in.

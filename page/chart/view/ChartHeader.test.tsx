@@ -95,7 +95,12 @@ test("that candles are missing is told on the chart: its header gets no other ro
 
 test("offers the account's own name for a symbol that it lists otherwise", () => {
   const account = { id: "mt5-1", broker: "Nordwind", platform: "mt5", state: "connected" } as Connection;
-  const list = { ...account, connectionId: account.id, names: ["EURUSD", "XAUUSD.m"], complete: true };
+  const list = {
+    ...account,
+    connectionId: account.id,
+    symbols: [{ name: "EURUSD" }, { name: "XAUUSD.m" }],
+    complete: true,
+  };
   const source = resolveChartSource({
     symbol: "XAUUSD",
     connections: [account],

@@ -1,4 +1,3 @@
-import type { SymbolListResult } from "../../state/accounts/symbols/read-symbols";
 import { isCompleteList, loadSymbols, SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { createStore } from "../../state/storage/create-store";
 import type { Connection } from "../../state/types";
@@ -22,8 +21,8 @@ export const BrokerSymbolListsStore = createStore<BrokerSymbolListsState>((set) 
     const lists = accounts.flatMap(({ id, broker, platform, state }): BrokerSymbolList[] => {
       const list = known.get(id);
       if (!list) return [];
-      const names = namesOf(list);
-      return [{ connectionId: id, broker, platform, state, names, complete: isCompleteList(list) }];
+      const { symbols } = list;
+      return [{ connectionId: id, broker, platform, state, symbols, complete: isCompleteList(list) }];
     });
     set({ lists, loading: lists.length < accounts.length });
   };
@@ -43,11 +42,3 @@ export const BrokerSymbolListsStore = createStore<BrokerSymbolListsState>((set) 
 });
 
 export const useBrokerSymbolLists = () => BrokerSymbolListsStore((state) => state.lists);
-
-/** The same array for the same list: each new one would be indexed anew. */
-const names = new WeakMap<SymbolListResult, readonly string[]>();
-function namesOf(list: SymbolListResult): readonly string[] {
-  const known = names.get(list) ?? list.symbols.map(({ name }) => name);
-  names.set(list, known);
-  return known;
-}

@@ -1,15 +1,17 @@
 import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import { isTradeableOn, type Tradability } from "../../state/trade-route/tradability";
-import type { Connection, SymbolBinding } from "../../state/types";
+import type { BrokerSymbol, Connection, SymbolBinding } from "../../state/types";
 
 /** What one connected MetaTrader account lists. */
 export interface BrokerSymbolList extends SymbolBinding {
   state: string;
-  /** As the account writes them, such as XAUUSD.m. */
-  names: readonly string[];
+  /** Named as the account writes them, such as XAUUSD.m. */
+  symbols: readonly ListedSymbol[];
   /** Only a complete list proves that a symbol is missing. */
   complete: boolean;
 }
+
+type ListedSymbol = Pick<BrokerSymbol, "name"> & Partial<BrokerSymbol>;
 
 export interface BrokerSymbolMatch extends SymbolBinding {
   brokerSymbol: string;
@@ -23,8 +25,8 @@ export interface BrokerSymbolStatus {
 }
 
 /** The account's name for a chart's symbol. */
-export const matchBrokerSymbol = (symbol: string, names: readonly string[]): string | null =>
-  findSameName(symbol, names) ?? findSameMarket(symbol, names) ?? null;
+export const matchBrokerSymbol = (symbol: string, { symbols }: Pick<BrokerSymbolList, "symbols">): string | null =>
+  findSameName(symbol, symbols) ?? findSameMarket(symbol, symbols) ?? null;
 
 /** The account that lists the symbol best; the active one is asked first among equals. */
 export function findBrokerSymbolMatch(
@@ -39,9 +41,9 @@ export function findBrokerSymbolMatch(
   ];
   for (const find of [findSameName, findSameMarket]) {
     const exact = find === findSameName;
-    for (const { connectionId, broker, platform, names } of ordered) {
+    for (const { connectionId, broker, platform, symbols } of ordered) {
       if (!exact && platform === "crypto") continue;
-      const brokerSymbol = find(symbol, names);
+      const brokerSymbol = find(symbol, symbols);
       if (brokerSymbol !== undefined) return { connectionId, broker, platform, brokerSymbol, exact };
     }
   }
@@ -60,17 +62,17 @@ export function brokerSymbolStatus(
     return { status, brokerSymbol: status === "ja" ? symbol : null };
   }
   const list = lists.find((entry) => entry.connectionId === connection.id && entry.state === "connected");
-  const brokerSymbol = list ? matchBrokerSymbol(symbol, list.names) : null;
+  const brokerSymbol = list ? matchBrokerSymbol(symbol, list) : null;
   if (brokerSymbol !== null) return { status: "ja", brokerSymbol };
   return { status: list?.complete ? "nein" : "unbekannt", brokerSymbol: null };
 }
 
-function findSameName(symbol: string, names: readonly string[]): string | undefined {
-  return indexOf(names).byName.get(symbol.toUpperCase());
+function findSameName(symbol: string, listed: readonly ListedSymbol[]): string | undefined {
+  return indexOf(listed).byName.get(symbol.toUpperCase());
 }
 
-function findSameMarket(symbol: string, names: readonly string[]): string | undefined {
-  return indexOf(names).byMarket.get(instrumentOf(symbol).own);
+function findSameMarket(symbol: string, listed: readonly ListedSymbol[]): string | undefined {
+  return indexOf(listed).byMarket.get(instrumentOf(symbol).own);
 }
 
 interface NameIndex {
@@ -79,20 +81,21 @@ interface NameIndex {
   byMarket: ReadonlyMap<string, string>;
 }
 
-const indexes = new WeakMap<readonly string[], NameIndex>();
+const indexes = new WeakMap<readonly ListedSymbol[], NameIndex>();
 
 /** Accounts list thousands of names, and a watchlist looks for hundreds. */
-function indexOf(names: readonly string[]): NameIndex {
-  let index = indexes.get(names);
+function indexOf(listed: readonly ListedSymbol[]): NameIndex {
+  let index = indexes.get(listed);
   if (!index) {
     const [byName, byMarket] = [new Map<string, string>(), new Map<string, string>()];
-    for (const name of names) {
-      const [upper, { own }] = [name.toUpperCase(), instrumentOf(name)];
+    for (const symbol of listed) {
+      const { name } = symbol;
+      const [upper, { own }] = [name.toUpperCase(), instrumentOf(name, symbol)];
       if (!byName.has(upper)) byName.set(upper, name);
       if (!byMarket.has(own)) byMarket.set(own, name);
     }
     index = { byName, byMarket };
-    indexes.set(names, index);
+    indexes.set(listed, index);
   }
   return index;
 }

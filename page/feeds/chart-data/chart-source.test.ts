@@ -23,9 +23,10 @@ const listOf = (id: string, names: string[], complete = true): BrokerSymbolList 
   broker: `${id} Ltd`,
   platform: "mt5",
   state: "connected",
-  names,
+  symbols: names.map((name) => ({ name })),
   complete,
 });
+const namesOf = (list?: BrokerSymbolList) => new Set(list?.symbols.map(({ name }) => name));
 
 describe("where a chart's prices come from", () => {
   const resolve = (change: Partial<ChartSourceInputs>) => {
@@ -34,9 +35,9 @@ describe("where a chart's prices come from", () => {
       symbol: "XAUUSD",
       connections: [mt("a"), mt("b")],
       activeBroker: mt("a"),
-      symbolNameSet: new Set(lists.find((list) => list.connectionId === "a")?.names),
+      symbolNameSet: namesOf(lists.find((list) => list.connectionId === "a")),
       binding: null,
-      symbolsByConnection: Object.fromEntries(lists.map(({ connectionId, names }) => [connectionId, new Set(names)])),
+      symbolsByConnection: Object.fromEntries(lists.map((list) => [list.connectionId, namesOf(list)])),
       lists,
       overrideId: null,
       tradeHere: true,
@@ -122,7 +123,7 @@ describe("the accounts' symbol lists", () => {
     BrokerSymbolListsStore.getState().load(connections);
   };
   const asked = () => symbols.mock.calls.map(([{ connection_id }]) => connection_id).join("");
-  const names = () => BrokerSymbolListsStore.getState().lists.map((list) => list.names.join());
+  const names = () => BrokerSymbolListsStore.getState().lists.map((list) => [...namesOf(list)].join());
 
   beforeEach(() => {
     vi.useFakeTimers();

@@ -43,8 +43,8 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
 
   let viewSymbol = symbol;
   if (chartSource.kind === "broker") {
-    const names = lists.find((list) => list.connectionId === chartSource.connectionId)?.names ?? [];
-    viewSymbol = matchBrokerSymbol(symbol, names) ?? symbol;
+    const list = lists.find(({ connectionId }) => connectionId === chartSource.connectionId);
+    viewSymbol = (list && matchBrokerSymbol(symbol, list)) ?? symbol;
   } else if (chartSource.kind === "market") {
     // A list outlives its account's connection.
     const connected = lists.filter((list) => find(list.connectionId)?.state === "connected");

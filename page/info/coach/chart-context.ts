@@ -82,5 +82,5 @@ async function loadBars(symbol: string, timeframe: string, connectionId: string 
 /** As the account writes the symbol. */
 function nameAt(connectionId: string, symbol: string): string {
   const list = BrokerSymbolListsStore.getState().lists.find((entry) => entry.connectionId === connectionId);
-  return (list && matchBrokerSymbol(symbol, list.names)) ?? symbol;
+  return (list && matchBrokerSymbol(symbol, list)) ?? symbol;
 }
