@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { t } from "../../../texts";
+import { toast } from "../../../ui";
 import { ExchangePositionLines } from "../../chart-lines/positions/ExchangePositionLines";
 import { ChartTrading } from "../../chart-trading/ChartTrading";
 import { CryptoPositionsSections } from "../../open-positions/CryptoPositionsSections";
@@ -96,10 +97,11 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     expect([account.closed, account.run().laeuft]).toEqual([[HALF], true]);
   });
 
-  test("a close that was refused stays in sight, and can be pressed for again from there", async () => {
+  test("a close that was refused is told once, where it can be pressed for again", async () => {
     account.refuses = true;
     render(<MakerToastStack />);
     await close(place, true);
+    expect([screen.getAllByText(t("cryptoTrade.err.unknown")).length, toast.list()]).toEqual([1, []]);
     account.refuses = false;
     press(t("makerLauf.sofort"));
     press(t("makerLauf.jaSofort"));

@@ -12,7 +12,7 @@ import { ruleOf, useRuleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
 import { knownCryptoPositions, lastCryptoPositions } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
-import { accountOf } from "../sending/exchange-commands";
+import { accountOf, type ExchangeOutcome } from "../sending/exchange-commands";
 import { pressExchangeAction, sendExchangeCommand } from "../sending/send-exchange-command";
 import { amountToClose, type CloseRequest, closingOrder, freeOf, noteTaken, positionToClose } from "./closing-order";
 import { startAsMaker } from "./place-order";
@@ -64,8 +64,8 @@ export interface CloseAsker {
 
 /**
  * Closes a position of an exchange or a part of it, from whatever place. Who wants out is asked about an untested exchange,
- * but never reads about the risks of leverage first. That nothing was closed is told there, and stays among the runs' notices,
- * from where it can be pressed for again.
+ * but never reads about the risks of leverage first. That nothing was closed is told once, among the runs' notices, from where
+ * it can be pressed for again.
  */
 export function closePosition(request: CloseRequest, asker: CloseAsker): void {
   const { withCommunityAck } = asker.gates;
@@ -88,15 +88,20 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   if (!last && menge === undefined && hurryClose(key)) return;
   const terms = await termsNow(request, last);
   if (!terms.ok) {
-    const isShown = noteFailure(request, terms.fault);
-    if (panelId || !isShown) tellFault(panelId, terms.fault, null);
+    if (!noteFailure(request, terms.fault)) tellFault(panelId, terms.fault, null);
     return;
   }
   const { isMaker, isAll } = terms;
   const order = { ...terms.body, exchange, ...gates.communityFlag() };
   const command = { kind: "order", request: order } as const;
   const values = { symbol, seite: t(`makerLauf.seite.${holdSide}`), menge: order.size };
-  const press = { panelId, pressedAt, done: () => t("makerLauf.ausGefuelltZu", values) };
+  const press = {
+    panelId,
+    pressedAt,
+    done: () => t("makerLauf.ausGefuelltZu", values),
+    failed: ({ result, message }: ExchangeOutcome) =>
+      (result === "refused" || result === "unsent") && noteFailure(request, message) ? null : message,
+  };
   const onWanted = () => void send(request, asker, true);
   const outcome = await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
     onLeave?.();
@@ -107,7 +112,6 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     return sendExchangeCommand(command, press);
   });
   if (outcome?.result === "done") noteTaken(terms.position, toldLast(), Number(order.size));
-  if (outcome?.result === "refused" || outcome?.result === "unsent") noteFailure(request, outcome.message);
 }
 
 type TermsNow =
@@ -153,7 +157,7 @@ const WHY_NONE: Record<PositionLeft["state"], string> = {
   unknown: "cryptoTrade.err.exchangeUnreachable",
 };
 
-/** Answers whether a notice shows it. */
+/** Answers whether a notice shows it, with a button to close it now: then nothing else needs to. */
 function noteFailure(request: CloseRequest, text: string): boolean {
   const { exchange, symbol, holdSide, cTime } = request;
   const all = () => plainNumber(positionLeft(lastCryptoPositions(exchange), request).size);

@@ -41,6 +41,8 @@ function Lines({ symbol, keys, aktion, isAbout }: LinesProps) {
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
     if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
     if (!outcome || isRead || isAbout?.(outcome.cTime) === false) return null;
+    // What never ran is told by its notice alone.
+    if (outcome.art === "fehler" && outcome.schritte === 0) return null;
     return (
       <div key={id} className={styles.line}>
         <span>

@@ -93,7 +93,7 @@ beforeEach(() => {
   orders.clear();
   [metaFault, leverage, positions, price, sent] = [null, 10, [], 50_000, []];
   answer = () => ok({ orderId: "1", clientOid: "c", replay: false });
-  installHost({ api: { fetch: async (request) => serve(request) } });
+  installHost({ api: { fetch: async (request) => structuredClone(await serve(request)) } });
   vi.stubGlobal("fetch", async () =>
     Response.json({
       code: "00000",

@@ -39,8 +39,8 @@ export interface CommandPress {
   panelId: string;
   /** What to say once it is done. Without it only a failure is told: the command is one step of several. */
   done?: (outcome: ExchangeOutcome) => string;
-  /** What a failure means for the whole, where the command is one step of several. It then stays until it was read. */
-  failed?: (outcome: ExchangeOutcome) => string;
+  /** What a failure means for the whole. It then stays until it was read. Null: the caller has told it himself. */
+  failed?: (outcome: ExchangeOutcome) => string | null;
   /** The user has read that an earlier command may still run there. */
   isWanted?: boolean;
   /** Called when he says yes to another one: everything is to be checked again by then. */
@@ -131,8 +131,10 @@ export async function sendExchangeCommand(
   if (outcome.result === "done") {
     const text = done && (outcome.message || done(outcome));
     if (text) tell(key, command, panelId, outcome, text);
-  } else if (failed) tell(key, command, panelId, { ...outcome, message: failed(outcome) }, "", true);
-  else tell(key, command, panelId, outcome);
+  } else {
+    const message = failed ? failed(outcome) : outcome.message;
+    if (message !== null) tell(key, command, panelId, { ...outcome, message }, "", failed && true);
+  }
   if (outcome.result === "unclear") pursue(key);
   else if (!step) openExchangeCommands.forget(key);
   if (outcome.isUnseen && command.kind === "order")
