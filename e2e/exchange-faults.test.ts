@@ -27,11 +27,11 @@ const FAULTS: Record<string, Case> = {
   "refused with a status of success": { fault: { body: { ok: false, error: "insufficient_balance" } }, runs: false },
 };
 
-const SAYS_DONE = /platziert|gesendet|geschlossen|(doch|bereits) ausgeführt|angenommen/;
+const SAYS_DONE = /platziert|gesendet|(?<!NICHT )geschlossen|(doch|bereits) ausgeführt|angenommen/;
 const SAYS_FAILED =
   /Sicherheits-Sperre|Zu viele Anfragen|Guthaben reicht nicht|nicht ausgeführt|NICHT|fehlgeschlagen|später erneut/;
 
-const STOPPED_RUN = "BTCUSDT Long: NICHT geschlossen";
+const STOPPED_RUN = "Von dir abgebrochen.";
 
 interface Road {
   closes: boolean;
@@ -162,6 +162,6 @@ async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
   return async () => {
     const texts = await page.evaluate(() => [...(globalThis as unknown as { told: Set<string> }).told]);
     // The notice of the run itself turns its button into a question.
-    return texts.filter((text) => !text.startsWith(STOPPED_RUN));
+    return texts.filter((text) => !text.includes(STOPPED_RUN));
   };
 }

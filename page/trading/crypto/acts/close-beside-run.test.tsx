@@ -8,6 +8,7 @@ import { CryptoPositionsSections } from "../../open-positions/CryptoPositionsSec
 import { TradePanel } from "../../TradePanel";
 import { restRequest } from "../maker/immediate-close";
 import { MakerToastStack } from "../maker/MakerToastStack";
+import { recordMakerFailure } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { TranchenStore } from "../tranchen-view-store";
 import { closePosition } from "./close-position";
@@ -127,6 +128,32 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     await close(place, true);
     expect([account.closed, account.run("ETHUSDT").laeuft]).toEqual([["0.3"], true]);
   });
+});
+
+test("a notice closes what it names, also where the list of positions can't be read", async () => {
+  render(<MakerToastStack />);
+  await settle();
+  account.isWhole = false;
+  act(() => void recordMakerFailure("bitget|BTCUSDT|long", "refused", "close", HALF, 5));
+  await settle(4000);
+  press(t("makerLauf.sofort"));
+  press(t("makerLauf.jaSofort"));
+  await settle(3000);
+  expect(account.closed).toEqual([HALF]);
+});
+
+test("a close of all that was given up with its panel can be pressed for again", async () => {
+  render(<MakerToastStack />);
+  const { unmount } = render(<ExchangePositionLines {...chart} crypto={{ ...chart.crypto, tier: "community" }} />);
+  await settle(200);
+  const lines = Object.values(record.getState().lines).flatMap((shown) => shown.lines.cryptoEntries ?? []);
+  act(() => lines[0]?.onRemove?.());
+  unmount();
+  await settle(4000);
+  press(t("makerLauf.sofort"));
+  press(t("makerLauf.jaSofort"));
+  await settle(3000);
+  expect(account.closed).toEqual(["0.3"]);
 });
 
 test("two presses at once are one close", async () => {

@@ -68,10 +68,11 @@ export interface CloseAsker {
  * it can be pressed for again.
  */
 export function closePosition(request: CloseRequest, asker: CloseAsker): void {
-  const { withCommunityAck } = asker.gates;
-  withCommunityAck(
+  // Where the panel goes while it asks, nobody may follow the positions any more.
+  const menge = sizeOf(request);
+  asker.gates.withCommunityAck(
     () => void send(request, asker),
-    () => noteFailure(request, t("chartHandel.abgebrochen")),
+    () => noteFailure({ ...request, menge }, t("chartHandel.abgebrochen")),
   );
 }
 
@@ -128,8 +129,9 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     const answer = knownCryptoPositions(exchange);
     await lookUp(() => answer);
     const told = await answer;
-    position = told ? positionToClose(told.futures?.positions, request) : asTold(request);
-    if (!position) return { ok: false, fault: t(WHY_NONE[positionLeft(told, request).state]) };
+    const { state } = positionLeft(told, request);
+    position = state === "unknown" ? asTold(request) : positionToClose(told?.futures?.positions, request);
+    if (!position) return { ok: false, fault: t(WHY_NONE[state]) };
   }
   let terms = closeTerms(position, request);
   if (!terms.ok && terms.fault === NO_RULE) {
@@ -146,7 +148,7 @@ const placeOf = ({ exchange, symbol, holdSide: side }: CloseRequest) => ({
   side,
 });
 
-/** The word of whoever asks for it, where no list can be had. */
+/** The word of whoever asks for it, where no list tells. */
 const asTold = ({ symbol, holdSide, menge }: CloseRequest): Closable | undefined =>
   menge === undefined ? undefined : { symbol, holdSide, available: Number(menge) };
 
@@ -160,7 +162,14 @@ const WHY_NONE: Record<PositionLeft["state"], string> = {
 /** Answers whether a notice shows it, with a button to close it now: then nothing else needs to. */
 function noteFailure(request: CloseRequest, text: string): boolean {
   const { exchange, symbol, holdSide, cTime } = request;
-  const all = () => plainNumber(positionLeft(lastCryptoPositions(exchange), request).size);
-  const key = makerRunKey(exchange, symbol, holdSide);
-  return recordMakerFailure(key, text, "close", request.menge ?? all(), cTime ?? undefined);
+  return recordMakerFailure(
+    makerRunKey(exchange, symbol, holdSide),
+    text,
+    "close",
+    sizeOf(request),
+    cTime ?? undefined,
+  );
 }
+
+const sizeOf = (request: CloseRequest): string =>
+  request.menge ?? plainNumber(positionLeft(lastCryptoPositions(request.exchange), request).size);

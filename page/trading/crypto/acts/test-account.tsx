@@ -51,6 +51,7 @@ export function testAccount() {
     refuses: false,
     /** The list of positions. */
     isRead: true,
+    isWhole: true,
     /** Sizes of market closes. */
     closed: [] as string[],
     run: (of = "BTCUSDT") => account.runs.findLast(({ symbol }) => symbol === of) as ServerRun,
@@ -123,6 +124,7 @@ export function testAccount() {
     [`${TRADE}/plan-order`]: () => ({ ok: true, exchange: "bitget", plans: [] }),
     [`${TRADE}/positions`]: () => {
       if (!account.isRead) throw 502;
+      if (!account.isWhole) return { ok: true, futures: { positions: [{ symbol: "BTCUSDT" }] } };
       return { ok: true, futures: { positions: account.size > 0 ? [account.position()] : [] } };
     },
     [`${TRADE}/meta`]: ({ url }) => {
