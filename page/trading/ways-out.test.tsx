@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -342,6 +343,15 @@ afterEach(async () => {
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.unstubAllGlobals();
   vi.useRealTimers();
+});
+
+test("no place goes by the name of another one, without a play of its own", () => {
+  const files = readdirSync("page", { recursive: true, encoding: "utf8" });
+  const code = files
+    .filter((file) => /(?<!\.test)\.tsx?$/.test(file) && !/(way-out|test-account)\./.test(file))
+    .map((file) => readFileSync(`page/${file}`, "utf8"))
+    .join();
+  for (const name of Object.keys(WAYS_OUT)) expect([name, code.split(`"${name}"`).length - 1]).toEqual([name, 1]);
 });
 
 describe.each(Object.entries(WAYS_OUT))("%s", (_, { view, open, press: leave, endsWith, request }) => {

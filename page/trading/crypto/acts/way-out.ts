@@ -1,6 +1,6 @@
 /**
- * From where a trader gets out of something. Every act demands it of who asks, and `ways-out.test.tsx` holds a play for each:
- * a new place doesn't compile without its own.
+ * From where a trader gets out of something. Every act demands it of who asks, for `ways-out.test.tsx` alone: it holds a play
+ * for each, and lets no two places go by one name.
  */
 export type WayOut =
   | "the order panel's list"
