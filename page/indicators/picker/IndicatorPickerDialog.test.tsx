@@ -50,7 +50,12 @@ test.each([
   for (const defId of ["sma", "ema"]) IndicatorStore.getState().add(PANEL, defId);
   cleanup();
   render(place);
-  for (const detail of [1, 2]) fireEvent.click(screen.getAllByRole("button", { name })[0] as Element, { detail });
+  for (const detail of [1, 2]) {
+    const click = new MouseEvent("click", { detail, bubbles: true, cancelable: true });
+    // However long a busy machine takes for them.
+    Object.defineProperty(click, "timeStamp", { value: 100 * detail });
+    fireEvent(screen.getAllByRole("button", { name })[0] as Element, click);
+  }
   expect(IndicatorStore.getState().get(PANEL)).toMatchObject([{ defId: "ema" }]);
 });
 
