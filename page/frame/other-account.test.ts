@@ -61,6 +61,7 @@ const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
   },
   "state/accounts/symbols/symbol-lists polls": "it ends with the list",
   "state/accounts/symbols/symbol-lists running": "it ends with the list",
+  "state/accounts/symbols/symbol-lists turns": "it ends with the turn",
   "state/broker-context/prefetch-history prefetched": KEYED,
   "state/notes/note-desk NoteDeskStore": "it is what the user writes of one position",
   "state/notes/note-desk drafts": "it is what the user wrote of one position",

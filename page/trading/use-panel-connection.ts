@@ -87,6 +87,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     isLoading,
     targetId,
     awayId,
+    isMarked: marks.length > 0,
     boundId,
     remembered,
     answeredId: isLastWord && isSameAccount ? answer?.connectionId : undefined,

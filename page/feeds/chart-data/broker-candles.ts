@@ -4,6 +4,7 @@ import { loadHistoryPaged } from "../../state/prices/bar-history";
 import { barsCacheKey, getCachedBars } from "../../state/prices/bars-cache";
 import { cutAtLastGap } from "../../state/prices/candles";
 import { timeframeSeconds } from "../../state/prices/timeframes";
+import { atOnce } from "../../state/turns";
 import type { Candle } from "../../state/types";
 import { backOffMs } from "./candle-recovery";
 import { clearBars, ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";
@@ -36,7 +37,8 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
       // A late answer must not move a view that the user has been looking at.
       if (!isStale(page, timeframe)) show(page, attempt === 1 || !shown);
     };
-    const bars = await loadHistoryPaged(connectionId, symbol, timeframe, takePage, () => !panel.isCurrent(), onePage);
+    const isLeft = () => !panel.isCurrent();
+    const bars = await atOnce(loadHistoryPaged(connectionId, symbol, timeframe, takePage, isLeft, onePage));
     if (!panel.isCurrent()) return;
     const newest = bars.at(-1);
     if (!newest) {

@@ -1,4 +1,4 @@
-import { isCompleteList, loadSymbols, SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
+import { isCompleteList, loadSymbolsInTurn, SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { createStore } from "../../state/storage/create-store";
 import type { Connection } from "../../state/types";
 import type { BrokerSymbolList } from "./broker-symbols";
@@ -35,7 +35,7 @@ export const BrokerSymbolListsStore = createStore<BrokerSymbolListsState>((set) 
       if (connections === followed) return;
       followed = connections;
       accounts = connections.filter(({ state, platform }) => state === "connected" && platform !== "crypto");
-      for (const { id } of accounts) void loadSymbols(id);
+      for (const { id } of accounts) void loadSymbolsInTurn(id);
       show();
     },
   };

@@ -1,7 +1,9 @@
 import { useEffect, useMemo } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { loadSymbols } from "../../state/accounts/symbols/symbol-lists";
 import { bindingOf } from "../../state/trade-route/symbol-route";
 import { TradeSourceStore, useTradeHere, useViewSourceOverride } from "../../state/trade-route/trade-source-store";
+import { atOnce } from "../../state/turns";
 import { usePlace } from "../../state/workspace/panel-links";
 import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./broker-symbol-lists-store";
 import { resolveChartSource } from "./chart-source";
@@ -22,6 +24,16 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
 
   useEffect(() => BrokerSymbolListsStore.getState().load(connections), [connections]);
 
+  const binding = useMemo(
+    () => bindingOf(symbol, { bindings, connections, place }) ?? null,
+    [symbol, bindings, connections, place],
+  );
+  const named = connections.find(({ id }) => id === (overrideId ?? binding?.connectionId));
+  const namedId = named?.state === "connected" ? named.id : null;
+  useEffect(() => {
+    if (namedId !== null) void atOnce(loadSymbols(namedId));
+  }, [namedId]);
+
   const decision = useMemo(
     () =>
       resolveChartSource({
@@ -29,24 +41,13 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
         connections,
         activeBroker,
         symbolNameSet,
-        binding: bindingOf(symbol, { bindings, connections, place }) ?? null,
+        binding,
         symbolsByConnection,
         lists,
         overrideId,
         tradeHere,
       }),
-    [
-      symbol,
-      connections,
-      activeBroker,
-      symbolNameSet,
-      bindings,
-      place,
-      symbolsByConnection,
-      lists,
-      overrideId,
-      tradeHere,
-    ],
+    [symbol, connections, activeBroker, symbolNameSet, binding, symbolsByConnection, lists, overrideId, tradeHere],
   );
 
   const { overrideLacksSymbol } = decision;

@@ -56,7 +56,7 @@ export function startBrokerContext(): () => void {
   let lastActive: Connection | null = null;
   let isEarly = true;
   // The trade panel, too, takes no account by itself while another one may be on its way.
-  const release = holdSymbolLoad("first choice");
+  const release = holdSymbolLoad();
   const endWait = () => {
     isEarly = false;
     release();

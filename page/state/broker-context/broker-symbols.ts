@@ -2,7 +2,8 @@ import { BrokerStore } from "../accounts/broker-store";
 import { connectedById, isUsableBroker } from "../accounts/connection-rules";
 import type { SymbolListResult } from "../accounts/symbols/read-symbols";
 import { holdSymbolLoad, setSymbolListComplete } from "../accounts/symbols/symbol-list-status";
-import { isCompleteList, loadSymbols, SymbolListsStore } from "../accounts/symbols/symbol-lists";
+import { isCompleteList, loadSymbols, loadSymbolsInTurn, SymbolListsStore } from "../accounts/symbols/symbol-lists";
+import { atOnce } from "../turns";
 import type { Connection } from "../types";
 import { prefetchHistory } from "./prefetch-history";
 
@@ -35,8 +36,8 @@ export class BrokerSymbols {
     for (const [id, isConnected] of this._connected) {
       if (!isConnected || before.get(id)) continue;
       // Until the first answer nobody can say which account trades a symbol.
-      const release = holdSymbolLoad(id);
-      void loadSymbols(id).then(release);
+      const release = holdSymbolLoad();
+      void loadSymbolsInTurn(id).then(release);
     }
   }
 
@@ -53,6 +54,7 @@ export class BrokerSymbols {
     store.setSymbolsError(active && !isUsable ? "not_connected" : null);
     store.setSymbolsLoading(isUsable);
     if (list) this._show(active as Connection, list);
+    else if (isUsable) void atOnce(loadSymbols(active.id));
   }
 
   private _tell(): void {

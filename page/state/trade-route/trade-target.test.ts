@@ -17,7 +17,7 @@ import { isTradeableOn } from "./tradability";
 import { loadTradeChoices, saveTradeChoice } from "./trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
 import { resolvePanelTradeTarget, resolveTradeTarget, useGroupTradeTarget, useTradeTarget } from "./trade-target";
-import { chooseTradeConnection } from "./which-account";
+import { accountOfPanel, chooseTradeConnection } from "./which-account";
 
 const mt = (id: string, change: Partial<Connection> = {}): Connection => ({
   id,
@@ -79,6 +79,21 @@ describe("the trade panel's connection", () => {
     ["none has been asked", ["new"], {}, "unbekannt"],
     ["none lists it", ["c"], {}, "keine"],
   ])("%s", (_, ids, options, expected) => expect(choose(ids, options)).toBe(expected));
+});
+
+test.each([
+  ["nobody", {}, null],
+  ["the account chosen for the symbol", { boundId: "a" }, "a"],
+  ["the last answer", { remembered: { XAUUSD: "a" } }, "a"],
+  ["one whose list isn't there", { boundId: "new" }, null],
+  ["a marked chart's account", { targetId: "a", isMarked: true, boundId: "new" }, "a"],
+  ["an account, while a marked chart's isn't known", { isMarked: true, boundId: "a" }, null],
+])("while lists load, a ticket goes to whom the user has named: %s", (_, named, expected) => {
+  const nobody = { answeredId: undefined, targetId: undefined, awayId: undefined, boundId: undefined, heldId: null };
+  const connections = [mt("a"), mt("b"), mt("new")];
+  const symbolsByConnection = { a: names("XAUUSD"), b: names("XAUUSD") };
+  const known = { symbol: "XAUUSD", connections, symbolsByConnection, isLoading: true, isMarked: false };
+  expect(accountOfPanel({ ...nobody, remembered: {}, ...known, ...named }).connectionId).toBe(expected);
 });
 
 describe("a panel marked 'trade here'", () => {
@@ -177,8 +192,8 @@ test("a symbol load that is never released stops counting after 20 s", () => {
   vi.useFakeTimers();
   const listener = vi.fn();
   const end = subscribeSymbolLoads(listener);
-  const release = holdSymbolLoad("a");
-  holdSymbolLoad("a");
+  const release = holdSymbolLoad();
+  holdSymbolLoad();
   release();
   release();
   expect(anySymbolLoadPending()).toBe(true);

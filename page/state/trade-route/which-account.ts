@@ -3,7 +3,8 @@
  *
  * A trade panel asks `accountOfPanel`. The first step that knows the answer decides:
  *
- * 1. While an account's symbols load, nobody is asked and nothing is sent      accounts/symbols/symbol-list-status.ts
+ * 1. While an account's symbols load, nobody is asked and nothing is sent,     accounts/symbols/symbol-list-status.ts
+ *    unless the user has named one that is known to trade the symbol
  * 2. Only accounts that trade the symbol count: yes, no, or not known yet      tradability.ts
  * 3. His answer in this panel, until he chooses or marks another account       `answer` in trading/use-panel-connection.ts
  * 4. The account of the chart marked "trade here"; he is asked while it's away  trade-target.ts
@@ -34,6 +35,8 @@ export interface PanelQuestion {
   targetId: string | undefined;
   /** The same, while it is away. */
   awayId: string | undefined;
+  /** Some chart is, whether or not its account is known yet. */
+  isMarked: boolean;
   boundId: string | undefined;
   remembered: TradeChoices;
   /** Until now the only one for the symbol, and the user trades with it already. */
@@ -50,7 +53,8 @@ export interface PanelAccount {
 }
 
 export function accountOfPanel(question: PanelQuestion): PanelAccount {
-  const { symbol, connections, symbolsByConnection, isLoading, answeredId, heldId } = question;
+  const { symbol, connections, symbolsByConnection, answeredId, heldId } = question;
+  const isLoading = question.isLoading && !isNamedListed(question);
   // What was meant before that chart was marked holds no longer.
   const isAway = answeredId === undefined && isTargetAway(question);
   const targetId = answeredId ?? (isAway ? question.awayId : question.targetId);
@@ -72,6 +76,15 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
     isPicked: pickedId !== null,
     isHeld,
   };
+}
+
+/** Whom the user has named waits for no other account's list. */
+function isNamedListed({ symbol, connections, symbolsByConnection, ...question }: PanelQuestion): boolean {
+  const { answeredId, targetId, isMarked, boundId, remembered } = question;
+  const unmarkedId = isMarked ? undefined : (boundId ?? (Object.hasOwn(remembered, symbol) && remembered[symbol]));
+  const namedId = answeredId ?? targetId ?? unmarkedId;
+  const named = connections.find(({ id, enabled }) => id === namedId && enabled !== false);
+  return named !== undefined && isTradeableOn(named, symbol, symbolsByConnection) === "ja";
 }
 
 function isTargetAway({ awayId, connections, symbol, symbolsByConnection }: PanelQuestion): boolean {

@@ -3,7 +3,8 @@
 const HOLD_MAX_MS = 20_000;
 
 const listComplete = new Map<string, boolean>();
-const pendingLoads = new Map<string, number>();
+const pendingLoads = new Set<() => void>();
+let timer: ReturnType<typeof setTimeout> | undefined;
 const listeners = new Set<() => void>();
 
 /** An incomplete list can't prove that a symbol is missing. */
@@ -16,23 +17,26 @@ export function isSymbolListComplete(connectionId: string): boolean | undefined 
   return listComplete.get(connectionId);
 }
 
-/** Counts a running load until the answered function is called, or for 20 s. */
-export function holdSymbolLoad(connectionId: string): () => void {
-  const wasQuiet = pendingLoads.size === 0;
-  pendingLoads.set(connectionId, (pendingLoads.get(connectionId) ?? 0) + 1);
-  let held = true;
+/** Counts a running load until the answered function is called, or until none has begun or ended for 20 s. */
+export function holdSymbolLoad(): () => void {
   const release = () => {
-    if (!held) return;
-    held = false;
-    clearTimeout(timer);
-    const count = (pendingLoads.get(connectionId) ?? 1) - 1;
-    if (count > 0) pendingLoads.set(connectionId, count);
-    else pendingLoads.delete(connectionId);
-    if (pendingLoads.size === 0) tell();
+    if (pendingLoads.delete(release)) changed(pendingLoads.size === 0);
   };
-  const timer = setTimeout(release, HOLD_MAX_MS);
-  if (wasQuiet) tell();
+  pendingLoads.add(release);
+  changed(pendingLoads.size === 1);
   return release;
+}
+
+/** Lists come one after the other: while they do, the last one isn't late. */
+function changed(isNews: boolean): void {
+  clearTimeout(timer);
+  if (pendingLoads.size > 0) timer = setTimeout(giveUp, HOLD_MAX_MS);
+  if (isNews) tell();
+}
+
+function giveUp(): void {
+  pendingLoads.clear();
+  tell();
 }
 
 export function anySymbolLoadPending(): boolean {

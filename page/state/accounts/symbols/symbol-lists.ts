@@ -1,5 +1,6 @@
 import { type Poll, startPoll } from "../../poll";
 import { createStore } from "../../storage/create-store";
+import { inTurn } from "../../turns";
 import { BrokerStore } from "../broker-store";
 import { connectedById, lostConnections } from "../connection-rules";
 import { onOtherAccount } from "../identity";
@@ -33,6 +34,21 @@ export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   return known?.error === null ? Promise.resolve(known) : read(connectionId);
 }
 
+/** For those who look at no account in particular. */
+export function loadSymbolsInTurn(connectionId: string): Promise<unknown> {
+  if (isCryptoConnectionId(connectionId)) return loadSymbols(connectionId);
+  const answer = turns.get(connectionId) ?? inTurn(() => takeTurn(connectionId));
+  turns.set(connectionId, answer);
+  return answer;
+}
+
+const turns = new Map<string, Promise<unknown>>();
+
+async function takeTurn(connectionId: string): Promise<void> {
+  turns.delete(connectionId);
+  if (isConnected(connectionId)) await loadSymbols(connectionId);
+}
+
 const REFRESH_MS = 60 * 60_000;
 
 /** What a broker says a tick is worth holds for the exchange rate of that moment. Answers how to stop. */
@@ -47,7 +63,7 @@ export function keepSymbolsFresh(): () => void {
 // What a tick is worth in dollars would size an order in yen a hundred times too large.
 onOtherAccount((connectionId) => {
   forget(connectionId);
-  void loadSymbols(connectionId).then(holdSymbolLoad(connectionId));
+  void loadSymbols(connectionId).then(holdSymbolLoad());
 });
 
 export const isCompleteList = ({ error, truncated }: SymbolListResult): boolean => error === null && !truncated;
