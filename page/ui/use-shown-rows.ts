@@ -14,13 +14,19 @@ export function useShownRows<R>(
   /** What else a place holds above the table that scrolls with it. */
   const [above, setAbove] = useState(0);
   const many = rows.length > FEW;
+  const found = useRef<HTMLElement | null>(null);
+  /** Looked for once: each look has the browser work out the page's styles anew. */
+  const scrollerOfTable = () => {
+    if (!found.current?.contains(table.current)) found.current = scrollerOf(table.current);
+    return found.current;
+  };
   useLayoutEffect(() => {
-    const scroller = many && scrollerOf(table.current);
+    const scroller = many && scrollerOfTable();
     if (scroller) setAbove(Math.round(topOf(table.current) - topOf(scroller) + scroller.scrollTop));
   });
   const virtual = useVirtualizer({
     count: many ? rows.length : 0,
-    getScrollElement: () => scrollerOf(table.current),
+    getScrollElement: () => (many ? scrollerOfTable() : null),
     scrollMargin: above,
     estimateSize: () => rowHeight,
     getItemKey: (index) => rowKey(rows[index] as R),
@@ -51,7 +57,7 @@ export function useShownRows<R>(
     head,
     /** For rows that differ in height; none while all of them exist. */
     measure: many ? virtual.measureElement : undefined,
-    rowsInView: () => Math.floor((scrollerOf(table.current)?.clientHeight ?? 0) / rowHeight),
+    rowsInView: () => Math.floor((scrollerOfTable()?.clientHeight ?? 0) / rowHeight),
     scrollTo(index: number) {
       if (many) virtual.scrollToIndex(index);
       else table.current?.querySelector(`[data-index="${index}"]`)?.scrollIntoView({ block: "nearest" });

@@ -1,4 +1,3 @@
-import { shallow } from "zustand/shallow";
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { type AccountNews, openMtPositions } from "../../../state/accounts/account-news";
 import { positiveOrNull } from "../../../state/numbers";
@@ -54,5 +53,12 @@ export const withMovedLevel = (position: ChartMtPosition, level: PositionLevel, 
   level === "sl" ? { ...position, sl: price, slProfit: null } : { ...position, tp: price, tpProfit: null };
 
 export function sameChartPositions(a: readonly ChartMtPosition[], b: readonly ChartMtPosition[]): boolean {
-  return a.length === b.length && a.every((position, at) => shallow(position, b[at]));
+  return a.length === b.length && a.every((position, at) => isSamePosition(position, b[at] as ChartMtPosition));
+}
+
+/** Every account tells its positions several times a second. */
+function isSamePosition(a: ChartMtPosition, b: ChartMtPosition): boolean {
+  for (const field in a)
+    if (!Object.is(a[field as keyof ChartMtPosition], b[field as keyof ChartMtPosition])) return false;
+  return true;
 }
