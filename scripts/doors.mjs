@@ -72,6 +72,10 @@ for (const file of sources) {
     faults.push(
       `${file}: writes a number by itself, where page/ui/format has one form for each kind (${writesNumber.trim()})`,
     );
+  const readsClock = file.startsWith("page/") && /\b(Date|performance)\.now\b|\bnew Date\(\)/.test(text);
+  // Controls time a press by the clock of its event, which the page's own code doesn't get to see.
+  if (readsClock && file !== "page/state/when.ts" && !file.startsWith("page/ui/"))
+    faults.push(`${file}: asks the computer's clock, where state/when has one for each question`);
   const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
   if (readsStatus && !text.includes("refusalOf(") && !READ_STATUSES.some((place) => file.startsWith(place)))
     faults.push(`${file}: takes any status for the server's word, where refusalOf tells who has spoken`);

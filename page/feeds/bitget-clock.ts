@@ -1,4 +1,4 @@
-import { ForeignClock } from "../state/foreign-clock";
+import { ForeignClock } from "../state/when";
 import { isValidSourceTime, numberOf } from "./numbers";
 
 /** Heard by all that comes from there, so that one late line doesn't pass for the clock. */

@@ -1,5 +1,5 @@
 import { apiClient } from "../state/server/api-client";
-import { steadyNow } from "../state/steady-clock";
+import { steadyNow, worldTime } from "../state/when";
 import { redactedStart, redactForReport } from "./redact-for-report";
 
 const MAX_TRACE = 2000;
@@ -31,7 +31,7 @@ export function reportRenderError(error: unknown, componentStack: string | undef
     stack: stack && redactedStart(stack, MAX_TRACE),
     componentStack: componentStack && redactedStart(componentStack, MAX_TRACE),
     version: appVersion,
-    ts: new Date().toISOString(),
+    ts: new Date(worldTime()).toISOString(),
   };
   apiClient.post("/api/terminal-error", report).catch(() => {});
 }

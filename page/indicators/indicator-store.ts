@@ -1,5 +1,6 @@
 import { isRecord } from "../../src/page-api/is-record";
 import { createPersistedStore, repairEntries } from "../state/storage/create-store";
+import { worldTime } from "../state/when";
 import { findIndicatorDef, type IndicatorDefinition, type IndicatorValue } from "./catalogue";
 
 /** One indicator on one chart panel. */
@@ -102,7 +103,7 @@ export const useIndicators = (panelId: string): readonly IndicatorInstance[] =>
 function createIndicatorInstance({ id, params, slots }: IndicatorDefinition): IndicatorInstance {
   addedInThisRun += 1;
   return {
-    id: `${id}-${Date.now().toString(36)}-${addedInThisRun}`,
+    id: `${id}-${worldTime().toString(36)}-${addedInThisRun}`,
     defId: id,
     params: Object.fromEntries(params.map((param) => [param.key, param.default])),
     colors: Object.fromEntries(slots.map((slot) => [slot.key, slot.defaultColor])),

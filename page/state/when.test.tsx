@@ -1,7 +1,8 @@
 import { act, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { formatTimeOfDay } from "../texts/times";
-import { ForeignClock, useToday } from "./when";
+import { useToday } from "./use-now";
+import { ForeignClock } from "./when";
 
 const START = Date.UTC(2026, 0, 5, 12);
 const MINUTE = 60_000;

@@ -1,14 +1,10 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
-import { BeatView } from "./beat";
-import { SharedPush } from "./shared-push";
-
 /*
  * Each question about time has its one clock, and nobody else asks the computer's:
  *
  * How old is it? May it still be shown, or sent?      steadyNow
  * Have I waited long enough to say "there is none"?   awakeNow
  * When was it, for others? And for the next page?     worldTime
- * What does the clock on the wall say? Which day?     wallNow, useNow, useToday
+ * What does the clock on the wall say? Which day?     wallNow; in views useNow, useToday
  */
 
 /** Counts sleep and clocks that are set as age. */
@@ -56,28 +52,3 @@ export const serverClock = new ForeignClock();
 
 /** The time in ms for whatever happens elsewhere or is kept: bars, events, and what the server has checked. */
 export const worldTime = (stamp = wallNow()): number => serverClock.at(stamp);
-
-/** The time of day, told anew each second or as seldom as the view needs it. */
-export function useNow(everyMs = 1000): number {
-  const [now, setNow] = useState(wallNow);
-  useEffect(() => {
-    const view = new BeatView(() => setNow(wallNow()));
-    const timer = setInterval(() => view.changed(), everyMs);
-    return () => {
-      clearInterval(timer);
-      view.end();
-    };
-  }, [everyMs]);
-  return now;
-}
-
-/** Whatever names a time or counts a day is drawn anew when the next one begins. */
-const days = new SharedPush<null>((tell) => {
-  const timer = setInterval(tell, 10_000, null);
-  return () => clearInterval(timer);
-});
-const followDays = (redraw: () => void) => days.add(redraw);
-const lastMidnight = () => new Date().setHours(0, 0, 0, 0);
-
-/** The midnight in ms that today began with. */
-export const useToday = (): number => useSyncExternalStore(followDays, lastMidnight);

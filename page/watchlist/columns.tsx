@@ -1,7 +1,8 @@
 import { Hourglass, Star, Unplug } from "lucide-react";
 import { marketDigits } from "../feeds/use-known-accounts";
 import { useAccountName } from "../state/accounts/account-name";
-import { clockStampOf, useToday } from "../state/when";
+import { useToday } from "../state/use-now";
+import { clockStampOf } from "../state/when";
 import { FavoritesStore } from "../state/workspace/favorites-store";
 import type { Lookup } from "../texts";
 import { formatClockTime } from "../texts/times";

@@ -4,7 +4,7 @@ import { requestCoinOf } from "../../feeds/base-coin";
 import { startPoll } from "../../state/poll";
 import { apiClient } from "../../state/server/api-client";
 import { useTold } from "../../state/use-answer";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { currentLanguage, type Lookup, useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";

@@ -1,7 +1,7 @@
 import type { MarketTrade } from "../../feeds/streams/trades";
-import { worldTime } from "../../state/foreign-clock";
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
+import { worldTime } from "../../state/when";
 import { BarVolume } from "./bar-volume";
 import { analyzeFootprint, bucketTradesByPrice, type FootprintAnalysis } from "./footprint-candle";
 import { type Seconds, TradeGaps } from "./trade-gaps";

@@ -1,5 +1,5 @@
 import type { MarketTrade } from "../../feeds/streams/trades";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 
 /** Whole seconds, in which sources agree; `to` is the first one behind them. */
 export interface Seconds {

@@ -5,9 +5,9 @@ import { numberOf } from "../../feeds/numbers";
 import { bitgetData } from "../../feeds/rest/bitget-rest";
 import { fetchFeedJson } from "../../feeds/rest/fetch-with-timeout";
 import type { MarketTrade } from "../../feeds/streams/trades";
-import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
+import { worldTime } from "../../state/when";
 import type { TradeGap, TradeRecords } from "./trade-gaps";
 import type { TradeSource } from "./trade-source";
 

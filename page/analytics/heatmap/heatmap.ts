@@ -1,7 +1,7 @@
 import { shallow } from "zustand/shallow";
 import { fetchCandles } from "../../feeds/rest/candles";
-import { worldTime } from "../../state/foreign-clock";
 import { type Poll, startPoll } from "../../state/poll";
+import { worldTime } from "../../state/when";
 import { SharpCanvas } from "../canvas/sharp-canvas";
 import { cellAt, priceOfRow, rowOf } from "./draw/heat-grid";
 import type { HeatCandle } from "./draw/prices";

@@ -3,7 +3,7 @@ import type { BookSnapshot } from "../../feeds/streams/books";
 import { subscribeOrderBook } from "../../feeds/streams/subscribe";
 import { marketDigits } from "../../feeds/use-known-accounts";
 import { clamp } from "../../state/numbers";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { SharpCanvas } from "../canvas/sharp-canvas";
 import { themeLook } from "../canvas/theme-look";
 import type { ResolvedOrderflowSource } from "../source/orderflow-source";

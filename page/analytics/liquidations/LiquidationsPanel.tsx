@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from "react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { recordedNameOf, requestCoinOf } from "../../feeds/base-coin";
 import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
-import { worldTime } from "../../state/foreign-clock";
 import { readText, writeText } from "../../state/storage/local-storage";
+import { worldTime } from "../../state/when";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import {

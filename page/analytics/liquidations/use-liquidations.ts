@@ -8,8 +8,8 @@ import {
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
-import { worldTime } from "../../state/foreign-clock";
 import { useTold } from "../../state/use-answer";
+import { worldTime } from "../../state/when";
 import { type BufferedLiquidation, KEPT_MS, LiquidationBuffer } from "./liquidation-buffer";
 
 const PUBLISH_MS = 1000;

@@ -1,5 +1,6 @@
 import type { BookSnapshot } from "../../feeds/streams/books";
 import { type FeedExchange, subscribeOrderBook } from "../../feeds/streams/subscribe";
+import { steadyNow, worldTime } from "../../state/when";
 import { type BookFrame, frameOf } from "./book-frame";
 
 /** One hour at one frame a second. */
@@ -87,7 +88,7 @@ class OrderBookFrameRecorder {
 
   ensureStarted(): void {
     if (this._startedAt !== null) return;
-    this._startedAt = Date.now();
+    this._startedAt = steadyNow();
     const take = (book: BookSnapshot | null) => {
       this._latestBook = book;
     };
@@ -120,7 +121,7 @@ class OrderBookFrameRecorder {
   }
 
   captureFrame(): void {
-    const frame = this._latestBook && frameOf(this._latestBook, Date.now());
+    const frame = this._latestBook && frameOf(this._latestBook, worldTime());
     if (!frame) return;
     this._ring[this._head] = frame;
     this._head = (this._head + 1) % FRAME_RING_SIZE;

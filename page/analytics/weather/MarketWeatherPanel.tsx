@@ -1,5 +1,5 @@
 import { CloudOff, RefreshCw } from "lucide-react";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import { EmptyState, IconButton, LoadingState, Notice, Panel, PanelBody, PanelHeader } from "../../ui";

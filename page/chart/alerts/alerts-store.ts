@@ -5,6 +5,7 @@ import { alertsApi } from "../../state/server/user-routes";
 import { createPersistedStore } from "../../state/storage/create-store";
 import { registerServerCopy } from "../../state/storage/server-copies";
 import { listCopy } from "../../state/sync/list-copy";
+import { worldTime } from "../../state/when";
 
 export type AlertDirection = "above" | "below";
 
@@ -60,7 +61,7 @@ export const AlertsStore = createPersistedStore<AlertsState>(
         const symbol = name.trim();
         if (!ALERT_SYMBOL_PATTERN.test(symbol) || !isPositive(price)) return null;
         if (get().alerts.filter((alert) => alert.active).length >= MAX_ALERTS) return null;
-        const added = { id: newClientId("al"), symbol, price, direction, active: true, createdAt: Date.now() };
+        const added = { id: newClientId("al"), symbol, price, direction, active: true, createdAt: worldTime() };
         change((alerts) => [...withoutOldestFired(alerts, MAX_ALERTS - 1), added]);
         return added.id;
       },
@@ -68,7 +69,7 @@ export const AlertsStore = createPersistedStore<AlertsState>(
       updatePrice: (id, price, direction) => {
         if (isPositive(price)) patch(id, direction ? { price, direction } : { price });
       },
-      markTriggered: (id, price) => patch(id, { active: false, triggeredAt: Date.now(), triggeredPrice: price }),
+      markTriggered: (id, price) => patch(id, { active: false, triggeredAt: worldTime(), triggeredPrice: price }),
       setAll: (alerts) => set({ alerts: validAlerts(alerts) }),
     };
   },

@@ -1,4 +1,5 @@
 import { marketDigits } from "../../feeds/use-known-accounts";
+import { worldTime } from "../../state/when";
 import { t } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { formatPrice, toast } from "../../ui";
@@ -19,7 +20,7 @@ export function notifyOfAlert({ symbol, price: level, direction }: PriceAlert, p
   toast.show({
     id: ALERTS,
     // Found hours later, the price in it must not read as the one of now.
-    title: `${title} · ${formatShortDateTime(Date.now())}`,
+    title: `${title} · ${formatShortDateTime(worldTime())}`,
     text: earlier ? `${body}\n\n${earlier.title}\n${earlier.text}` : body,
     duration: null,
   });

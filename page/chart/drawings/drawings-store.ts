@@ -2,6 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../../state/storage/create-store";
 import { registerServerCopy } from "../../state/storage/server-copies";
 import { listCopy } from "../../state/sync/list-copy";
+import { worldTime } from "../../state/when";
 import { t } from "../../texts";
 import { busiestSymbols } from "../busiest-symbols";
 import { type Drawing, isValidDrawing, withSoundStyle } from "./drawing";
@@ -69,7 +70,7 @@ export const DrawingsStore = createPersistedStore<DrawingsState>(
       lastHistoryUpdate = null;
       const id = newDrawingId();
       set((state) => {
-        const added = { ...drawing, sync: drawing.sync ?? state.neueSynchron, id, createdAt: Date.now() };
+        const added = { ...drawing, sync: drawing.sync ?? state.neueSynchron, id, createdAt: worldTime() };
         return { ...withUndoStep(state), drawings: [...state.drawings, added], selectedId: id };
       });
       return id;
@@ -155,7 +156,7 @@ function joinsClearing(): boolean {
 }
 
 function opensUndoStep(id: string): boolean {
-  const zeit = Date.now();
+  const zeit = worldTime();
   const continues = lastHistoryUpdate?.id === id && zeit - lastHistoryUpdate.zeit < DRAWING_COALESCE_MS;
   lastHistoryUpdate = { id, zeit };
   return !continues;
@@ -163,5 +164,5 @@ function opensUndoStep(id: string): boolean {
 
 function newDrawingId(): string {
   drawnInThisRun += 1;
-  return `dw-${Date.now()}-${drawnInThisRun}`;
+  return `dw-${worldTime()}-${drawnInThisRun}`;
 }

@@ -3,11 +3,10 @@ import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { tellAccountClock } from "../../state/accounts/account-clock";
 import { addTickListener, requestTickSubscription } from "../../state/accounts/bridge-pushes";
 import { accountKey } from "../../state/accounts/identity";
-import { worldTime } from "../../state/foreign-clock";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { timeframeSeconds } from "../../state/prices/timeframes";
-import { clockStampOf, steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
+import { clockStampOf, steadyNow, wallNow, worldTime } from "../../state/when";
 import { detectFeedHourOffset, FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
 import type { LiveBars } from "./live-bars";
 
@@ -143,7 +142,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     live.markAlive();
     if (!live.newest()) return;
     price = (tick.bid + tick.ask) / 2;
-    if (waiting || isSilent() || mayClockHaveChanged(clockStampOf(clockReadAt), Date.now())) waiting++;
+    if (waiting || isSilent() || mayClockHaveChanged(clockStampOf(clockReadAt), wallNow())) waiting++;
     lastTickAt = steadyNow();
     if (!waiting) apply();
     void readIfDue();

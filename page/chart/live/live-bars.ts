@@ -2,8 +2,8 @@ import type { RefObject } from "react";
 import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
 import { BeatView } from "../../state/beat";
 import { HISTORY_MIN_COUNT } from "../../state/prices/bar-history";
-import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
+import { steadyNow } from "../../state/when";
 import type { StreamStatus } from "../contract";
 import { quietly } from "../kit";
 import { stepsToFollow } from "../price-chart/chart-view";
@@ -21,7 +21,7 @@ export interface LivePanel {
   /** Empty bars that the user keeps to the right of the last one. */
   marginBars(): number;
   autoScroll(): boolean;
-  /** When the user last touched the chart, in ms. */
+  /** When the user last touched the chart, by the steady clock. */
   lastInputMs(): number;
   /** See `PanelRefs`. */
   meansSinceRef: RefObject<number>;
@@ -188,7 +188,7 @@ export class LiveBars {
     // Steps that were left out are made up, unless the user has moved the view.
     const due = added + (Math.abs(this._leftOut.end - range.to) < 0.01 ? this._leftOut.steps : 0);
     const isAlways = this._panel.autoScroll();
-    const isBusy = !isAlways && Math.abs(Date.now() - this._panel.lastInputMs()) < USER_PAUSE_MS;
+    const isBusy = !isAlways && steadyNow() - this._panel.lastInputMs() < USER_PAUSE_MS;
     this._leftOut = isBusy ? { steps: due, end: range.to } : NOTHING_LEFT_OUT;
     if (isBusy) return;
     const room = range.to - (chart.lastPosition() - due);

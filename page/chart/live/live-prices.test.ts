@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
-import { ForeignClock, serverClock } from "../../state/foreign-clock";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Candle } from "../../state/types";
+import { ForeignClock, serverClock } from "../../state/when";
 import type { PriceChart } from "../price-chart/price-chart";
 import { applyTickToBar } from "./apply-tick-to-bar";
 import { followBitgetPrices } from "./bitget-prices";
@@ -19,7 +19,7 @@ const idlePanel: Omit<LivePanel, "bars" | "chart"> = {
   priceChanged: () => {},
   marginBars: () => 0,
   autoScroll: () => false,
-  lastInputMs: () => 0,
+  lastInputMs: () => Number.NEGATIVE_INFINITY,
   meansSinceRef: { current: Number.POSITIVE_INFINITY },
   setStatus: () => {},
   barsChanged: () => {},

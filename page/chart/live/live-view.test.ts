@@ -1,6 +1,7 @@
 import type { CandlestickData } from "lightweight-charts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Candle } from "../../state/types";
+import { steadyNow } from "../../state/when";
 import type { PriceChart } from "../price-chart/price-chart";
 import { letChartsRun, openTestChart } from "../price-chart/test-kit";
 import { LiveBars } from "./live-bars";
@@ -19,7 +20,7 @@ let lastInputMs: number;
 beforeEach(async () => {
   vi.useFakeTimers();
   letChartsRun();
-  lastInputMs = 0;
+  lastInputMs = Number.NEGATIVE_INFINITY;
   chart = openTestChart({ width: 1000 });
   bars = Array.from({ length: LOADED }, (_, minute) => barAt(minute));
   live = new LiveBars({
@@ -109,16 +110,12 @@ test("who looks back keeps his candles, whatever is written before or behind the
   expect(inView()).toMatchObject({ first: 100, width: 200 });
 });
 
-test.each([
-  ["", 0],
-  [", also when the computer's clock is set back", 3_600_000],
-])("a press on the chart delays the view, and is made up for with the next bar%s", async (_, setBackBy) => {
+test("a press on the chart delays the view, and is made up for with the next bar", async () => {
   await leaveRoom(MARGIN);
-  lastInputMs = Date.now();
+  lastInputMs = steadyNow();
   await begin(LOADED);
   expect(inView().room).toBe(MARGIN - 1);
   await vi.advanceTimersByTimeAsync(60_000);
-  lastInputMs += setBackBy;
   await begin(LOADED + 1);
   expect(inView().room).toBe(MARGIN);
 });

@@ -60,7 +60,7 @@ function createPanelRefs(): PanelRefs {
     needs: new BarNeeds(barsRef),
     meansSinceRef: ref(Number.POSITIVE_INFINITY),
     userScaledRef: ref(false),
-    lastInputMsRef: ref(0),
+    lastInputMsRef: ref(Number.NEGATIVE_INFINITY),
     bitgetLastTickMsRef: ref(0),
     liveBarsRef,
     frames: new ChartFrames(),

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useReducer, useRef, useState } from "react";
 import { hasBitgetTicker } from "../../feeds/catalogue";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import type { StreamStatus } from "../contract";
 import { followBitgetPrices } from "../live/bitget-prices";
 import { followBrokerPrices } from "../live/broker-prices";

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
+import { steadyNow } from "../../state/when";
 import { useEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { ChartDesignStore } from "../chart-design-store";
@@ -22,7 +23,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
   useEffect(() => {
     const element = containerRef.current;
     const onInput = () => {
-      lastInputMsRef.current = Date.now();
+      lastInputMsRef.current = steadyNow();
       // Also without a press, as when it is only scrolled.
       TradeSourceStore.getState().markActiveTradePanel(panelId);
     };

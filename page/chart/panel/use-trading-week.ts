@@ -6,7 +6,7 @@ import { startPoll } from "../../state/poll";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
 import { AuthStore } from "../../state/server/auth-store";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { TELLING_TIMEFRAMES, TradingWeek, tellingCount } from "../price-chart/trading-week";
 import type { PanelRefs } from "./panel-refs";
 

@@ -1,6 +1,6 @@
 import { Clock } from "lucide-react";
-import { worldTime } from "../../state/foreign-clock";
 import { useNow } from "../../state/use-now";
+import { worldTime } from "../../state/when";
 import { classes } from "../../ui";
 import { barTimeOf } from "../bar-time";
 import type { ChartOverlayProps } from "../contract";

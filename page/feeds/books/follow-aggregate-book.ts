@@ -1,10 +1,9 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { refusalOf } from "../../../src/page-api/refusal";
-import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { startPoll } from "../../state/poll";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow, worldTime } from "../../state/when";
 import { historySymbolCandidates } from "../catalogue";
 import { numberOf } from "../numbers";
 import { BOOK_FRAME_MAX_AGE_MS, gesamtbuchStatusAction, parseGesamtbuch } from "./aggregate-book";

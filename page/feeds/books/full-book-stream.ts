@@ -1,4 +1,4 @@
-import { worldTime } from "../../state/foreign-clock";
+import { worldTime } from "../../state/when";
 import { binanceDepthSymbolOf } from "../catalogue";
 import { BINANCE_DEPTH_URL, BINANCE_STREAM_BASE } from "../endpoints";
 import { SocketStream } from "../lines/socket-stream";

@@ -1,4 +1,4 @@
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { fetchFeedJson } from "../rest/fetch-with-timeout";
 import { restMs } from "../rest/rate-limits";
 

@@ -6,6 +6,7 @@ import { cutAtLastGap } from "../../state/prices/candles";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { atOnce } from "../../state/turns";
 import type { Candle } from "../../state/types";
+import { worldTime } from "../../state/when";
 import { backOffMs } from "./candle-recovery";
 import { clearBars, ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";
 import type { ChartHistory } from "./chart-history";
@@ -61,5 +62,5 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
 
 function isStale(bars: readonly Candle[], timeframe: string): boolean {
   const newest = bars.at(-1);
-  return !newest || Date.now() / 1000 - newest.time > Math.max(3 * timeframeSeconds(timeframe), 900);
+  return !newest || worldTime() / 1000 - newest.time > Math.max(3 * timeframeSeconds(timeframe), 900);
 }

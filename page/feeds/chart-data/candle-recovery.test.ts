@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { ForeignClock, serverClock } from "../../state/foreign-clock";
 import type { Candle } from "../../state/types";
+import { ForeignClock, serverClock } from "../../state/when";
 import { type CandleFetchResult, fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { recoveryFetchCount } from "./candle-gaps";
 import { firstChangedBar, MAX_CHART_BARS, mergeRecoveredCandles } from "./candle-merge";

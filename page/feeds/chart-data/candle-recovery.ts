@@ -1,7 +1,6 @@
-import { worldTime } from "../../state/foreign-clock";
 import { barBucket } from "../../state/prices/timeframes";
-import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
+import { steadyNow, worldTime } from "../../state/when";
 import { CANDLE_RETRY_MS, type CandleFetchResult } from "../rest/bitget-strict-candles";
 import { hasCandleGap, recoveryFetchCount, withoutLostPast } from "./candle-gaps";
 import { firstChangedBar, mergeRecoveredCandles } from "./candle-merge";

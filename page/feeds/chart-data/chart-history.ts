@@ -1,7 +1,7 @@
 import { fetchHistoryPage, joinOlderPage } from "../../state/prices/bar-history";
 import { mergeBarsByTime } from "../../state/prices/candles";
-import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
+import { steadyNow } from "../../state/when";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { MAX_CHART_BARS } from "./candle-merge";

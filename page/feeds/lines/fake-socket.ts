@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, vi } from "vitest";
-import { ForeignClock } from "../../state/foreign-clock";
+import { ForeignClock } from "../../state/when";
 import { bitgetClock } from "../bitget-clock";
 
 /** Each test begins without sockets, at a time that passes only by `vi`. */

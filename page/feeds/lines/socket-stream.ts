@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { BITGET_PUBLIC_WS, OKX_PUBLIC_WS } from "../endpoints";
 
 export const STREAM_RECONNECT_ATTEMPTS = 3;

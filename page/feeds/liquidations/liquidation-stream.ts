@@ -1,6 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
+import { worldTime } from "../../state/when";
 import { channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
 import { okxContractValue } from "../streams/okx-contracts";

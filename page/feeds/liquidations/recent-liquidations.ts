@@ -1,6 +1,6 @@
-import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
+import { worldTime } from "../../state/when";
 import { recordedNameOf } from "../base-coin";
 import {
   hasLiquidationFeed,

@@ -1,8 +1,8 @@
-import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { isSoundBar } from "../../state/prices/candles";
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
+import { worldTime } from "../../state/when";
 import type { BitgetMarket } from "../market-types";
 import { numberOf } from "../numbers";
 import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";

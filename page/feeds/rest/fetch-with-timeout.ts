@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { bitgetClock } from "../bitget-clock";
 import { numberOf } from "../numbers";
 import { heedRefusal, restMs } from "./rate-limits";

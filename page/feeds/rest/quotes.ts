@@ -8,6 +8,7 @@ import {
 import { notePublicPrices } from "../../state/accounts/symbols/price-digits";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
+import { worldTime } from "../../state/when";
 import { coinsPerUnit, singleOf } from "../base-coin";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, OANDA_REST_INSTRUMENTS, venueIdOf } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
@@ -166,7 +167,7 @@ function quoteOf(
   bidText: unknown,
   askText: unknown,
   source: Quote["source"],
-  ms = Date.now(),
+  ms = worldTime(),
 ): Quote | null {
   const [bid, ask] = [numberOf(bidText), numberOf(askText)];
   if (!isPositive(bid) || !isPositive(ask)) return null;
@@ -174,4 +175,4 @@ function quoteOf(
   return { symbol, bid, ask, spread: ask - bid, ts: new Date(ms).toISOString(), source };
 }
 
-const isoNow = () => new Date().toISOString();
+const isoNow = () => new Date(worldTime()).toISOString();

@@ -1,6 +1,5 @@
 import { HOSTS } from "../../../src/page-api/hosts";
-import { worldTime } from "../../state/foreign-clock";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow, worldTime } from "../../state/when";
 import { numberOf } from "../numbers";
 
 const RATE_LIMIT_MS = 60_000;

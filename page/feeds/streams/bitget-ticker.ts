@@ -1,6 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { isPriceOfNow } from "../bitget-clock";
 import { BITGET_TICKER_SYMBOLS, venueIdOf } from "../catalogue";
 import { bitgetWire, channelData } from "../lines/socket-stream";

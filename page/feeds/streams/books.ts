@@ -1,8 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
-import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow, worldTime } from "../../state/when";
 import { BookChecksum } from "../books/book-checksum";
 import { parseChannelDiff } from "../books/depth-records";
 import { OrderBookState } from "../books/order-book-state";

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { worldTime } from "../../state/when";
 import { OANDA_STREAM_INSTRUMENTS, venueIdOf } from "../catalogue";
 import { type Line, type LineEvents, SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
@@ -50,7 +51,7 @@ export class OandaPriceStream extends SocketStream<PriceTick> {
     const [bid, ask] = [numberOf(message.bid), numberOf(message.ask)];
     if (!symbol || !Number.isFinite(bid) || !Number.isFinite(ask)) return;
     this.heard();
-    const ts = typeof message.time === "string" ? message.time : new Date().toISOString();
+    const ts = typeof message.time === "string" ? message.time : new Date(worldTime()).toISOString();
     this.callback?.({ symbol, bid, ask, ts });
   }
 

@@ -1,6 +1,6 @@
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
-import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
+import { worldTime } from "../../state/when";
 import {
   BITGET_FUTURES_STREAM_SYMBOLS,
   binanceTradeSymbolOf,

@@ -1,6 +1,5 @@
-import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow, worldTime } from "../../state/when";
 import { type BookMaps, bookBucketSize } from "../books/book-buckets";
 import { type DepthLevel, parseDepthSnapshot } from "../books/depth-records";
 import { binanceDepthSymbolOf } from "../catalogue";

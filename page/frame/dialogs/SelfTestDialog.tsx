@@ -3,6 +3,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { refusalOf } from "../../../src/page-api/refusal";
 import type { LocalSelfTestReport } from "../../../src/page-api/types";
 import { apiClient } from "../../state/server/api-client";
+import { wallNow } from "../../state/when";
 import { currentLanguage, useT } from "../../texts";
 import { Button, Dialog, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
 import type { ShellDialogProps } from "../shell-store";
@@ -62,7 +63,7 @@ export function SelfTestDialog({ open, onClose }: ShellDialogProps) {
   const serverError = result.serverError && t(result.serverError);
   const local = result.local && checkFromHost(result.local, t);
   const copy = () =>
-    navigator.clipboard.writeText(selfTestReportText(t, new Date(), server, serverError, local)).then(
+    navigator.clipboard.writeText(selfTestReportText(t, new Date(wallNow()), server, serverError, local)).then(
       () => setCopied(true),
       () => {},
     );

@@ -1,8 +1,8 @@
 import { useRef } from "react";
 import { useAccountSummary, useAccountSummaryOutdated, useOpenSwap } from "../../state/accounts/account-summaries";
 import { useActiveBroker } from "../../state/accounts/broker-store";
-import { clockStampOf } from "../../state/steady-clock";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
+import { clockStampOf } from "../../state/when";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import { classes, formatMoney, formatProfit } from "../../ui";

@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../../state/storage/create-store";
 import type { LinkGroup } from "../../state/types";
+import { worldTime } from "../../state/when";
 import type { WorkspaceConfig } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 
@@ -48,7 +49,7 @@ interface SavedLayoutsState {
 }
 
 let savedInThisRun = 0;
-const newId = () => `lyt-${Date.now()}-${++savedInThisRun}`;
+const newId = () => `lyt-${worldTime()}-${++savedInThisRun}`;
 
 export const SavedLayoutsStore = createPersistedStore<SavedLayoutsState>(
   {
@@ -62,14 +63,17 @@ export const SavedLayoutsStore = createPersistedStore<SavedLayoutsState>(
     layouts: [],
     save: (layout) => {
       const id = newId();
-      set(({ layouts }) => ({ layouts: [...layouts, { ...layout, id, createdAt: Date.now() }] }));
+      set(({ layouts }) => ({ layouts: [...layouts, { ...layout, id, createdAt: worldTime() }] }));
       if (SavedLayoutsStore.isStored()) return id;
       get().remove(id);
       return null;
     },
     keepFormer: (layout) =>
       set(({ layouts }) => ({
-        layouts: [...layouts.filter(({ id }) => id !== FORMER_ID), { ...layout, id: FORMER_ID, createdAt: Date.now() }],
+        layouts: [
+          ...layouts.filter(({ id }) => id !== FORMER_ID),
+          { ...layout, id: FORMER_ID, createdAt: worldTime() },
+        ],
       })),
     rename: (id, name) => {
       const named = { name, id: id === FORMER_ID ? newId() : id };

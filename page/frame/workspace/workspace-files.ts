@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { worldTime } from "../../state/when";
 import type { WorkspaceConfig } from "../../state/workspace/layout-presets";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { t } from "../../texts";
@@ -51,7 +52,7 @@ function usableName(name: unknown): string | null {
 }
 
 function exportWorkspaceFile(name: string, config: WorkspaceConfig): void {
-  const now = new Date();
+  const now = new Date(worldTime());
   const file: WorkspaceFile = {
     schema: WORKSPACE_FILE_SCHEMA,
     schemaVersion: 1,

@@ -4,7 +4,7 @@ import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { coinsPerUnit, requestCoinOf } from "../../feeds/base-coin";
-import { worldTime } from "../../state/foreign-clock";
+import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { ClockNotice } from "../overlays/LateNotice";
 import { useLiqBlasenSettings } from "../overlays/liq-blasen-store";

@@ -1,4 +1,4 @@
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 import { notifyIndicatorRecompute } from "../recompute";
 
 const FAILURE_PAUSE_MS = 5 * 60_000;

@@ -1,10 +1,10 @@
 import type { IndicatorContext, Study } from "../../feeds/maths/study";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { accountKey } from "../../state/accounts/identity";
-import { worldTime } from "../../state/foreign-clock";
 import { HISTORY_MAX_COUNT, loadHistoryPaged } from "../../state/prices/bar-history";
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
+import { worldTime } from "../../state/when";
 import { type Period, type Periods, periodBegin } from "../maths/times";
 import { BackgroundValues } from "./background-values";
 import { candlesBefore, marketKey, marketOf } from "./market-history";

@@ -2,6 +2,7 @@ import type { ChartHandles, ChartIndicators, IndicatorHit } from "../../chart/co
 import { type CandleSeries, type ChartApi, quietly } from "../../chart/kit";
 import type { IndicatorContext } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
+import { awakeNow } from "../../state/when";
 import { findIndicatorDef } from "../catalogue";
 import type { IndicatorInstance } from "../indicator-store";
 import { DrawnIndicator } from "./drawn-indicator";
@@ -85,9 +86,9 @@ export class IndicatorManager implements ChartIndicators {
 
   private _show(instances: readonly IndicatorInstance[]): void {
     clearTimeout(this._rest);
-    const start = performance.now();
+    const start = awakeNow();
     let done = 0;
-    while (done < instances.length && performance.now() - start < MAX_MS_AT_ONCE) {
+    while (done < instances.length && awakeNow() - start < MAX_MS_AT_ONCE) {
       const instance = instances[done++] as IndicatorInstance;
       attempt(instance, () => this._entries.get(instance.id)?.drawn.show(instance, this._context));
     }

@@ -3,6 +3,7 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
+import { awakeNow } from "../../state/when";
 import { useT } from "../../texts";
 import { ClockNotice, LateNotice } from "../overlays/LateNotice";
 import { classifyPressureBars, type Pressure } from "./pressure-bars";
@@ -32,7 +33,7 @@ export function PressureCandles(chart: ChartOverlayProps) {
   const [found, setFound] = useState<Found | null>(null);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const since = performance.now();
+    const since = awakeNow();
     let read: TakerMap | null = null;
     const look = () => {
       const bars = barsRef.current;
@@ -41,7 +42,7 @@ export function PressureCandles(chart: ChartOverlayProps) {
       if (!taker) setFound(NONE);
       else if (taker !== read) setFound({ marks: classifyPressureBars(bars, taker), hasData: true });
       read = taker;
-      const isFirstLoad = !taker && performance.now() - since < PATIENCE_MS;
+      const isFirstLoad = !taker && awakeNow() - since < PATIENCE_MS;
       timer = setTimeout(look, isFirstLoad ? WAIT_MS : LOOK_EVERY_MS);
     };
     look();

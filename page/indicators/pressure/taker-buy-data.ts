@@ -7,8 +7,8 @@ import { BINANCE_REST_INTERVALS } from "../../feeds/rest/candles";
 import { fetchWithTimeout } from "../../feeds/rest/fetch-with-timeout";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import { timeframeSeconds } from "../../state/prices/timeframes";
-import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
+import { steadyNow } from "../../state/when";
 
 /** What was traded in one candle, and how much of it by buyers who took what was offered. */
 export interface TakerVolume {

@@ -1,5 +1,6 @@
 import { TIMEFRAME_SECONDS } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
+import { worldTime } from "../../state/when";
 import { BackgroundValues } from "../history/background-values";
 import { candlesBefore, type Market, marketKey } from "../history/market-history";
 
@@ -16,7 +17,7 @@ export const allTimeExtremes = (market: Market): AllTimeExtremes | null =>
   known.get(marketKey(market), () => findAllTimeExtremes(market));
 
 async function findAllTimeExtremes(market: Market): Promise<AllTimeExtremes> {
-  let older = await candlesBefore(market, "W1", Date.now());
+  let older = await candlesBefore(market, "W1", worldTime());
   const weeks: Candle[] = [];
   while (older[0]) {
     const { time: first } = older[0];

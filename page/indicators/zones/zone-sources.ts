@@ -16,9 +16,9 @@ import {
   minuteOf,
   ZONE_STAND_MAX_MINUTES,
 } from "../../feeds/zones/zone-age";
-import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import { type BookFrame, type BookFramesAnswer, marketHistoryApi } from "../../state/server/market-history-routes";
+import { worldTime } from "../../state/when";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ZoneSources } from "./current-zones";
 

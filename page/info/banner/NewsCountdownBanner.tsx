@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronUp, TriangleAlert, Zap } from "lucide-react";
 import { useState } from "react";
 import { AuthStore } from "../../state/server/auth-store";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";

@@ -1,8 +1,8 @@
 import { useMemo, useState } from "react";
-import { worldTime } from "../../state/foreign-clock";
 import { SettingsStore } from "../../state/settings-store";
 import { useAnswer } from "../../state/use-answer";
 import { useNow } from "../../state/use-now";
+import { worldTime } from "../../state/when";
 import { FavoritesStore } from "../../state/workspace/favorites-store";
 import { fetchNearDays } from "../events/event-client";
 import { lacksSources } from "../events/event-window";

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { BeatView } from "../../state/beat";
-import { steadyNow } from "../../state/steady-clock";
+import { steadyNow } from "../../state/when";
 
 const PERIOD_MS = 2000;
 const STEP_MS = 250;

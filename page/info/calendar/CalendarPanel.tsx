@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { worldTime } from "../../state/foreign-clock";
 import { useNow } from "../../state/use-now";
+import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { Panel } from "../../ui";
 import { EventPanelBody } from "../events/EventPanelBody";

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
 import { useT } from "../../texts";
 import { formatDateTime, formatTimeOfDay } from "../../texts/times";
 import { ErrorState, LoadingState, Notice, PanelBody } from "../../ui";

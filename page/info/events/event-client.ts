@@ -1,7 +1,6 @@
 import { refusalOf } from "../../../src/page-api/refusal";
-import { worldTime } from "../../state/foreign-clock";
 import { type ApiError, apiClient, soonOrFailed, untilAborted } from "../../state/server/api-client";
-import { clockStampOf, steadyNow } from "../../state/steady-clock";
+import { clockStampOf, steadyNow, worldTime } from "../../state/when";
 import { type CalendarEvent, type CalendarWindow, validateCalendarWindow } from "./calendar-window";
 import { isInstant } from "./checks";
 import type { Layer } from "./event-window";

@@ -1,3 +1,4 @@
+import { wallNow } from "../../state/when";
 /** Calendar dates as "YYYY-MM-DD", in the computer's own time zone, and the windows of time that they mean. */
 
 export const DAY_MS = 86_400_000;
@@ -9,7 +10,7 @@ export interface TimeWindow {
   bis: string;
 }
 
-export function localDateString(date = new Date()): string {
+export function localDateString(date = new Date(wallNow())): string {
   const two = (part: number) => String(part).padStart(2, "0");
   return `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }

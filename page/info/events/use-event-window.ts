@@ -3,6 +3,7 @@ import { AuthStore } from "../../state/server/auth-store";
 import { isSame } from "../../state/storage/join";
 import { useAnswer } from "../../state/use-answer";
 import { wait } from "../../state/wait";
+import { wallNow } from "../../state/when";
 import type { EventFailure, EventWindowResult } from "./event-client";
 
 /** Quick changes of the question cost one request. */
@@ -62,7 +63,7 @@ export function useEventWindow<W extends Events>({
       if (hasAsked.current) await wait(CHANGE_MS);
       hasAsked.current = true;
       const result = await ask(signal);
-      const now = Date.now();
+      const now = wallNow();
       if (result.ok) {
         last.current = withKnownEvents(result.window, last.current);
         return { window: last.current, receivedAt: now };

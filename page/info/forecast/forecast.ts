@@ -2,6 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import type { LoadCandles } from "../../chart/symbol-candles";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
+import { wallNow } from "../../state/when";
 
 export interface Forecast {
   expected: number;
@@ -66,5 +67,5 @@ function readForecast(answer: unknown): Forecast | null {
   ].map(finiteOrNull);
   if (expected == null || lower == null || upper == null || lastClose == null || confidence == null) return null;
   const backend = textOrNull(forecast.backend) ?? "—";
-  return { expected, lower, upper, lastClose, confidence, backend, madeAt: Date.now() };
+  return { expected, lower, upper, lastClose, confidence, backend, madeAt: wallNow() };
 }

@@ -1,7 +1,7 @@
 import { RotateCw } from "lucide-react";
 import { useState } from "react";
-import { worldTime } from "../../state/foreign-clock";
 import { useNow } from "../../state/use-now";
+import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { IconButton, Panel, PanelToolbar, Select, ToolbarSpace } from "../../ui";
 import { EventPanelBody } from "../events/EventPanelBody";

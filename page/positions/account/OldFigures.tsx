@@ -1,6 +1,7 @@
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
 import { useAccountNews } from "../../state/accounts/account-news";
-import { clockStampOf, useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
+import { clockStampOf } from "../../state/when";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
 import styles from "./AccountPanel.module.css";

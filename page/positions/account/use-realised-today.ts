@@ -1,7 +1,7 @@
 import { useAccountNews } from "../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { useAnswer } from "../../state/use-answer";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
 import { dealMark, readDeals, sumDealProfitSince } from "../history/deals";
 
 const READ_EVERY_MS = 60_000;

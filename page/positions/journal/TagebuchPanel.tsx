@@ -3,7 +3,7 @@ import { Fragment, type ReactNode, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
 import { Missing } from "../../controls/Missing";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
 import { useT } from "../../texts";
 import { formatShortDateTime, formatTimeOfDay } from "../../texts/times";
 import {

@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import { type BridgeDataSnapshot, subscribeBridgeData } from "../../state/accounts/bridge-data";
-import { useNow, wallNow } from "../../state/when";
+import { useNow } from "../../state/use-now";
+import { wallNow } from "../../state/when";
 import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
 import { Button, type Column, FittingTable, formatSize } from "../../ui";

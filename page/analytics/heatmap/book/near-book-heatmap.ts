@@ -1,6 +1,6 @@
 import { marketDigits } from "../../../feeds/use-known-accounts";
-import { worldTime } from "../../../state/foreign-clock";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
+import { steadyNow, worldTime } from "../../../state/when";
 import { type BookFrame, parseServerBookFrame } from "../../recorder/book-frame";
 import { acquireFrameRecorder } from "../../recorder/frame-recorder";
 import { ColumnPool, gridFrames, steadyColumns } from "../draw/heat-grid";
@@ -129,7 +129,7 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
       ...common,
       halfRangePct: common.halfRangePct ?? AUTO_RANGE_PCT,
       frameCount,
-      recordedMinutes: startedAt === null ? null : Math.floor((Date.now() - startedAt) / 60_000),
+      recordedMinutes: startedAt === null ? null : Math.floor((steadyNow() - startedAt) / 60_000),
       isFilling: frameCount > 0 && frameCount < Math.min(60, Math.round(this.view.spanMs / 60_000)) * 60,
       silentMs: frameCount > 0 && silentMs > SILENT_MS ? wholeSeconds(silentMs) : null,
     };

@@ -5,8 +5,8 @@ import {
   parseLiquidationHistory,
 } from "../../../feeds/liquidations/liquidations";
 import { marketDigits } from "../../../feeds/use-known-accounts";
-import { worldTime } from "../../../state/foreign-clock";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
+import { worldTime } from "../../../state/when";
 import { ColumnPool, steadyColumns } from "../draw/heat-grid";
 import { HEAT_PALETTES, type PaletteName } from "../draw/palettes";
 import type { HeatDot } from "../draw/prices";

@@ -1,5 +1,5 @@
-import { worldTime } from "../../../state/foreign-clock";
 import { clamp } from "../../../state/numbers";
+import { worldTime } from "../../../state/when";
 
 export const DAY_MS = 86_400_000;
 const HEATMAP_MIN_SPAN_MS = 120_000;

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from "react";
 import { LinkGroupDot } from "../../../controls/LinkGroupDot";
 import { tradedCoinOf } from "../../../feeds/base-coin";
 import { computeSessionProfiles } from "../../../indicators/profiles/session-profiles";
-import { useToday } from "../../../state/when";
+import { useToday } from "../../../state/use-now";
 import { useLinkedSymbol } from "../../../state/workspace/panel-links";
 import { currentLanguage, useT } from "../../../texts";
 import { formatTimeOfDay } from "../../../texts/times";

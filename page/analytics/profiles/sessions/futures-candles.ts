@@ -3,9 +3,9 @@ import { BITGET_REST_BASE } from "../../../feeds/endpoints";
 import { numberOf } from "../../../feeds/numbers";
 import { bitgetData, bitgetGranularity } from "../../../feeds/rest/bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "../../../feeds/rest/fetch-with-timeout";
-import { worldTime } from "../../../state/foreign-clock";
 import { barBucket } from "../../../state/prices/timeframes";
 import type { Candle } from "../../../state/types";
+import { worldTime } from "../../../state/when";
 
 const DAY_MS = 86_400_000;
 const PAGE = 1000;

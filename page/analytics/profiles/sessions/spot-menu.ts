@@ -1,5 +1,6 @@
 import { DrawingsStore } from "../../../chart/drawings/drawings-store";
 import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
+import { worldTime } from "../../../state/when";
 import type { Lookup } from "../../../texts";
 import type { MenuEntry } from "../../../ui";
 import { type PanelPlace, sendLineToCharts } from "./chart-levels";
@@ -19,7 +20,7 @@ const NEAR_STEPS = 2;
 export function spotMenu(t: Lookup, { price, profile }: Spot, scene: SessionScene, place: PanelPlace): MenuEntry[] {
   const { drawings, step, texts } = scene;
   const snapped = snapToStep(price, step);
-  const time = profile?.von ?? Math.floor(Date.now() / 1000);
+  const time = profile?.von ?? Math.floor(worldTime() / 1000);
   const send = (level: number) => () => sendLineToCharts(place, level, time);
   const levels = profile
     ? ([

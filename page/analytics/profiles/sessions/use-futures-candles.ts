@@ -1,7 +1,7 @@
 import { askByCoin } from "../../../feeds/base-coin";
-import { clockStampOf } from "../../../state/steady-clock";
 import type { Candle } from "../../../state/types";
 import { useAnswer } from "../../../state/use-answer";
+import { clockStampOf } from "../../../state/when";
 import { fetchFuturesCandlesPaged, UNKNOWN_SYMBOL } from "./futures-candles";
 
 const REFRESH_MS = 60_000;

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { Candle } from "../../../state/types";
+import { worldTime } from "../../../state/when";
 import { useT } from "../../../texts";
 import { type Corner, type PanelPlace, sendLineToCharts, sendRangeToCharts } from "./chart-levels";
 import type { SessionScene } from "./draw-sessions";
@@ -33,7 +34,7 @@ export function useProfilTool(place: PanelPlace, scene: SessionScene | null, can
   const draw = ({ price, profile }: Spot) => {
     if (!scene) return;
     const preis = snapToStep(price, scene.step);
-    const now = Math.floor(Date.now() / 1000);
+    const now = Math.floor(worldTime() / 1000);
     const von = profile?.von ?? candles[0]?.time ?? now;
     if (tool === "linie") return sendLineToCharts(place, preis, von);
     if (!corner) return setCorner({ preis, von, bis: profile?.bis ?? candles.at(-1)?.time ?? now });

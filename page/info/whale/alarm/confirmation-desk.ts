@@ -1,5 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { createStore } from "../../../state/storage/create-store";
+import { wallNow } from "../../../state/when";
 import { storedCommands } from "../../../trading/commands/stored-commands";
 import { type Confirmation, encodeConfirmation, expiryIn5Minutes, newNonce } from "../protocol/confirmation";
 import type { WhaleIntent } from "../protocol/trade-intent";
@@ -48,7 +49,7 @@ const { getState, setState } = ConfirmationDesk;
 /** Shows what would be signed. An intent that may have been confirmed keeps its nonce, so that it counts only once. */
 export function prepareConfirmation(intent: WhaleIntent, { userId, geraetId }: RegisteredDevice): void {
   if (getState().preview) return;
-  const now = Date.now();
+  const now = wallNow();
   const earlier = SentConfirmations.get(intent.intent_id);
   const kept = earlier && Date.parse(earlier.ablauf_ts) > now ? earlier : null;
   try {
@@ -83,7 +84,7 @@ async function send(client: WhaleClient, preview: Confirmation): Promise<Partial
   const isRepeated = SentConfirmations.get(intent_id) !== undefined;
   try {
     if (isRepeated && !isListed(await client.intents(), intent_id)) return settleGone(intent_id);
-    if (Date.parse(ablauf_ts) <= Date.now()) return { outcome: { kind: "expired" } };
+    if (Date.parse(ablauf_ts) <= wallNow()) return { outcome: { kind: "expired" } };
     // Before it leaves: a page that is loaded anew meanwhile must know of it.
     SentConfirmations.note(intent_id, { nonce, ablauf_ts, isDone: false });
     await client.confirm(preview);
@@ -107,7 +108,7 @@ export function settleBy(intents: readonly WhaleIntent[]): void {
     if (!isDone) {
       const { preview } = getState();
       setState({ ...settleGone(id), ...(preview?.payload.intent_id !== id && { preview }) });
-    } else if (Date.parse(ablauf_ts) < Date.now() - REMEMBERED_MS) SentConfirmations.forget(id);
+    } else if (Date.parse(ablauf_ts) < wallNow() - REMEMBERED_MS) SentConfirmations.forget(id);
   }
 }
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { refusalOf } from "../../../../src/page-api/refusal";
 import { apiClient, soonOrFailed } from "../../../state/server/api-client";
-import { steadyNow } from "../../../state/steady-clock";
 import { useAnswer } from "../../../state/use-answer";
+import { steadyNow } from "../../../state/when";
 import { isTooLate } from "../../../trading/commands/press";
 import {
   type AutomationSettings,

@@ -1,5 +1,5 @@
 import type { ChartOverlayProps } from "../../../chart/contract";
-import { useToday } from "../../../state/when";
+import { useToday } from "../../../state/use-now";
 import { useT } from "../../../texts";
 import { useEinstiege } from "../../crypto/entries/use-einstiege";
 import { MakerEntryStore } from "../../crypto/maker-store";

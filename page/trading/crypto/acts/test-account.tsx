@@ -7,6 +7,7 @@ import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/account
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
 import type { Connection } from "../../../state/types";
+import { wallNow } from "../../../state/when";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { toast, watchPlace } from "../../../ui";
 import { RunsStore } from "../maker/maker-runs";
@@ -141,7 +142,7 @@ export function testAccount() {
   });
   const quote = { bidPr: "24999", askPr: "25001" };
   vi.stubGlobal("fetch", async () =>
-    Response.json({ code: "00000", data: [{ symbol: "BTCUSDT", ...quote, ts: `${Date.now()}` }] }),
+    Response.json({ code: "00000", data: [{ symbol: "BTCUSDT", ...quote, ts: `${wallNow()}` }] }),
   );
   vi.stubGlobal(
     "WebSocket",

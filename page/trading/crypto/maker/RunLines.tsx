@@ -1,7 +1,8 @@
 import { X } from "lucide-react";
 import { priceDigits } from "../../../state/accounts/symbols/price-digits";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
-import { useNow, worldTime } from "../../../state/when";
+import { useNow } from "../../../state/use-now";
+import { worldTime } from "../../../state/when";
 import { type Lookup, useT } from "../../../texts";
 import { Button, formatPrice, IconButton } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";

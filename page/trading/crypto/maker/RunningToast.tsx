@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { priceDigits } from "../../../state/accounts/symbols/price-digits";
-import { steadyNow, useNow, worldTime } from "../../../state/when";
+import { useNow } from "../../../state/use-now";
+import { steadyNow, worldTime } from "../../../state/when";
 import { useT } from "../../../texts";
 import { Badge, Button, formatAge, formatPrice } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";

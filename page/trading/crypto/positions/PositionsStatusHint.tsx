@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { useToday } from "../../../state/when";
+import { useToday } from "../../../state/use-now";
 import { useT } from "../../../texts";
 import { formatClockTime } from "../../../texts/times";
 import styles from "./PositionsStatusHint.module.css";

@@ -1,1 +1,0 @@
-export { ForeignClock, serverClock, worldTime } from "./when";

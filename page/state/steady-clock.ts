@@ -1,1 +1,0 @@
-export * from "../../src/page-api/steady-clock";
