@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BrokerSymbolListsStore } from "../feeds/chart-data/broker-symbol-lists-store";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
+import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
 import type { Connection } from "../state/types";
 import { followDayOpens } from "./day-opens";
 import { FigureBook } from "./figure-book";
@@ -20,11 +21,15 @@ beforeEach(() => {
   BrokerStore.getState().setActiveBrokerAuto(exchange);
   setCryptoCatalogue(["BTCUSDT"], [], "bitget");
   const list = { platform: "mt5", state: "connected", complete: true };
-  const named = (name: string) => ({ name });
   BrokerSymbolListsStore.setState({
     lists: [
-      { ...list, connectionId: "office", broker: "office", symbols: ["EURUSD", "JP225", "BTCUSD"].map(named) },
-      { ...list, connectionId: "here", broker: "here", symbols: [named("EURUSD.m")] },
+      {
+        ...list,
+        connectionId: "office",
+        broker: "office",
+        symbols: ["EURUSD", "JP225", "BTCUSD"].map(placeholderSymbol),
+      },
+      { ...list, connectionId: "here", broker: "here", symbols: [placeholderSymbol("EURUSD.m")] },
     ],
   });
 });

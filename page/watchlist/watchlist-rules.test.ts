@@ -3,6 +3,7 @@ import type { BrokerSymbolList } from "../feeds/chart-data/broker-symbols";
 import { alertAccountOf, type KnownAccounts, priceAccountOf } from "../feeds/price-account";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
+import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
 import { bindingOf } from "../state/trade-route/symbol-route";
 import type { Connection } from "../state/types";
 import { onEvent } from "../state/window-events";
@@ -19,7 +20,7 @@ const listOf = (connectionId: string, ...names: string[]): BrokerSymbolList => (
   broker: connectionId,
   platform: "mt5",
   state: "connected",
-  symbols: names.map((name) => ({ name })),
+  symbols: names.map(placeholderSymbol),
   complete: true,
 });
 const boundTo = (id: string, platform = "mt5") => ({ connectionId: id, broker: id, platform });
@@ -56,11 +57,12 @@ test("the account that prices a row", () => {
   expect(of("GBPUSD")).toBe("a GBPUSD.m");
   expect(of("SPX500")).toBe("a US500");
   // That one is a gold mine.
-  const withShare = {
-    ...listOf("b", "GOLD", "XAUUSD.x"),
-    symbols: [{ name: "GOLD", path: "Stocks\\US" }, { name: "XAUUSD.x" }],
-  };
+  const share = { ...placeholderSymbol("GOLD"), path: "Stocks\\US" };
+  const withShare = { ...listOf("b"), symbols: [share, placeholderSymbol("XAUUSD.x")] };
   expect(of("XAUUSD", { lists: [withShare] })).toBe("b XAUUSD.x");
+  // Nor is one lot of these what the trader knows by the name.
+  const smaller = listOf("b", "EURUSDm", "EURUSD", "GOLDmicro", "GOLD");
+  expect(["EURUSD.pro", "XAUUSD"].map((symbol) => of(symbol, { lists: [smaller] }))).toEqual(["b EURUSD", "b GOLD"]);
   // Not the first pair of the same currency.
   expect(["CHF/JPY", "CHFJPY", "CHF/SEK"].map((symbol) => of(symbol))).toEqual(["a CHF/JPY.m", "a CHF/JPY.m", null]);
   // Its own account doesn't list it, and no other one's price may stand in.

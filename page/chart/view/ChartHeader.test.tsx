@@ -5,6 +5,7 @@ import { resolveChartSource } from "../../feeds/chart-data/chart-source";
 import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { Connection } from "../../state/types";
 import { onEvent } from "../../state/window-events";
@@ -98,7 +99,7 @@ test("offers the account's own name for a symbol that it lists otherwise", () =>
   const list = {
     ...account,
     connectionId: account.id,
-    symbols: [{ name: "EURUSD" }, { name: "XAUUSD.m" }],
+    symbols: [placeholderSymbol("EURUSD"), placeholderSymbol("XAUUSD.m")],
     complete: true,
   };
   const source = resolveChartSource({

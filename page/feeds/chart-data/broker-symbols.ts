@@ -1,4 +1,4 @@
-import { instrumentOf } from "../../state/accounts/symbols/instrument";
+import { recordIn, sameMarketIn } from "../../state/accounts/symbols/symbol-records";
 import { isTradeableOn, type Tradability } from "../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection, SymbolBinding } from "../../state/types";
 
@@ -6,12 +6,10 @@ import type { BrokerSymbol, Connection, SymbolBinding } from "../../state/types"
 export interface BrokerSymbolList extends SymbolBinding {
   state: string;
   /** Named as the account writes them, such as XAUUSD.m. */
-  symbols: readonly ListedSymbol[];
+  symbols: readonly BrokerSymbol[];
   /** Only a complete list proves that a symbol is missing. */
   complete: boolean;
 }
-
-type ListedSymbol = Pick<BrokerSymbol, "name"> & Partial<BrokerSymbol>;
 
 export interface BrokerSymbolMatch extends SymbolBinding {
   brokerSymbol: string;
@@ -67,35 +65,5 @@ export function brokerSymbolStatus(
   return { status: list?.complete ? "nein" : "unbekannt", brokerSymbol: null };
 }
 
-function findSameName(symbol: string, listed: readonly ListedSymbol[]): string | undefined {
-  return indexOf(listed).byName.get(symbol.toUpperCase());
-}
-
-function findSameMarket(symbol: string, listed: readonly ListedSymbol[]): string | undefined {
-  return indexOf(listed).byMarket.get(instrumentOf(symbol).own);
-}
-
-interface NameIndex {
-  /** By upper-case name; the first of equal ones counts. */
-  byName: ReadonlyMap<string, string>;
-  byMarket: ReadonlyMap<string, string>;
-}
-
-const indexes = new WeakMap<readonly ListedSymbol[], NameIndex>();
-
-/** Accounts list thousands of names, and a watchlist looks for hundreds. */
-function indexOf(listed: readonly ListedSymbol[]): NameIndex {
-  let index = indexes.get(listed);
-  if (!index) {
-    const [byName, byMarket] = [new Map<string, string>(), new Map<string, string>()];
-    for (const symbol of listed) {
-      const { name } = symbol;
-      const [upper, { own }] = [name.toUpperCase(), instrumentOf(name, symbol)];
-      if (!byName.has(upper)) byName.set(upper, name);
-      if (!byMarket.has(own)) byMarket.set(own, name);
-    }
-    index = { byName, byMarket };
-    indexes.set(listed, index);
-  }
-  return index;
-}
+const findSameName = (symbol: string, symbols: readonly BrokerSymbol[]) => recordIn(symbols, symbol)?.name;
+const findSameMarket = (symbol: string, symbols: readonly BrokerSymbol[]) => sameMarketIn(symbols, symbol)?.name;

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import type { Connection } from "../../state/types";
 import { BrokerSymbolListsStore } from "./broker-symbol-lists-store";
 import type { BrokerSymbolList } from "./broker-symbols";
@@ -23,7 +24,7 @@ const listOf = (id: string, names: string[], complete = true): BrokerSymbolList 
   broker: `${id} Ltd`,
   platform: "mt5",
   state: "connected",
-  symbols: names.map((name) => ({ name })),
+  symbols: names.map(placeholderSymbol),
   complete,
 });
 const namesOf = (list?: BrokerSymbolList) => new Set(list?.symbols.map(({ name }) => name));

@@ -1,6 +1,6 @@
 import { BrokerStore } from "../accounts/broker-store";
 import { bindingForConnection } from "../accounts/connection-rules";
-import { instrumentOf } from "../accounts/symbols/instrument";
+import { sameMarketIn } from "../accounts/symbols/symbol-records";
 import { LINK_GROUPS } from "../link-groups";
 import { readJson, writeText } from "../storage/local-storage";
 import { bindingOf } from "../trade-route/symbol-route";
@@ -24,9 +24,8 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
       if (!bindingOf(current, { ...BrokerStore.getState(), place: group })) chooseAccount(group, current, binding);
       continue;
     }
-    const { own } = instrumentOf(current);
     const listed =
-      symbols.find((symbol) => instrumentOf(symbol.name, symbol).own === own) ??
+      sameMarketIn(symbols, current) ??
       (group === "blue" && (symbols.find(({ visible }) => visible === true) ?? symbols[0]));
     if (!listed) continue;
     showInLinkGroup(group, listed.name, binding);

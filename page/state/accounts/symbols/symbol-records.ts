@@ -19,10 +19,16 @@ export async function findSymbolRecord(connectionId: string, symbol: string): Pr
 export const knownSymbolRecord = (connectionId: string, symbol: string): BrokerSymbol | null =>
   recordIn(SymbolListsStore.getState().lists.get(connectionId)?.symbols ?? [], symbol);
 
-function recordIn(symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbol | null {
+export function recordIn(symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbol | null {
   const list = byName(symbols);
   return list.get(symbol) ?? list.get(symbol.toUpperCase()) ?? null;
 }
+
+/** Under another name. Longer ones stand for smaller lots or a future: GOLDmicro, US30_DEC26. */
+export const sameMarketIn = (symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbol | undefined =>
+  byMarket(symbols)
+    .get(instrumentOf(symbol).own)
+    ?.reduce((shortest, each) => (each.name.length < shortest.name.length ? each : shortest));
 
 function recordsElsewhere(symbol: string): BrokerSymbol[] {
   const { own } = instrumentOf(symbol);
