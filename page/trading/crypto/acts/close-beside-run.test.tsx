@@ -244,6 +244,16 @@ test("a run that closes a part is stopped by a close of all, and its part goes t
   expect([account.closed, account.size]).toEqual([["0.2", "0.1"], 0]);
 });
 
+test.each(["a chart", "a notice"])(
+  "a run that closes a part goes on beside the close of the other one from %s",
+  async (place) => {
+    account.start("close", "BTCUSDT", HALF);
+    await settle(2000);
+    await close(place, false);
+    expect([account.closed, account.run().laeuft]).toEqual([[HALF], true]);
+  },
+);
+
 test("an entry that a run is closing is never closed a second time", async () => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
   TranchenStore.getState().setzeAktiv(true);

@@ -4,6 +4,7 @@ import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore, isInTheWay, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
+import { withoutDust } from "../decimal-text";
 import { hurryClose, leaveAtOnce, makerRunKey, RunsStore, recordMakerFailure, runsAt } from "../maker/maker-runs";
 import { type PositionLeft, positionLeft } from "../maker/use-position-left";
 import { MakerEntryStore } from "../maker-store";
@@ -18,7 +19,7 @@ import { amountToClose, type CloseRequest, closingOrder, freeOf, noteTaken, posi
 import { startAsMaker } from "./place-order";
 import type { WayOut } from "./way-out";
 
-type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available">;
+type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { size?: number };
 
 /** `fault`: a text of the dictionary. */
 export type CloseTerms = { ok: true; body: CryptoFuturesOrderRequest; isMaker: boolean } | { ok: false; fault: string };
@@ -139,7 +140,9 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     terms = closeTerms(position, request);
   }
   if (!terms.ok) return { ok: false, fault: t(terms.fault) };
-  return { ...terms, position, isAll: Number(terms.body.size) === freeOf(position) };
+  // All that is free may be a part of it: a run that closes the other one goes on.
+  const isAll = menge === undefined || Number(terms.body.size) === withoutDust(position.size ?? 0);
+  return { ...terms, position, isAll };
 }
 
 const placeOf = ({ exchange, symbol, holdSide: side }: CloseRequest) => ({
