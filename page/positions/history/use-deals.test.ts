@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installHost } from "../../state/test-host";
 import { useDeals } from "./use-deals";
 
-beforeEach(() => void vi.useFakeTimers());
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 2, 5, 12) }));
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
@@ -19,5 +19,14 @@ test("trades that couldn't be read, as while the computer wakes up, come by them
   expect(result.current).toMatchObject({ error: "RPC timeout", rows: [], loading: false });
   await act(() => vi.advanceTimersByTimeAsync(600_000));
   expect(result.current).toMatchObject({ error: null, rows: [{ ticket: "1" }], loading: false });
+  expect(historyDeals).toHaveBeenCalledTimes(2);
+});
+
+test("who hasn't traded for weeks sees no older trades among those of the last 30 days", async () => {
+  vi.setSystemTime(new Date(2026, 2, 5, 23, 59, 30));
+  const historyDeals = vi.fn(async () => ({ ok: true as const, result: { deals: [] } }));
+  installHost({ bridge: { historyDeals } });
+  renderHook(() => useDeals("A"));
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(historyDeals).toHaveBeenCalledTimes(2);
 });

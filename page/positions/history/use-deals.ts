@@ -3,6 +3,7 @@ import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { errorText } from "../../state/error-text";
 import type { Told } from "../../state/told";
 import { useAnswer } from "../../state/use-answer";
+import { useToday } from "../../state/when";
 import { type BookedDeal, dealMark, readDeals } from "./deals";
 
 export interface AccountDeals extends Told<BookedDeal> {
@@ -14,7 +15,7 @@ export interface AccountDeals extends Told<BookedDeal> {
 export const DEALS_DAYS = 30;
 const NOTHING: Told<BookedDeal> = { rows: [], missing: [] };
 
-/** The trades of one account in the last days, read anew after each deal. */
+/** The trades of one account in the last days, read anew after each deal and each day: the oldest are no longer among them. */
 export function useDeals(connectionId: string | null): AccountDeals {
   const mark = useAccountNews((news) => (connectionId === null ? "" : dealMark(news, connectionId)));
   const ask = async (): Promise<Told<BookedDeal>> => {
@@ -23,6 +24,6 @@ export function useDeals(connectionId: string | null): AccountDeals {
     return { rows: readDeals(connectionId ?? "", rows).filter(({ symbol }) => symbol !== ""), missing };
   };
   const source = connectionId === null ? null : { ask, worksOffline: true, holdsMs: 0 };
-  const { value, fault, isAsking, again } = useAnswer(connectionId ?? "", source, mark);
+  const { value, fault, isAsking, again } = useAnswer(connectionId ?? "", source, mark, useToday());
   return { ...(value ?? NOTHING), error: fault === null ? null : errorText(fault), loading: isAsking, refresh: again };
 }
