@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeAccountEvent } from "../../../src/page-api/types";
 import { AccountClockStore } from "../../state/accounts/account-clock";
@@ -7,6 +7,7 @@ import { installHost, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { t } from "../../texts";
 import { AccountPanel } from "./AccountPanel";
+import { useRealisedToday } from "./use-realised-today";
 
 let balances: () => unknown;
 const buckets = [
@@ -106,6 +107,17 @@ test("a broker's own clock carries no trade of yesterday into today", async () =
   act(() => figures.send({ connection_id: "mt", balance: 1000, equity: 1000, profit: 0 } as BridgeAccountEvent));
   await settle(100);
   expect(figure(t("account.plToday"))).toBe("+5.00");
+});
+
+test("accounts that keep their answers back hide nobody else's day", async () => {
+  const deal = { ticket: "1", time: Date.now() / 1000, symbol: "EURUSD", type: 1, entry: 1, profit: 350 };
+  const answer = { ok: true, result: { deals: [deal] } } as const;
+  const historyDeals = ({ connection_id }: { connection_id: string }) =>
+    connection_id === "A" ? Promise.resolve(answer) : new Promise<never>((_, fail) => setTimeout(fail, 15_000, "late"));
+  installHost({ bridge: { historyDeals } });
+  const { result } = renderHook(() => useRealisedToday(["silent 1", "silent 2", "silent 3", "silent 4", "A"]));
+  await settle(70_000);
+  expect([...result.current]).toEqual([["A", 350]]);
 });
 
 test.each([

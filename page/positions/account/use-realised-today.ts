@@ -23,12 +23,14 @@ export function useRealisedToday(ids: readonly string[]): Booked {
   return useAnswer(JSON.stringify({ ids, midnight }), source, marks).value ?? NOTHING;
 }
 
+/** All at once: silent accounts, one after the other, would outlast the question, and nobody's sum would be known. */
 async function realisedSince(midnight: number, ids: readonly string[]): Promise<Booked> {
   const booked = new Map<string, number>();
-  for (const id of ids) {
+  const read = async (id: string) => {
     const { rows, missing, error } = await loadHistoryDeals(id, READ_DAYS);
     if (error === null && missing.length === 0)
       booked.set(id, sumDealProfitSince(readDeals(id, rows), midnight / 1000));
-  }
+  };
+  await Promise.all(ids.map(read));
   return booked;
 }
