@@ -8,7 +8,9 @@ import { ownBars, type PanelAccess, showBars } from "./chart-bars";
  * Answers how to stop asking.
  */
 export function loadServerCandles(panel: PanelAccess): () => void {
-  const { symbol, brokerSymbol, timeframe } = panel.options();
+  const { symbol, brokerSymbol, timeframe, needs, setDataSource } = panel.options();
+  // Whatever it shows, also after a long sleep: nobody has older ones.
+  needs.historyStart = Number.POSITIVE_INFINITY;
   let timer: ReturnType<typeof setTimeout> | undefined;
   if (!isLent(timeframe)) return () => {};
   const load = async (attempt: number) => {
@@ -19,9 +21,7 @@ export function loadServerCandles(panel: PanelAccess): () => void {
       timer = setTimeout(load, backOffMs(attempt), attempt + 1);
       return;
     }
-    const { setDataSource, needs } = panel.options();
     setDataSource("server");
-    needs.historyStart = bars[0]?.time ?? 0;
   };
   void load(1);
   return () => clearTimeout(timer);

@@ -236,6 +236,10 @@ describe("a chart of an account whose bridge runs elsewhere", () => {
     await chart.scrollToStart();
     expect(serverFetch).toHaveBeenCalledTimes(1);
     expect(history).not.toHaveBeenCalled();
+
+    // What live prices renew after days of sleep is a list that begins later.
+    chart.barsRef.current.shift();
+    expect(chart.needs.need("VWAP", { since: NOW / 1000 - 100 * HOUR })).toBe("none");
   });
 
   test("asks again while the server has nothing, and turns to the bridge once the account is here", async () => {
