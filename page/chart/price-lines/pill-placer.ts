@@ -131,7 +131,7 @@ function startOf({ pill, y }: Placed, room: TextRoom): number {
   return way > REACH_PX ? list.right : 0;
 }
 
-/** All others take what is left near their prices. */
+/** All others take what is left near their prices, up to the next one's line: there they would seem to belong to that. */
 function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const band = bandOf(column, room, isRight);
   for (const { pill, y } of column) {
@@ -150,9 +150,13 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
       ...steps.map((step) => boxOf(pill, wanted + step * half, room, isRight)),
     ]
       .filter(({ top, bottom }) => top >= band.top && bottom <= band.bottom && Math.abs(top + half - y) <= REACH_PX)
-      .filter((box) => order.allows(y, box));
+      .filter((box) => order.allows(y, box) && !column.some((other) => isLost(box, y, other.y)));
   }
 }
+
+/** Away from its own line, the box lies on the other one or beyond it. */
+const isLost = ({ top, bottom }: Box, y: number, other: number | null) =>
+  other !== null && !(top < y && y < bottom) && Math.min(y, top) < other && other < Math.max(y, bottom);
 
 function boxOf(
   { width, height }: Pick<Pill, "width" | "height">,

@@ -95,6 +95,13 @@ test("the AI's pill makes room for the newest candles, and stays near its line",
   const hasNewestCandle = ({ top, bottom }: Box) => top < 120 && bottom > 95;
   expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle }).places).toEqual({ ki: 80 });
   expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle: () => true }).places).toEqual({});
+  // Nor does it take the place of the next one.
+  const both: Level[] = [
+    ["ki", "entry", "ki", 100],
+    ["target", "tp", "ki", 135],
+  ];
+  const isOverBoth = ({ top, bottom }: Box) => top < 120 && bottom > 20;
+  expect(placesOf(both, 400, { hasNewestCandle: isOverBoth }).places).toEqual({ target: 135 });
 });
 
 test("says how many pills have no room, beyond those that lie outside", () => {
