@@ -5,7 +5,7 @@ import { useNow } from "../../state/use-now";
 import { wallNow } from "../../state/when";
 import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
-import { Button, type Column, FittingTable, formatSize } from "../../ui";
+import { Button, type Column, FittingTable, formatLots } from "../../ui";
 import { type BridgeDataFreshness, bridgeDataFreshness } from "./data-freshness";
 import {
   type MtPendingOrder,
@@ -116,7 +116,7 @@ function columnsOf(t: Lookup): Column<MtPendingOrder>[] {
     column("type", 88, ({ typ }) =>
       "bekannt" in typ ? t(`pending.mtType.${typ.bekannt}`) : t("pending.unknownType", { code: typ.unbekannt }),
     ),
-    { ...column("volume", 62, ({ volume }) => formatSize(volume)), align: "right" },
+    { ...column("volume", 62, ({ volume }) => formatLots(volume)), align: "right" },
     price("price"),
     price("sl"),
     price("tp"),

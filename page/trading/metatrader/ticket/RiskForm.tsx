@@ -6,6 +6,7 @@ import {
   formatLots,
   formatMoney,
   formatPrice,
+  formatProfit,
   IconButton,
   NumberField,
   Segmented,
@@ -159,13 +160,13 @@ function RiskSummary({ source }: { source: TicketSource }) {
       <RiskSummaryRow
         label={t("trade.risk2.loss")}
         level={level("positions.sl", slPrice)}
-        value={`-${formatMoney(actualRisk)}`}
+        value={formatMoney(actualRisk && -actualRisk)}
         cls={styles.loss}
       />
       <RiskSummaryRow
         label={t("trade.risk2.profit")}
         level={level("positions.tp", tpPrice)}
-        value={reward === null ? "—" : `+${formatMoney(reward)}`}
+        value={formatProfit(reward)}
         cls={styles.gain}
       />
       {lots}
