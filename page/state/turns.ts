@@ -1,5 +1,5 @@
-import { steadyNow } from "./steady-clock";
 import { wait } from "./wait";
+import { steadyNow } from "./when";
 
 /*
  * The bridge answers one question after the other, and the page takes in a long answer in one piece. So what nobody looks at

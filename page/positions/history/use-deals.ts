@@ -3,7 +3,7 @@ import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { errorText } from "../../state/error-text";
 import type { Told } from "../../state/told";
 import { useAnswer } from "../../state/use-answer";
-import { useToday } from "../../state/when";
+import { useToday } from "../../state/use-now";
 import { type BookedDeal, dealMark, readDeals } from "./deals";
 
 export interface AccountDeals extends Told<BookedDeal> {
