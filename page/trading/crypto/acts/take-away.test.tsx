@@ -90,6 +90,16 @@ describe.each(Object.keys(PLACES) as (keyof typeof PLACES)[])("on %s", (place) =
     expect([account.own, account.run().laeuft]).toEqual([null, true]);
   });
 
+  test("so does the X at another order while the run hasn't told its price yet", async () => {
+    account.own = 25_200;
+    account.run().laeuft = false;
+    await settle(5000);
+    account.tellsPrice = false;
+    account.start("close");
+    await takeAway(place, 25_200);
+    expect([account.own, account.run().laeuft]).toEqual([null, true]);
+  });
+
   test("so does the X at an order that was placed where the run's has been before", async () => {
     for (const price of [25_300, 25_010]) {
       account.run().price = price;

@@ -25,12 +25,21 @@ interface Asker {
 
 /**
  * Takes an order out of the market, from whatever place. One that a maker run has placed is moved while the user still reads
- * a question, and the next one lies there: only the run itself can be stopped.
+ * a question, and the next one lies there: only the run itself can be stopped. Which one that is nobody knows before the run
+ * has told its price.
  */
 export function takeAway(order: WaitingOrder, { panelId, ask }: Asker): void {
-  const run = order.line && runOfOrder(order.cancel.request, order.line);
-  if (run) stopRun(run.id);
-  else ask(() => cancel(order, panelId));
+  const knownRun = () => {
+    const run = order.line && runOfOrder(order.cancel.request, order.line);
+    return run?.progress.fernster ? run : undefined;
+  };
+  const take = () => {
+    const run = knownRun();
+    if (run) stopRun(run.id);
+    else cancel(order, panelId);
+  };
+  if (knownRun()) take();
+  else ask(take);
 }
 
 function cancel(order: WaitingOrder, panelId: string, isWanted = false): void {

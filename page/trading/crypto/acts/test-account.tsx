@@ -50,6 +50,8 @@ export function testAccount() {
     /** The market takes a run's order before its stop comes. */
     filledOnStop: false,
     refuses: false,
+    /** Where a run's order lies. */
+    tellsPrice: true,
     /** The list of positions. */
     isRead: true,
     isWhole: true,
@@ -86,7 +88,8 @@ export function testAccount() {
   ];
   const follow = ({ method, body }: ApiFetchRequest) => {
     const { aktion, id, menge, ...asked } = (body ?? {}) as Record<string, string>;
-    if (method === "GET") return { auftraege: account.runs.map((run) => ({ ...run, status: statusOf(run) })) };
+    if (method === "GET")
+      return { auftraege: account.runs.map((run) => ({ ...run, status: statusOf(run, account.tellsPrice) })) };
     if (aktion === "stopp") {
       const run = account.runs.find((one) => one.id === id && one.laeuft);
       if (run && account.filledOnStop) account.size = Number((account.size + run.menge).toFixed(3));
@@ -184,8 +187,9 @@ export const ASKER: CloseAsker = {
 const ENTRIES = ["a", "b", "c"].map((id, zeitMs) => ({ id, zeitMs, preis: 25_000, menge: 0.1, gebuehr: null }));
 const ORDER = { symbol: "BTCUSDT", market: "futures", orderType: "limit", status: "live", filledSize: 0 };
 
-function statusOf({ laeuft, isFilled, price, moves, menge }: ServerRun) {
-  if (laeuft) return { art: "laeuft", orderPreis: price, anpassungen: moves, seitMs: 0, restMenge: String(menge) };
+function statusOf({ laeuft, isFilled, price, moves, menge }: ServerRun, tellsPrice: boolean) {
+  const orderPreis = tellsPrice ? price : null;
+  if (laeuft) return { art: "laeuft", orderPreis, anpassungen: moves, seitMs: 0, restMenge: String(menge) };
   return isFilled ? { art: "gefuellt", anpassungen: moves } : { art: "beendet", grund: "abbruch", orderOffen: false };
 }
 
