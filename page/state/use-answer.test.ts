@@ -37,6 +37,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  vi.restoreAllMocks();
   vi.useRealTimers();
 });
 
@@ -65,16 +66,20 @@ test("A asked, B chosen, B answers, A answers, B fails: never a word of A", asyn
   expect(new Set(shown.map(([, value]) => value))).toEqual(new Set([null, "of B"]));
 });
 
-test("a value lasts through failures for as long as it may", async () => {
-  answers = { A: async () => "of A" };
-  const { result } = watch({ holdsMs: 2 * MINUTE_MS });
-  await pass(0);
-  delete answers.A;
-  await pass(MINUTE_MS);
-  expect(result.current.value).toBe("of A");
-  await pass(MINUTE_MS);
-  expect(result.current.value).toBeNull();
-});
+test.each([true, false])(
+  "a value lasts through failures for as long as it may, on a network or not: %s",
+  async (isOnline) => {
+    answers = { A: async () => "of A" };
+    const { result } = watch({ holdsMs: 2 * MINUTE_MS });
+    await pass(0);
+    delete answers.A;
+    vi.spyOn(navigator, "onLine", "get").mockReturnValue(isOnline);
+    await pass(MINUTE_MS);
+    expect(result.current.value).toBe("of A");
+    await pass(MINUTE_MS);
+    expect(result.current.value).toBeNull();
+  },
+);
 
 test("another cause asks anew and drops what was asked before; without a source nothing is asked, and all stays", async () => {
   answers = { A: async () => "old" };

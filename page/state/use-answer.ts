@@ -37,6 +37,8 @@ export function useAnswer<T>(key: string, source: Source<T> | null, ...causes: r
     let askedAt = 0;
     return startPoll<T>({
       ...source,
+      // Only a failure tells that a value has grown old, and without a network nobody else would be asked.
+      worksOffline: source.worksOffline === true || source.holdsMs !== undefined,
       ask: (signal) => {
         askedAt = steadyNow();
         tell({ isAsking: true });

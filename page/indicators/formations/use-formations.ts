@@ -23,8 +23,6 @@ export function useFormations(symbol: string, source: FormationSource | null) {
     source && {
       everyMs: POLL_MS,
       holdsMs: HOLDS_MS,
-      // Without a network the patterns grow old, and only failures take them away.
-      worksOffline: true,
       restsHidden: true,
       ask: async () => {
         const answer = await fetchFormationen(symbol, source);

@@ -16,8 +16,6 @@ export function useServerData<T>(path: string, pauseMs: number, read: (answer: u
   const { value, askedAt, fault } = useAnswer(path, {
     everyMs: pauseMs,
     retryMs: Math.min(pauseMs, RETRY_MS),
-    // Only a failure takes away what nobody can confirm any more.
-    worksOffline: true,
     holdsMs: 0,
     restsHidden: true,
     ask: async () => read(await apiClient.get(path)),

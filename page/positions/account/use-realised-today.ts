@@ -19,7 +19,7 @@ export function useRealisedToday(ids: readonly string[]): Booked {
   // What has just been closed is no longer open profit: until it is read as booked, it would be missing.
   const marks = useAccountNews((news) => ids.map((id) => dealMark(news, id)).join());
   const ask = () => realisedSince(midnight, ids);
-  const source = ids.length === 0 ? null : { everyMs: READ_EVERY_MS, worksOffline: true, holdsMs: 0, ask };
+  const source = ids.length === 0 ? null : { everyMs: READ_EVERY_MS, holdsMs: 0, ask };
   return useAnswer(JSON.stringify({ ids, midnight }), source, marks).value ?? NOTHING;
 }
 

@@ -23,7 +23,7 @@ export function useDeals(connectionId: string | null): AccountDeals {
     if (error !== null) throw new Error(error);
     return { rows: readDeals(connectionId ?? "", rows).filter(({ symbol }) => symbol !== ""), missing };
   };
-  const source = connectionId === null ? null : { ask, worksOffline: true, holdsMs: 0 };
+  const source = connectionId === null ? null : { ask, holdsMs: 0 };
   const { value, fault, isAsking, again } = useAnswer(connectionId ?? "", source, mark, useToday());
   return { ...(value ?? NOTHING), error: fault === null ? null : errorText(fault), loading: isAsking, refresh: again };
 }
