@@ -21,7 +21,7 @@ export interface Answer<T> extends Known<T> {
   again(): void;
 }
 
-interface Source<T> extends Omit<PollSource<T>, "failed"> {
+interface Source<T> extends Omit<PollSource<T>, "failed" | "worksOffline"> {
   /** How long a value is shown after it was asked for, once newer answers fail. Without it, for as long as they do. */
   holdsMs?: number;
 }
@@ -37,8 +37,8 @@ export function useAnswer<T>(key: string, source: Source<T> | null, ...causes: r
     let askedAt = 0;
     return startPoll<T>({
       ...source,
-      // Only a failure tells that a value has grown old, and without a network nobody else would be asked.
-      worksOffline: source.worksOffline === true || source.holdsMs !== undefined,
+      // Only a failure tells that a value has grown old.
+      worksOffline: true,
       ask: (signal) => {
         askedAt = steadyNow();
         tell({ isAsking: true });

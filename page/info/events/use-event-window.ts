@@ -57,8 +57,6 @@ export function useEventWindow<W extends Events>({
   const source = {
     everyMs,
     retryMs: () => retryMs,
-    // Offline is an answer too.
-    worksOffline: true,
     ask: async (signal: AbortSignal) => {
       if (hasAsked.current) await wait(CHANGE_MS);
       hasAsked.current = true;

@@ -17,8 +17,7 @@ import { JournalIndex } from "./journal-rules";
 
 export const JOURNAL_PERIODS = [30, 90, 180, 365] as const;
 export const ALL_ACCOUNTS = "alle";
-/** That the server can't be reached must be said, and only a failure says it. */
-const EACH_MINUTE = { everyMs: 60_000, restsHidden: true, worksOffline: true };
+const EACH_MINUTE = { everyMs: 60_000, restsHidden: true };
 
 export interface Journal {
   /** The last good answer for this period and account, kept through failures. */

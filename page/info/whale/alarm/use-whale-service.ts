@@ -25,7 +25,7 @@ export function useKeyStatus() {
 
 /** Null while unknown. */
 export function useServiceHealth(): boolean | null {
-  const { value, fault } = useAnswer("", { everyMs: POLL_MS, ask: isServiceRunning, worksOffline: true });
+  const { value, fault } = useAnswer("", { everyMs: POLL_MS, ask: isServiceRunning });
   return fault === null ? value : false;
 }
 
@@ -47,7 +47,7 @@ export function useWhaleIntents(registered: RegisteredDevice): Alarm {
   const client = useMemo(() => createWhaleClient(registered), [registered]);
   // What became of a confirmation that got no answer is asked for at once.
   const isSending = ConfirmationDesk(({ outcome }) => outcome.kind === "sending");
-  const source = { everyMs: POLL_MS, ask: client.intents, take: settleBy, worksOffline: true };
+  const source = { everyMs: POLL_MS, ask: client.intents, take: settleBy };
   const { value, fault } = useAnswer(JSON.stringify(registered), isSending ? null : source);
   const link: Link = fault === null ? { state: value ? "connected" : "asking" } : linkAfter(fault);
   return { client, link, intents: value ?? NO_INTENTS };
