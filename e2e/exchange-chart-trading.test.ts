@@ -108,6 +108,8 @@ test("an exchange without a chart trades from it all the same, and a half closed
   await confirm();
   await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 100_000 }]);
   await waiting.getByText(/^Kauf Limit 100000/).waitFor();
+  // So long nobody's press is taken for the row that has just come.
+  await page.waitForTimeout(350);
   await moveTo(99_000);
   await confirm();
   await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 99_000 }]);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { launch } from "./harness";
+import { drag } from "./order-ticket";
 
 const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M15" } };
 const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
@@ -8,7 +9,8 @@ const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_ackn
 
 /** A chart of Bitget's bitcoin, whose price stands still. */
 async function openChart() {
-  const { page, world } = await launch({ connected: 0, exchanges: ["bitget"], storage: STORAGE });
+  const terminal = await launch({ connected: 0, exchanges: ["bitget"], storage: STORAGE });
+  const { page, world } = terminal;
   const account = world.server.crypto.account("bitget");
   world.market.halt("BTCUSD", true);
   const price = world.market.quote("BTCUSD")?.last ?? 0;
@@ -23,13 +25,7 @@ async function openChart() {
     account,
     pill,
     near: (share: number) => (price * (1 + share)).toFixed(1),
-    async drag(id: string, by: number) {
-      const { x = 0, y = 0 } = (await pill(id).boundingBox()) ?? {};
-      await page.mouse.move(x + 10, y + 10);
-      await page.mouse.down();
-      await page.mouse.move(x + 10, y + 10 + by, { steps: 4 });
-      await page.mouse.up();
-    },
+    drag: (id: string, by: number) => drag(terminal, pill(id), by),
   };
 }
 

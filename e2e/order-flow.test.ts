@@ -57,7 +57,7 @@ test("liquidations are shown with what the server expects, and what it refuses i
   const { page, world } = await launch({ storage: storageWith(["liquidationHeatmap", "marketWeather"]) });
   const zones = page.getByRole("img", { name: "Liquidationszonen BTC" });
   await zones.waitFor();
-  await page.getByText(/^Aktiv: Long-Zonen .* Mio \$/).waitFor();
+  await page.getByText(/^Aktiv: Long-Zonen \$[\d.]+M/).waitFor();
   world.server.fail("/api/public/daten/liquidationszonen", { status: 503 });
   await page.getByRole("button", { name: "Nahbereich" }).click();
   await page.getByText("Server nicht erreichbar").waitFor();

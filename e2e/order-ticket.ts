@@ -41,13 +41,14 @@ export async function openTicket(terminal: Terminal, account: typeof LOCAL, symb
 /** Takes a level's label on the chart and moves it by so many pixels. */
 export async function drag({ page }: Terminal, label: Locator, dy: number): Promise<void> {
   let box = await label.boundingBox();
-  // The scale may still make room for it, and nobody takes hold of what has lain there for less.
+  // The scale may still make room for it, and no hand takes hold of what has lain there for less.
   const hasMoved = async () => {
     const last = JSON.stringify(box);
+    await page.waitForTimeout(350);
     box = await label.boundingBox();
     return last !== JSON.stringify(box);
   };
-  await expect.poll(hasMoved, { interval: 350 }).toBe(false);
+  await expect.poll(hasMoved).toBe(false);
   if (!box) throw new Error("The level isn't on the chart");
   const [x, y] = [box.x + box.width / 3, box.y + box.height / 2];
   await page.mouse.move(x, y);

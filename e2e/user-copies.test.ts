@@ -130,6 +130,8 @@ async function star({ page }: Terminal, symbol: string): Promise<void> {
   await page.keyboard.press("Control+l");
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("textbox").fill(symbol);
+  // A hand that rested on another symbol's star would be told so.
+  await page.mouse.move(0, 0);
   await dialog
     .getByRole("button", { name: /Zu Favoriten hinzufügen|Aus Favoriten entfernen/ })
     .first()

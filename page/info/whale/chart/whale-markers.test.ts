@@ -29,7 +29,7 @@ test("sixty marks at most: ten clusters, then the largest trades", () => {
   const trades = Array.from({ length: 80 }, (_, number) => trade(499 + number * 1000));
   const shown = whaleMarkers(feedOf(clusters, trades), "alle", BARS);
   expect(shown.map(({ shape }) => shape)).toEqual([...Array(10).fill("circle"), ...Array(50).fill("arrowDown")]);
-  expect(shown.at(-1)?.text).toBe("30k");
+  expect(shown.at(-1)?.text).toBe("30.5k");
   expect(whaleMarkers(feedOf(clusters, trades), "ballungen", BARS)).toHaveLength(10);
   expect(whaleMarkers(feedOf([], trades), "1m", BARS)).toEqual([]);
   expect(whaleMarkers(feedOf(clusters, trades), "aus", BARS)).toEqual([]);

@@ -45,7 +45,7 @@ function tradeMarker({ zeit, seite, usd }: WhaleTrade): CandleMarker {
     seite === "kauf"
       ? ({ position: "belowBar", color: "#16a34a", shape: "arrowUp" } as const)
       : ({ position: "aboveBar", color: "#dc2626", shape: "arrowDown" } as const);
-  return { time: secondsOf(zeit), ...look, weight: usd, text: `${Math.round(usd / 1000)}k` };
+  return { time: secondsOf(zeit), ...look, weight: usd, text: formatShort(usd) };
 }
 
 const largest = (trades: readonly WhaleTrade[], count: number) =>
