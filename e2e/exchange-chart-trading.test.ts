@@ -100,7 +100,11 @@ test("an exchange without a chart trades from it all the same, and a half closed
   const price = waiting.getByRole("textbox");
   const moveTo = async (to: number) => {
     await price.fill(String(to));
-    await waiting.getByRole("button", { name: "Auf diesen Preis ändern" }).click();
+    const change = waiting.getByRole("button", { name: "Auf diesen Preis ändern" });
+    await change.waitFor();
+    // No hand is there sooner, and what it presses must have lain there for so long.
+    await page.waitForTimeout(500);
+    await change.click();
   };
   await page.getByRole("button", { name: "Kauf", exact: true }).click();
   await moveTo(100_000);
@@ -108,8 +112,6 @@ test("an exchange without a chart trades from it all the same, and a half closed
   await confirm();
   await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 100_000 }]);
   await waiting.getByText(/^Kauf Limit 100000/).waitFor();
-  // So long nobody's press is taken for the row that has just come.
-  await page.waitForTimeout(350);
   await moveTo(99_000);
   await confirm();
   await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 99_000 }]);
