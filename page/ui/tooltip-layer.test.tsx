@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import "./tooltip-layer";
+import { sayAt } from "./tooltip-layer";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -67,4 +67,15 @@ it("follows the focus that a key moves, not one that returns when a menu closes"
   expect(focused(() => fireEvent.keyDown(document.body, { key: "Tab" }))).toBe(true);
   expect(focused(() => fireEvent.pointerDown(document.body))).toBe(false);
   expect(focused(() => fireEvent.keyDown(document.body, { key: "Enter" }))).toBe(false);
+});
+
+it("leaves what was said of a press at its button while the list slides on, until the pointer leaves", () => {
+  render(<button type="button">Close</button>);
+  const button = screen.getByRole("button");
+  sayAt(button, "Another button was here before");
+  fireEvent.scroll(document.body);
+  fireEvent.pointerOver(button);
+  expect(screen.getByRole("tooltip").textContent).toBe("Another button was here before");
+  fireEvent.pointerOver(document.body);
+  expect(screen.queryByRole("tooltip")).toBeNull();
 });

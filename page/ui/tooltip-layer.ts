@@ -29,7 +29,8 @@ if (typeof document !== "undefined") {
   });
   document.addEventListener("focusout", hide);
   document.addEventListener("pointerdown", press, { capture: true, passive: true });
-  document.addEventListener("scroll", hide, { capture: true, passive: true });
+  // What was said is for a hand that rests, also over a list that slides once more.
+  document.addEventListener("scroll", () => (said ? show() : hide()), { capture: true, passive: true });
   document.addEventListener(
     "keydown",
     ({ key }) => {
