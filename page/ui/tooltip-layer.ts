@@ -8,6 +8,7 @@ import styles from "./Tooltip.module.css";
 
 const DELAY_MS = 400;
 const GAP = 6;
+const OWNERS = "[data-tooltip], [data-cut]";
 
 let bubble: HTMLElement | undefined;
 let owner: Element | null = null;
@@ -52,14 +53,15 @@ export function sayAt(element: Element, text: string): void {
 function press({ target }: Event) {
   hide();
   isFocusMoving = false;
-  pressed = target instanceof Element ? (target.closest("button") ?? target) : null;
+  // Never what holds others: they have told nothing yet.
+  pressed = target instanceof Element ? (target.closest("button") ?? target.closest(OWNERS)) : null;
 }
 
 function aim(target: EventTarget | null, delay: number) {
   if (said && target instanceof Element && owner?.contains(target)) return;
   if (delay > 0 && target instanceof Element && pressed?.contains(target)) return;
   pressed = null;
-  const next = target instanceof Element ? target.closest("[data-tooltip], [data-cut]") : null;
+  const next = target instanceof Element ? target.closest(OWNERS) : null;
   if (next === owner) return;
   hide();
   owner = next;
