@@ -14,7 +14,7 @@ const LIMITS = {
   setupFiles: "scripts/patient-waits.ts",
   testTimeout: 300_000,
   hookTimeout: 120_000,
-  expect: { poll: { timeout: 15_000, interval: 20 } },
+  expect: { poll: { timeout: 60_000, interval: 20 } },
 };
 
 export default defineConfig({

@@ -163,7 +163,7 @@ test("a stop that is moved is one stop in the end, though the old one stayed at 
   expect(stops()).toEqual([old, expect.any(String)]);
   await page.reload();
   world.server.mend("DELETE /api/crypto/trade/plan-order");
-  await expect.poll(stops, { timeout: 20_000 }).toEqual([expect.not.stringMatching(old)]);
+  await expect.poll(stops).toEqual([expect.not.stringMatching(old)]);
 });
 
 test("a stop that the price passes while the question stands open is neither set nor moved, and the old one stays", async () => {

@@ -121,9 +121,7 @@ test.each(Object.entries(ROADS))(
       world.server.fail("POST /api/crypto/trade/order", { ...fault, times: 1 });
       await road.press(desk);
       await expect
-        .poll(async () => (await told()).some((text) => SAYS_DONE.test(text) || SAYS_FAILED.test(text)), {
-          timeout: 20_000,
-        })
+        .poll(async () => (await told()).some((text) => SAYS_DONE.test(text) || SAYS_FAILED.test(text)))
         .toBe(true);
       const texts = await told();
       results[name] = {

@@ -128,7 +128,7 @@ test("while the server is silent a chart keeps its exchange's positions, greyed,
   // After a minute nothing can arrive any more. Whole minutes at once would look like a computer that slept.
   const didNotRun = page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/);
   const passSecond = () => page.clock.fastForward(1000).then(() => didNotRun.count());
-  await expect.poll(passSecond, { timeout: 60_000, interval: 0 }).toBe(1);
+  await expect.poll(passSecond, { interval: 0 }).toBe(1);
   expect(account.orders.all.map(({ size }) => size)).toEqual([0.01]);
 });
 

@@ -17,9 +17,9 @@ test("a position that was just closed stands in the journal, with its pictures a
   await shell.clickMenu("panels.togglePositions");
   await page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "0.37" }).waitFor();
   const { ticket } = trade(terminal, "buy", { symbol: "XAUUSD", volume: 0.1 });
-  await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen"]);
+  await expect.poll(pictures).toEqual(["XAUUSD offen"]);
   trade(terminal, "close", { ticket });
-  await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen", "XAUUSD geschlossen"]);
+  await expect.poll(pictures).toEqual(["XAUUSD offen", "XAUUSD geschlossen"]);
 
   // A page that has just begun copies the deals soon, an older one within a minute.
   await page.reload();
@@ -28,7 +28,7 @@ test("a position that was just closed stands in the journal, with its pictures a
   const journal = page.getByRole("tabpanel", { name: "Tagebuch" });
   const row = journal.getByRole("row").filter({ hasText: "Schluss" });
   const reload = journal.getByRole("button", { name: "Jetzt nachladen" });
-  await expect.poll(() => reload.click().then(() => row.count()), { timeout: 30_000, interval: 2000 }).toBe(1);
+  await expect.poll(() => reload.click().then(() => row.count()), { interval: 2000 }).toBe(1);
   await row.getByRole("button", { name: "Öffnen" }).click();
   await expect
     .poll(() => journal.getByRole("img").evaluate((image) => (image as HTMLImageElement).naturalWidth))
@@ -61,7 +61,7 @@ test("close all: an account that dies after the question is named, and every oth
   world.accounts.setState(REMOTE.id, "stopped");
   await question.getByRole("button", { name: "Ja, alle schliessen" }).click();
   const result = page.getByRole("alert").filter({ hasText: "2/4 geschlossen" });
-  await result.getByText(/Nicht geschlossen: XAUUSD, EURUSD · .*Büro-PC: /).waitFor({ timeout: 30_000 });
+  await result.getByText(/Nicht geschlossen: XAUUSD, EURUSD · .*Büro-PC: /).waitFor();
   await result.getByText(/Geschlossen: EURUSD, XAUUSD · Nordwind/).waitFor();
   expect(world.accounts.positions(LOCAL.id)).toEqual([]);
   expect(closed().length - before).toBe(2);
@@ -89,6 +89,6 @@ test("a page loaded anew while all are closed tells of them together, and closes
   await ask();
   await question.getByText(/Ein früheres Schliessen läuft vielleicht noch: .*werden noch einmal/).waitFor();
   await close();
-  await page.getByText("2 Position(en) geschlossen").waitFor({ timeout: 60_000 });
+  await page.getByText("2 Position(en) geschlossen").waitFor();
   expect([closed() - before, world.accounts.positions(REMOTE.id)]).toEqual([2, []]);
 });

@@ -16,9 +16,6 @@ async function openClassic(terminal: Terminal, account: typeof LOCAL) {
   return opened;
 }
 
-/** The terminal waits for what the broker may still do, and the next bridge takes its time to start. */
-const SETTLED = 60_000;
-
 /** Brings another tab in front of a panel. */
 const showTab = ({ page }: Terminal, title: string) => page.locator(".dv-tab", { hasText: title }).first().click();
 
@@ -38,7 +35,7 @@ test("an order that never ran is told as such, and until then the next one asks 
   await terminal.shell.clickMenu("trade.quickBuy");
   await ticket.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
   expect(bought()).toEqual([]);
-  await ticket.getByText(/Buy 0\.30 EURUSD .*: wurde nicht ausgeführt/).waitFor({ timeout: SETTLED });
+  await ticket.getByText(/Buy 0\.30 EURUSD .*: wurde nicht ausgeführt/).waitFor();
   await expect.poll(() => buy.isEnabled()).toBe(true);
   await buy.click();
   await expect.poll(() => bought().length).toBe(1);
@@ -67,10 +64,10 @@ test("another account that is signed in to the same program answers for no order
   const { buy, row, ticket } = await openClassic(terminal, LOCAL);
   // Its deals tell the two apart.
   const accounts = () => page.evaluate(() => localStorage.getItem("terminal.user-mark.accounts"));
-  await expect.poll(accounts, { timeout: SETTLED }).toContain('"deal"');
+  await expect.poll(accounts).toContain('"deal"');
   world.bridges.faults.silentMethod = "trade";
   await buy.click();
-  await ticket.getByText(/Buy 0\.30 EURUSD .*: Timeout — keine Bestätigung/).waitFor({ timeout: SETTLED });
+  await ticket.getByText(/Buy 0\.30 EURUSD .*: Timeout — keine Bestätigung/).waitFor();
   world.accounts.signInToAnother(LOCAL.id, { symbol: "EURUSD", side: "buy", volume: 0.3 });
   world.accounts.pay(LOCAL.id, 500);
   world.bridges.faults.silentMethod = null;

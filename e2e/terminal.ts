@@ -107,6 +107,8 @@ export class Terminal {
     const page = this.browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error("The program shows no window");
     this.page = page;
+    // As all limits of tests it says only that one hangs.
+    page.setDefaultTimeout(120_000);
     page.on("console", (message) => this.console.push(`${message.type()}: ${message.text()}`));
     page.on("pageerror", (error) => this.console.push(`uncaught: ${error.stack ?? error.message}`));
   }

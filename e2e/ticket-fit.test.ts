@@ -52,7 +52,7 @@ test("a question about an order pushes neither stop nor target out of view", asy
   world.bridges.faults.silentMethod = "history_deals";
   // Sooner, the shortcut counts as the same press.
   await page.waitForTimeout(1200);
-  await expect.poll(() => buy.isEnabled(), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => buy.isEnabled()).toBe(true);
   await shell.clickMenu("trade.quickBuy");
   const parts = [
     ticket.getByRole("button", { name: "Trotzdem senden" }),

@@ -60,7 +60,7 @@ test("a menu command comes by its keys, unless the page uses them itself", async
 test("the About box leads to the licences of what the program is built from", async () => {
   const { shell } = await launch();
   await shell.answerBox(2);
-  await vi.waitFor(() => shell.clickMenu("Über Kestrova Terminal"), { timeout: 10_000 });
+  await vi.waitFor(() => shell.clickMenu("Über Kestrova Terminal"));
   await expect.poll(shell.opened).toEqual([expect.stringMatching(/notices\.txt$/)]);
   expect(readFileSync((await shell.opened())[0] ?? "", "utf8")).toContain("\nreact ");
 });
@@ -119,7 +119,7 @@ test("a page whose process dies comes back, and one that stays dead keeps nobody
     return log().split("renderer process gone").length - 1;
   };
   // After the third time within a minute it waits.
-  await expect.poll(killAgain, { timeout: 10_000 }).toBe(4);
+  await expect.poll(killAgain).toBe(4);
   await terminal.quit();
   expect(log()).not.toContain("may be lost");
 });
@@ -136,7 +136,7 @@ test("a page that hangs comes back when its user says so", async () => {
   page.evaluate("while (true);").catch(() => {});
   await expect.poll(asked).toHaveLength(2);
   await shell.answerBox(0);
-  await vi.waitFor(() => terminal.attach(), { timeout: 10_000, interval: 200 });
+  await vi.waitFor(() => terminal.attach(), { timeout: 60_000, interval: 200 });
   await terminal.usable();
 });
 

@@ -9,9 +9,7 @@ const KINDS = 22;
 test("from every preset all panels open in dock and windows, and stand where they stood after a restart", async () => {
   const terminal = await launch();
   await terminal.page.getByRole("tab").first().waitFor();
-  // It draws 22 panels at once, which takes a busy machine its time.
-  const choose = (mode: "Frei" | "Andocken") =>
-    terminal.page.getByText(mode, { exact: true }).click({ timeout: 120_000 });
+  const choose = (mode: "Frei" | "Andocken") => terminal.page.getByText(mode, { exact: true }).click();
   let dock: Awaited<ReturnType<typeof dockOf>> = [];
   let windows: Awaited<ReturnType<typeof windowsOf>> = [];
   for (const preset of PRESETS) {
