@@ -1,4 +1,5 @@
 import { worldTime } from "./when";
+
 /** A fresh id for every order, close or change: the same one sent twice is executed once. */
 export function newClientId(prefix = "ct"): string {
   try {

@@ -1,7 +1,6 @@
 import { useAccountName } from "../../state/accounts/account-name";
 import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { useConnections } from "../../state/accounts/broker-store";
-
 import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 

@@ -4,7 +4,7 @@ import { formatPrice } from "../../ui";
 import { tellFault } from "../commands/tell-outcome";
 import { placeOrder } from "../crypto/acts/place-order";
 import { MakerEntryStore } from "../crypto/maker-store";
-import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
+import { checkedAs, type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
 import type { ExchangeOutcome, OrderCommand, PlanCommand } from "../crypto/sending/exchange-commands";
 import { executionText, kaufText, type SentAction, sideText } from "./actions";
 
@@ -56,10 +56,10 @@ export async function sendChartAction(action: SentAction, road: TradeRoad): Sent
       const { seite, aktion, trigger, menge, ausfuehrung } = action;
       const terms = { side: seite, action: aktion, orderType: ausfuehrung, size: menge, triggerPrice: trigger };
       const { exchange, flag } = road;
-      const check = validatePlanOrder({ ...order, ...terms });
-      const plan: OrderCheck<PlanCommand> = check.ok
-        ? { ok: true, body: { kind: "plan", request: { ...check.body, exchange, ...flag } } }
-        : check;
+      const plan = checkedAs(
+        validatePlanOrder({ ...order, ...terms }),
+        (checked): PlanCommand => ({ kind: "plan", request: { ...checked, exchange, ...flag } }),
+      );
       return placeOrder(plan, {
         ...road,
         done: () => t("chartOrder.planGesetzt", { preis: price(trigger), art: executionText(ausfuehrung) }),
@@ -73,7 +73,6 @@ function orderCommand(
   check: OrderCheck<CryptoFuturesOrderRequest>,
   makerSetting?: "aktiv" | "aktivSchliessen",
 ): OrderCheck<OrderCommand> {
-  if (!check.ok) return check;
   const force = makerSetting && MakerEntryStore.getState().e[makerSetting] ? { force: "post_only" } : {};
-  return { ok: true, body: { kind: "order", request: { ...check.body, exchange, ...flag, ...force } } };
+  return checkedAs(check, (order) => ({ kind: "order", request: { ...order, exchange, ...flag, ...force } }));
 }

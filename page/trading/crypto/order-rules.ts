@@ -19,6 +19,12 @@ export type OrderErrorKey =
 
 export type OrderCheck<Body> = { ok: true; body: Body } | { ok: false; errorKey: OrderErrorKey };
 
+/** The same of what is made of a checked order. */
+export const checkedAs = <Order, Command>(
+  check: OrderCheck<Order>,
+  make: (order: Order) => Command,
+): OrderCheck<Command> => (check.ok ? { ok: true, body: make(check.body) } : check);
+
 interface OrderInput {
   symbol: string;
   orderType: "market" | "limit";

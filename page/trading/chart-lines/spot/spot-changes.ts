@@ -2,7 +2,7 @@ import { t } from "../../../texts";
 import { plainNumber } from "../../../ui";
 import type { Move } from "../../crypto/acts/move-order";
 import type { WaitingOrder } from "../../crypto/acts/take-away";
-import { validateSpotOrder } from "../../crypto/order-rules";
+import { checkedAs, validateSpotOrder } from "../../crypto/order-rules";
 import { spotOrderName } from "./spot-lines";
 import { openSizeOf, type SpotOrder } from "./spot-orders";
 import type { SpotPair } from "./use-spot-news";
@@ -30,16 +30,9 @@ export function movedCoins(place: SpotPair, order: SpotOrder, to: number, write:
     size: openSizeOf(order),
     limit: { buys: side === "buy", price: to },
     order: (coins, rule, more) => {
-      const terms = {
-        symbol: place.pair,
-        side,
-        orderType: "limit",
-        size: plainNumber(coins),
-        price: to,
-        rule,
-      } as const;
-      const check = validateSpotOrder(terms);
-      return check.ok ? { ok: true, body: { kind: "order", request: { ...check.body, ...more } } } : check;
+      const terms = { symbol: place.pair, side, size: plainNumber(coins), price: to, rule };
+      const check = validateSpotOrder({ ...terms, orderType: "limit" });
+      return checkedAs(check, (order) => ({ kind: "order", request: { ...order, ...more } }));
     },
     isLeveraged: false,
     question: "",

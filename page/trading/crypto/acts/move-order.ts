@@ -3,7 +3,7 @@ import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { tellFault } from "../../commands/tell-outcome";
 import { formatCryptoPrice } from "../figures";
-import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../order-rules";
+import { checkedAs, type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../order-rules";
 import { atOnceText, fillsAtOnce } from "../orders/at-once";
 import { type ChartOrderLine, type ChartPlanLine, isPurchase, openSize } from "../orders/order-lines";
 import { ruleOf } from "../pair/kept-rules";
@@ -113,7 +113,7 @@ export function movedLine(
       limit: { buys: isPurchase(line), price: to },
       order: (coins, rule, more) => {
         const check = validateFuturesOrder({ ...terms, rule, orderType: "limit", price: to, size: coins });
-        return check.ok ? { ok: true, body: { kind: "order", request: { ...check.body, ...more } } } : check;
+        return checkedAs(check, (order) => ({ kind: "order", request: { ...order, ...more } }));
       },
       question: t("chartOrder.frageVerschieben", values),
       done: t("chartOrder.verschoben", values),
@@ -134,7 +134,7 @@ export function movedLine(
     size,
     order: (coins, rule, more) => {
       const check = validatePlanOrder({ ...terms, rule, orderType, triggerPrice: to, executeOffset, size: coins });
-      return check.ok ? { ok: true, body: { kind: "plan", request: { ...check.body, ...more }, waitsForRise } } : check;
+      return checkedAs(check, (order) => ({ kind: "plan", request: { ...order, ...more }, waitsForRise }));
     },
     question: t("chartOrder.fragePlanVerschieben", values),
     done: t("chartOrder.planVerschoben", values),

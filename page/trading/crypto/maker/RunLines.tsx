@@ -5,6 +5,7 @@ import { useNow } from "../../../state/use-now";
 import { worldTime } from "../../../state/when";
 import { type Lookup, useT } from "../../../texts";
 import { Button, formatPrice, IconButton } from "../../../ui";
+import { isOpenedWith } from "../positions/position-figures";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { dismissEnd, isUnknownEnd, leaveAtOnce, makerRunKey, RunsStore, stopRun } from "./maker-runs";
 import styles from "./RunLines.module.css";
@@ -13,11 +14,8 @@ import type { MakerAction, MakerRunOutcome, MakerRunProgress } from "./run-types
 
 /** The maker runs that close the position, wherever they were started, and then what became of them. */
 export function RunLines({ exchange, position }: { exchange: string; position: CryptoPosition }) {
-  const { symbol, holdSide, cTime } = position;
-  const key = makerRunKey(exchange, symbol, holdSide);
-  // An earlier position of the same side may be the one whose close has ended so.
-  const isAbout = (of: MakerRunOutcome["cTime"]) => of == null || String(of) === String(cTime);
-  return <Lines symbol={symbol} keys={[key]} aktion="close" isAbout={isAbout} />;
+  const { symbol, holdSide } = position;
+  return <Lines symbol={symbol} keys={[makerRunKey(exchange, symbol, holdSide)]} aktion="close" position={position} />;
 }
 
 /** The same of those that open a position of the pair. */
@@ -30,10 +28,10 @@ interface LinesProps {
   symbol: string;
   keys: readonly string[];
   aktion: MakerAction;
-  isAbout?: (cTime: MakerRunOutcome["cTime"]) => boolean;
+  position?: CryptoPosition;
 }
 
-function Lines({ symbol, keys, aktion, isAbout }: LinesProps) {
+function Lines({ symbol, keys, aktion, position }: LinesProps) {
   const t = useT();
   const { runs } = RunsStore();
   return Object.entries(runs).map(([id, { key, progress, outcome, isRead }]) => {
@@ -41,7 +39,7 @@ function Lines({ symbol, keys, aktion, isAbout }: LinesProps) {
     // Of those that open there may be one on either side.
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
     if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
-    if (!outcome || isRead || isAbout?.(outcome.cTime) === false) return null;
+    if (!outcome || isRead || (position && !isOpenedWith(outcome, position))) return null;
     // What never ran is told by its notice alone.
     if (outcome.art === "fehler" && outcome.schritte === 0) return null;
     return (

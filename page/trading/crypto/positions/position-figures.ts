@@ -1,6 +1,10 @@
 import { finiteOrNull, isPositive } from "../../../state/numbers";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 
+interface Opened {
+  cTime?: CryptoPosition["cTime"] | null;
+}
+
 type Priced = Pick<CryptoPosition, "holdSide" | "size" | "markPrice" | "unrealizedPL">;
 
 /** For whoever sums them up or looks for one that is gone; nothing while the list isn't known to be whole. */
@@ -8,8 +12,8 @@ export const allPositions = (reply: CryptoPositionsReply | null | undefined): Cr
   reply?.futures?.isIncomplete ? undefined : reply?.futures?.positions;
 
 /** Another one of the same side, opened since, is another position. Not every exchange tells when that was. */
-export const isOpenedWith = (a: Pick<CryptoPosition, "cTime">, b: Pick<CryptoPosition, "cTime">): boolean =>
-  a.cTime === undefined || b.cTime === undefined || String(a.cTime) === String(b.cTime);
+export const isOpenedWith = (a: Opened, b: Opened): boolean =>
+  a.cTime == null || b.cTime == null || String(a.cTime) === String(b.cTime);
 
 /** The exchange's own figure, moved on to a newer price. Null when the exchange gave none. */
 export function livePositionPnl(position: Priced, price: number | null | undefined): number | null {
