@@ -2,6 +2,7 @@ import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
 import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { noAccountText, useAccountsKnown } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { useAccountKey } from "../state/accounts/identity";
 import { AuthStore } from "../state/server/auth-store";
 import { useHasSessionEnded } from "../state/server/use-server-status";
 import { type LinkedSymbol, useLinkedSymbol } from "../state/workspace/panel-links";
@@ -20,6 +21,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const link = useLinkedSymbol(panelId, "XAUUSD");
   const { symbol, group } = link;
   const { choice, connection, isPicked, isHeld, answer } = usePanelConnection(panelId, symbol, group);
+  const account = useAccountKey(connection?.id ?? null);
   const activeId = BrokerStore((state) => state.activeBroker?.id ?? null);
   const hasConnections = BrokerStore((state) => state.connections.length > 0);
   const isMain = isMainTradePanel(panelId);
@@ -54,7 +56,8 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
       {connection.platform === "crypto" ? (
         <CryptoTradePanel {...ticket} connection={connection} />
       ) : (
-        <MtTradePanel {...ticket} targetConnection={connection} />
+        // By another account's rules an order would be many times as large.
+        <MtTradePanel key={account} {...ticket} targetConnection={connection} />
       )}
     </div>
   );

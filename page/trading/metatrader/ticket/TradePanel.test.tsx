@@ -67,6 +67,8 @@ let isServerUp: boolean;
 let serverTicks: ServerTicks = {};
 let serverStatus: string;
 let isClosed: boolean;
+/** Until then no account tells its symbols. */
+let listed: () => Promise<void>;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
 beforeEach(() => {
@@ -81,6 +83,7 @@ beforeEach(() => {
   serverTicks = {};
   serverStatus = "connected";
   isClosed = false;
+  listed = async () => {};
   for (const id of ["A", "B"]) {
     const tick = { trade_tick_value: 1, trade_tick_size: 0.00001 };
     rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01, ...tick };
@@ -108,6 +111,7 @@ beforeEach(() => {
       subscribeTicks: async () => ({ ok: true, result: {} }),
       calcMargin: async () => (margin === null ? { ok: false, error: "none" } : { ok: true, result: { margin } }),
       symbols: async ({ connection_id }) => {
+        await listed();
         const symbols = ["EURUSD", "GBPUSD"].map((name) => ({
           ...placeholderSymbol(name),
           ...rules[String(connection_id)],
@@ -207,6 +211,28 @@ test("an account that has become one in yen is never traded by what a tick was w
   expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
   // Nor is a risk of 50 yen called one of 50 dollars.
   screen.getByRole("radio", { name: "JPY" });
+});
+
+test("who has named the account waits for its new rules, too, once another one is signed in there", async () => {
+  BrokerStore.getState().setBinding("EURUSD", { connectionId: "A", broker: "", platform: "mt5" });
+  await open("risk");
+  await price(1.1);
+  showStops();
+  await settle();
+  expect(buy().textContent).toContain("0.20 Lot");
+  const list = later<void>();
+  listed = () => list.promise;
+  [currency, balances.A] = ["JPY", 1_500_000];
+  rules.A = { ...rules.A, trade_tick_value: 150 };
+  await settle(2500);
+  await price(1.1);
+  await settle(400);
+  expect(buy().disabled).toBe(true);
+  list.settle();
+  await settle(400);
+  await price(1.1);
+  await settle(400);
+  expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
 });
 
 test("lots that were typed for one symbol are none of another, nor is money in yen as much in dollars", async () => {
