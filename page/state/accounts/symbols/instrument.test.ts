@@ -67,7 +67,7 @@ const NAMES: readonly (readonly [...Row, names: string])[] = [
     "USD",
     1,
     2,
-    "SPX500 US500 US500.cash SP500 SP500m SPX #SPX500 .US500Cash [SP500] S&P500 SPXUSD USA500 US500_i SPX500.m",
+    "SPX500 US500 US500.cash SP500 SP500m SPX #SPX500 .US500Cash [SP500] S&P500 USA500 US500_i SPX500.m",
   ],
   [
     "DAX40",
@@ -120,10 +120,12 @@ const NAMES: readonly (readonly [...Row, names: string])[] = [
   ["BTCJPY", "coin", "JPY", 1, 2, "BTCJPY"],
   ["ETHUSD", "coin", "USD", 1, 2, "ETHUSD ETHUSDT ETHUSD.m ETHEREUM ETHUSDm"],
   ["", "coin", "USD", 1, 2, "BCHUSD BNBUSD SOLUSD LTCUSD"],
+  ["SPXUSD", "coin", "USD", 0.0001, 4, "SPXUSD SPXUSDT"],
   // Of any other coin only its name and its prices are known: an exchange may list it.
   ["AVAXUSD", null, "USD", 0.01, 3, "AVAXUSD AVAXUSDm AVAXUSDT AVAX-USD.m"],
   ["", null, "USD", 0.0001, 5, "XRPUSD ADAUSD DOGEUSD XLMUSD TRXUSD"],
   ["", null, "USD", 0.01, 3, "LINKUSD GASUSD"],
+  ["SUSD", null, "USD", 0.0001, 5, "SUSD SUSDT"],
   ["1000PEPEUSD", null, "USD", 1e-8, 9, "1000PEPEUSD 1000PEPEUSDT"],
   ["", null, "USD", 1e-8, 9, "PEPEUSD SHIBUSD BONKUSD FLOKIUSD 1INCHUSD"],
   ["", null, null, 0.0001, 5, "ETHBTC"],
@@ -170,6 +172,8 @@ test("knows the usual lot and its currency where no broker has a larger one", ()
 test.each([
   ["BTCUSD.m", "BTC"],
   ["XRPUSD", "XRP"],
+  ["SUSDT", "S"],
+  ["SPXUSD", "SPX"],
   ["appusdt", "APP"],
   ["USDCUSDT", "USDC"],
   ["1000BONKUSD", "1000BONK"],

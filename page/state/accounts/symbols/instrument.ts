@@ -74,6 +74,8 @@ const CATALOGUE: readonly Row[] = [
   ["coin", "LTCUSD", "USD", "LTC", { pip: 1 }],
   ["coin", "BCHUSD", "USD", "BCH", { pip: 1 }],
   ["coin", "BNBUSD", "USD", "BNB", { pip: 1 }],
+  // Not the index: exchanges trade a coin of that name.
+  ["coin", "SPXUSD", "USD", "SPXUSDT"],
 ];
 
 const MARKETS: ReadonlyMap<string, Market> = new Map(
@@ -86,7 +88,7 @@ const MARKETS: ReadonlyMap<string, Market> = new Map(
 const CURRENCIES = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY|THB";
 const FOREX = new RegExp(`^(${CURRENCIES})(?!\\1)(${CURRENCIES})`);
 /** Exchanges count in USDT, which the terminal shows as dollars, and mark their futures. */
-const QUOTED = new RegExp(`^(.{2,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
+const QUOTED = new RegExp(`^(.{1,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
 const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
 /** What brokers add to all their names: EURUSDm, US30Cash, XAUUSD-24. */
 const ADDED = /(M|C|I|R|PRO|FS|FT|CASH|MICRO|MINI|ECN|RAW|STD|24)$/;
