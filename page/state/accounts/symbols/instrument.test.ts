@@ -167,6 +167,7 @@ test("knows the usual lot and its currency where no broker has a larger one", ()
   for (const name of ["UK100", "JP225USD", "BTCUSD", "NATGAS", "HEATOIL", "SH0012.X"])
     expect(instrumentOf(name).lot).toBeNull();
   expect(instrumentOf("GOLD", { profit: "EUR" })).toMatchObject({ own: "XAUEUR", lot: { currency: "EUR" } });
+  expect(instrumentOf("EURUSDc", { profit: "USC" })).toMatchObject({ own: "EURUSD", lot: { currency: "USC" } });
 });
 
 test.each([

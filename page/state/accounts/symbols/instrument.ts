@@ -86,6 +86,7 @@ const MARKETS: ReadonlyMap<string, Market> = new Map(
 );
 
 const CURRENCIES = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY|THB";
+const CURRENCY = new RegExp(`^(${CURRENCIES})$`);
 const FOREX = new RegExp(`^(${CURRENCIES})(?!\\1)(${CURRENCIES})`);
 /** Exchanges count in USDT, which the terminal shows as dollars, and mark their futures. */
 const QUOTED = new RegExp(`^(.{1,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
@@ -154,12 +155,12 @@ function listed(name: string): Market | undefined {
   return ANY_INDEX.test(root) ? { own: name, kind: "index", quote: null } : undefined;
 }
 
-/** Another currency makes other prices of it, but for indices: these are counted in points. */
+/** Another currency makes other prices of it, but not of indices, which are counted in points, and not the cents of an account. */
 function countedIn(currency: string, market: Market): Market {
   const quote = currency.replace(/^USD[TC]$/, "USD");
   if (market.quote === quote) return market;
-  const own = market.quote === null || market.kind === "index" ? market.own : market.own.replace(/USD$/, "") + quote;
-  return { ...market, own, quote };
+  const isPriced = market.quote !== null && market.kind !== "index" && CURRENCY.test(quote);
+  return { ...market, own: isPriced ? market.own.replace(/USD$/, "") + quote : market.own, quote };
 }
 
 const unknown = (symbol: string): Market => {
