@@ -37,8 +37,10 @@ test.each<[string, Connection[], Connection | null, string | null, BrokerReason,
 });
 
 test("favourites are found under the broker's own names, each once and ten at most", () => {
-  const broker = ["EURUSD.m", "XAUUSD", "XAUUSD.pro"].map(placeholderSymbol);
-  expect(matchFavouritesOnBroker(["eurusd", "EURUSD", "xauusd", "BTC"], broker)).toEqual(["EURUSD.m", "XAUUSD"]);
+  const broker = ["EURUSD.m", "XAUUSD", "XAUUSD.pro", "US30_DEC26", "US30.c"].map(placeholderSymbol);
+  const favourites = ["eurusd", "EURUSD", "xauusd", "BTC", "US30"];
+  // Never the future where the market itself is listed: charts show that one.
+  expect(matchFavouritesOnBroker(favourites, broker)).toEqual(["EURUSD.m", "XAUUSD", "US30.c"]);
   const many = Array.from({ length: 12 }, (_, i) => `S${i}.`);
   expect(matchFavouritesOnBroker(many, many.map(placeholderSymbol))).toHaveLength(10);
 });

@@ -1,6 +1,6 @@
 import { uploadServerHistory } from "../accounts/history-upload";
 import { accountKey } from "../accounts/identity";
-import { isSameMarket } from "../accounts/symbols/instrument";
+import { recordIn, sameMarketIn } from "../accounts/symbols/symbol-records";
 import { fetchHistoryPage } from "../prices/bar-history";
 import type { BrokerSymbol } from "../types";
 import { wait } from "../wait";
@@ -28,18 +28,14 @@ export function prefetchHistory(
   if (symbols.length > 0) void upload(connectionId, broker, platform, symbols);
 }
 
-/** The broker's names of the favourites: the same name, else the first of the same market ("XAUUSD.pro"). */
+/** The broker's names of the favourites, as their charts ask for them. */
 export function matchFavouritesOnBroker(
   favourites: readonly string[],
   brokerSymbols: readonly BrokerSymbol[],
 ): string[] {
-  const names = brokerSymbols.map(({ name }) => name);
-  const found = favourites.flatMap((favourite) => {
-    const wanted = favourite.toUpperCase();
-    return (
-      names.find((name) => name.toUpperCase() === wanted) ?? names.find((name) => isSameMarket(name, favourite)) ?? []
-    );
-  });
+  const found = favourites.flatMap(
+    (favourite) => (recordIn(brokerSymbols, favourite) ?? sameMarketIn(brokerSymbols, favourite))?.name ?? [],
+  );
   return [...new Set(found)].slice(0, PREFETCH_MAX_SYMBOLS);
 }
 

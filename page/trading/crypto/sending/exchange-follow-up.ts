@@ -16,7 +16,7 @@ export interface OpenExchangeCommand extends Before {
   of?: string | undefined;
   /** From where it was sent. */
   panelId: string;
-  /** When it was sent, by the computer's clock. */
+  /** When it was sent, a `worldTime`. */
   at: number;
   /** What it takes the place of: that goes as soon as the exchange has this one. */
   replaces?: CancelCommand | undefined;

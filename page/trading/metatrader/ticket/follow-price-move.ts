@@ -5,6 +5,7 @@ import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
 import { moveValueOfDeals } from "../../../state/accounts/move-values";
 import { instrumentOf, type UsualLot } from "../../../state/accounts/symbols/instrument";
 import { loadSymbols } from "../../../state/accounts/symbols/symbol-lists";
+import { sameMarketIn } from "../../../state/accounts/symbols/symbol-records";
 import { type Poll, startPoll } from "../../../state/poll";
 import { fetchMargin, fetchTick } from "../../../state/prices/tick-and-margin";
 import { normalizeTicks } from "../../../state/prices/ticks-normalize";
@@ -106,7 +107,7 @@ async function readContract(
     return quote && (quote.bid + quote.ask) / 2;
   };
   const pairPrice = async (pair: string) => {
-    const found = symbols.find(({ name }) => instrumentOf(name).own === pair);
+    const found = sameMarketIn(symbols, pair);
     return found ? priceOf(found.name) : null;
   };
   const [rate, price, margin] = await Promise.all([
