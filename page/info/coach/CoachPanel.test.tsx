@@ -190,6 +190,14 @@ test("the coach is told no other account's money for that of a silent exchange, 
   expect(screen.getByRole("log").textContent).toContain("Coach ohne Bitget:Gut.");
 });
 
+test("a question about gold is answered by the money of the account that trades it", async () => {
+  const symbolNameSet = new Set(["XAUUSD"]);
+  act(() => BrokerStore.setState({ connections: [EXCHANGE, ACCOUNT], activeBroker: ACCOUNT, symbolNameSet }));
+  act(() => figures.send({ connection_id: "mt-1", balance: 50_000, equity: 50_000 } as BridgeAccountEvent));
+  await ask("Wie viel darf ich wagen?");
+  expect(lastContext()).toMatchObject({ account: { balance: 50_000 }, positions: [{}, {}, {}] });
+});
+
 test("the health check sends what the host wrote, a scan the last question", async () => {
   reply = () => ({ text: "Was genau?\nOPTIONEN: scan_chart | Gold" });
   fireEvent.click(button("Fehler-Check"));

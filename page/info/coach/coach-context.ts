@@ -71,8 +71,9 @@ export async function buildCoachContext(appVersion: string, of?: Connection): Pr
     exchange === null ? null : exchangeContext(exchange),
   ]);
   const metaTrader = metaTraderContext(symbol, accountId, of !== undefined);
-  // Not another account's while the exchange is silent.
-  const { account } = atExchange ?? metaTrader;
+  const isOfExchange = accountId === null || exchangeOfConnection(accountId) !== null;
+  // Of the account that trades the symbol: whoever else is linked, or silent, has other money.
+  const { account } = (isOfExchange && atExchange) || metaTrader;
   const held = [...(atExchange?.positions.rows ?? []), ...metaTrader.positions.rows];
   const positions = held.slice(0, MAX_POSITIONS);
   const unsent = held.length - positions.length;

@@ -1,4 +1,4 @@
-import { netOf, readDeal } from "../../positions/history/deals";
+import { netOf, readDeals } from "../../positions/history/deals";
 import { sumOf, type Told } from "../../state/told";
 import type { MtDeal } from "../../state/types";
 
@@ -26,9 +26,8 @@ export interface ReviewStats {
 const MOST_SENT = 60;
 
 /** What bought or sold, the oldest first. */
-export const coachDealRows = (deals: readonly MtDeal[]): CoachDeal[] =>
-  deals
-    .map(readDeal)
+export const coachDealRows = (connectionId: string, deals: readonly MtDeal[]): CoachDeal[] =>
+  readDeals(connectionId, deals)
     .filter(({ type }) => type === 0 || type === 1)
     .sort((first, second) => first.time - second.time)
     .map((deal) => ({

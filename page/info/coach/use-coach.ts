@@ -96,7 +96,7 @@ export function useCoach() {
       const history = await ask(() => loadHistoryDeals(id, REVIEW_DAYS[mode]));
       const isReadHere = local && platform !== "crypto";
       if (history.error !== null) return { failure: isReadHere ? "history.error" : "history.elsewhere" };
-      const deals = coachDealRows(history.rows);
+      const deals = coachDealRows(id, history.rows);
       if (deals.length === 0) return { failure: "coach.noDeals" };
       try {
         const seen = await ask(() => buildCoachContext(appVersion, activeBroker));
