@@ -1,3 +1,5 @@
+import type { ReactNode } from "react";
+import { LinkGroupDot } from "../controls/LinkGroupDot";
 import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
 import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { noAccountText, useAccountsKnown } from "../state/accounts/accounts-known";
@@ -8,7 +10,7 @@ import { useHasSessionEnded } from "../state/server/use-server-status";
 import { type LinkedSymbol, useLinkedSymbol } from "../state/workspace/panel-links";
 import { notePanelUsed } from "../state/workspace/used-panels";
 import { useT } from "../texts";
-import { Button, EmptyState, LoadingState } from "../ui";
+import { Button, EmptyState, LoadingState, Panel, PanelHeader } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
 import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
 import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
@@ -29,21 +31,31 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
 
   if (choice.art === "frage" && !connection)
     return (
-      <AccountQuestion
-        symbol={symbol}
-        choice={choice}
-        onAnswer={answer}
-        onAlways={(account) => link.setSymbol(symbol, account)}
-      />
+      <WithoutTicket panelId={panelId}>
+        <AccountQuestion
+          symbol={symbol}
+          choice={choice}
+          onAnswer={answer}
+          onAlways={(account) => link.setSymbol(symbol, account)}
+        />
+      </WithoutTicket>
     );
   if (!hasConnections && activeId === null)
     return <MtTradePanel panelId={panelId} link={link} targetConnection={null} />;
-  if (hasSessionEnded && !connection) return <SessionEnded />;
-  if (choice.art === "keine" || choice.art === "unbekannt")
-    return <NoConnection link={link} isSure={choice.art === "keine"} />;
+  const hasNone = choice.art === "keine" || choice.art === "unbekannt";
   // The ticket of an account that isn't the page's yet would show the figures of another one.
-  if (!connection || (isMain && activeId !== connection.id))
-    return <LoadingState title={t("trade.checkingConnections")} />;
+  if (hasNone || !connection || (isMain && activeId !== connection.id))
+    return (
+      <WithoutTicket panelId={panelId}>
+        {hasSessionEnded && !connection ? (
+          <SessionEnded />
+        ) : hasNone ? (
+          <NoConnection link={link} isSure={choice.art === "keine"} />
+        ) : (
+          <LoadingState title={t("trade.checkingConnections")} />
+        )}
+      </WithoutTicket>
+    );
 
   const onAskAgain = isHeld || isPicked ? () => answer(null) : undefined;
   const ticket = { panelId, link, isHeld, onAskAgain };
@@ -62,6 +74,14 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
     </div>
   );
 }
+
+/** Whoever has brought the panel to a group whose symbol he can't trade finds the way back where the ticket has it. */
+const WithoutTicket = ({ panelId, children }: { panelId: string; children: ReactNode }) => (
+  <Panel>
+    <PanelHeader actions={<LinkGroupDot panelId={panelId} />} />
+    {children}
+  </Panel>
+);
 
 /** What trades the symbol may be an exchange, or an account that only the server reaches. */
 function SessionEnded() {

@@ -224,6 +224,19 @@ test.each([
   TradeSourceStore.getState().clearPanel("chart-main");
 });
 
+test("a ticket that was brought to another colour finds its way back, whoever trades the symbols there", async () => {
+  await arrive(local("near"));
+  const asks: boolean[] = [];
+  for (const colour of ["Blau", "Grün", "Rot", "Gelb", "Ungekoppelt"]) {
+    asks.push(question() !== null);
+    fireEvent.click(screen.getByRole("button", { name: `Sync-Gruppe ${colour}` }));
+    await pass(6000);
+  }
+  // Nobody here trades bitcoin and the Nasdaq.
+  expect(asks).toEqual([true, false, true, false, true]);
+  screen.getByRole("button", { name: "Sync-Gruppe Blau" });
+});
+
 test("a chart of no link group that is marked 'trade here' says nothing to a ticket of none", async () => {
   const { setPanelGroup } = SymbolGroupStore.getState();
   cleanup();
