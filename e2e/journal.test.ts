@@ -78,7 +78,7 @@ test("a page loaded anew while all are closed tells of them together, and closes
   const question = page.getByRole("alertdialog");
   const ask = () => shell.clickMenu("trade.closeAll");
   const close = () => question.getByRole("button", { name: "Ja, alle schliessen" }).click();
-  world.server.relay.delayMs = 30_000;
+  world.server.relay.delayMs = Number.POSITIVE_INFINITY;
   await ask();
   await close();
   await page.getByText("Schliesse 2 Position(en)").waitFor();
@@ -89,6 +89,7 @@ test("a page loaded anew while all are closed tells of them together, and closes
   await ask();
   await question.getByText(/Ein früheres Schliessen läuft vielleicht noch: .*werden noch einmal/).waitFor();
   await close();
+  world.server.relay.delayMs = 0;
   await page.getByText("2 Position(en) geschlossen").waitFor();
   expect([closed() - before, world.accounts.positions(REMOTE.id)]).toEqual([2, []]);
 });

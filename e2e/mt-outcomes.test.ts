@@ -45,7 +45,7 @@ test("a page loaded anew in the middle of an order knows of it: the next press a
   const terminal = await launch();
   const { page, world } = terminal;
   const { buy, bought } = await openClassic(terminal, REMOTE);
-  world.server.relay.delayMs = 20_000;
+  world.server.relay.delayMs = Number.POSITIVE_INFINITY;
   await buy.click();
   await expect.poll(() => buy.isDisabled()).toBe(true);
   await page.reload();
@@ -53,6 +53,7 @@ test("a page loaded anew in the middle of an order knows of it: the next press a
   await expect.poll(() => buy.isEnabled()).toBe(true);
   await buy.click();
   await page.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
+  world.server.relay.delayMs = 0;
   await page.getByText(/Buy 0\.30 EURUSD .*: wurde doch ausgeführt/).waitFor();
   expect(await page.getByRole("button", { name: "Trotzdem senden" }).count()).toBe(0);
   expect(bought()).toHaveLength(1);
@@ -86,10 +87,11 @@ test("a close that fails while its tab is hidden is told over the page, and stay
   const { buy, bought, row } = await openClassic(terminal, REMOTE);
   await buy.click();
   await row.waitFor();
-  world.server.relay.delayMs = 7000;
+  world.server.relay.delayMs = Number.POSITIVE_INFINITY;
   await row.getByRole("button", { name: "Schliessen" }).click();
   await showTab(terminal, "Verlauf");
   world.accounts.setState(REMOTE.id, "stopped");
+  world.server.relay.delayMs = 0;
   const toast = page.getByRole("alert").filter({ hasText: /Schliessen · Buy 0.30 EURUSD .* Büro-PC/ });
   await toast.getByText(/Bridge nicht verbunden/).waitFor();
   await page.waitForTimeout(7000);

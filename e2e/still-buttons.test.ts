@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { launch } from "./harness";
@@ -188,6 +189,7 @@ test("a hand that rests trades at the exchange only what it was put on", async (
   const [, second, third] = [0.99, 0.9899, 0.9898].map((share) =>
     plans.placeTpsl({ ...stop, triggerPrice: (price * share).toFixed(1) }),
   );
+  const isUnderHand = (button: Locator) => button.evaluate((element) => element.matches(":hover"));
   const crossOf = (id: string | undefined) => page.locator(`[data-price-line="crypto-sl-${id}"] button`);
   const isLeft = (id: string | undefined) => plans.tpslRecords("BTCUSDT").some(({ orderId }) => orderId === id);
   await crossOf(third).waitFor();
@@ -196,7 +198,8 @@ test("a hand that rests trades at the exchange only what it was put on", async (
   await page.waitForTimeout(READ);
   await pressHere(terminal);
   await expect.poll(() => isLeft(second)).toBe(false);
-  await crossOf(second).waitFor({ state: "detached" });
+  // The labels close up.
+  await expect.poll(() => isUnderHand(crossOf(third))).toBe(true);
   await page.waitForTimeout(READ);
   await pressHere(terminal);
   await page.getByText(REFUSED).waitFor();

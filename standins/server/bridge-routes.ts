@@ -9,7 +9,7 @@ import type { User, Users } from "./users";
 
 /** How commands travel to a bridge on another machine. */
 export interface Relay {
-  /** From the accepted command to its result. */
+  /** From the accepted command to its result; a change holds for those on their way, too. */
   delayMs: number;
   /** Carries commands out, but never lists what came of them. */
   loseResults: boolean;
@@ -70,12 +70,15 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
     if (before) return { body: { commandId: before } };
     const commandId = randomUUID();
     commandIds.set(`${user.id} ${key}`, commandId);
-    setTimeout(() => {
+    const accepted = performance.now();
+    const travels = setInterval(() => {
+      if (performance.now() - accepted < relay.delayMs) return;
+      clearInterval(travels);
       const trade = { ...fields, connection_id: connectionId, command_id: key } as MtTradeCommand;
       const { success, message, error } = carryOut(accounts, trade);
       if (!relay.loseResults) results.push({ userId: user.id, commandId, success, message: error ?? message });
       if (results.length > KEPT_RESULTS) results.shift();
-    }, relay.delayMs).unref();
+    }, 10).unref();
     return { body: { commandId } };
   }
 
