@@ -93,11 +93,11 @@ async function chooseOnChart(page: Page, account: string): Promise<void> {
   await page.getByLabel("Hier traden").first().check();
 }
 
-async function quickBuy(page: Page): Promise<string | null> {
+async function quickBuy(page: Page): Promise<string> {
   // Some of the items open a dialog.
   await page.keyboard.press("Escape");
-  const button = page.getByRole("button", { name: /^Quick Buy/ }).first();
-  return button.getAttribute("aria-label", { timeout: 1_000 }).catch(() => null);
+  const buttons = page.getByRole("button", { name: /^Quick Buy/ });
+  return buttons.evaluateAll(([button]) => button?.getAttribute("aria-label") ?? "");
 }
 
 const itemsIn = (items: readonly MenuView[]): MenuView[] =>
@@ -148,8 +148,7 @@ test("an account that is chosen in one place moves no ticket elsewhere to it", a
     await picker.getByRole("textbox").fill("EURUSD");
     await picker.getByRole("region", { name: account }).getByText("EURUSD", { exact: true }).first().click();
   };
-  const accounts = () =>
-    Promise.all(["trade", "trade-2"].map((id) => panel(id).locator("header").first().innerText({ timeout: 1_000 })));
+  const accounts = () => Promise.all(["trade", "trade-2"].map((id) => panel(id).locator("header").first().innerText()));
   const stay = async (act: string, main: string, second: string) => {
     // What moves a ticket does so within some frames.
     await page.waitForTimeout(500);
