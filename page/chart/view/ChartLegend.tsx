@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useLasting } from "../../state/use-lasting";
 import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-tools-store";
 import { useT } from "../../texts";
 import type { ChartOverlayProps } from "../contract";
@@ -30,15 +30,7 @@ function LackingBars({ chart }: { chart: ChartOverlayProps }) {
   const t = useT();
   const lacking = Object.entries(chart.lackingStore());
   const isComing = lacking.some(([, state]) => state === "coming");
-  const [isLate, setIsLate] = useState(false);
-  useEffect(() => {
-    if (!isComing) return;
-    const timer = setTimeout(() => setIsLate(true), PATIENCE_MS);
-    return () => {
-      clearTimeout(timer);
-      setIsLate(false);
-    };
-  }, [isComing]);
+  const isLate = useLasting(PATIENCE_MS, isComing);
   return lacking.map(
     ([name, state]) =>
       (isLate || state === "none") && (

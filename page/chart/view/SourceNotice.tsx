@@ -1,10 +1,11 @@
 import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName, useNameOfAccount } from "../../state/accounts/account-name";
 import { useAccountsKnown } from "../../state/accounts/accounts-known";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
+import { useLasting } from "../../state/use-lasting";
 import { useT } from "../../texts";
 import { Button, EmptyState, Spinner } from "../../ui";
 import type { ChartPanelModel } from "../contract";
@@ -65,11 +66,7 @@ const LONG_MS = 5_000;
 /** A load is no fault, until it takes too long for one. */
 function Waiting() {
   const t = useT();
-  const [isLong, setIsLong] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsLong(true), LONG_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const isLong = useLasting(LONG_MS);
   return (
     <ChartNotice tone={isLong ? "warning" : "neutral"} late>
       {isLong ? <TriangleAlert /> : <Spinner />} {t("chart.waitingForSource")}

@@ -1,5 +1,6 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo, useRef } from "react";
 import type { Connection } from "../../state/types";
+import { useLasting } from "../../state/use-lasting";
 import type { BrokerSymbolList } from "./broker-symbols";
 import type { ChartSourceState } from "./types";
 
@@ -18,23 +19,13 @@ export function useSteadySource(
   lists: readonly BrokerSymbolList[],
 ): ChartSourceState {
   const shown = useRef<{ choice: string; source: ChartSourceState } | null>(null);
-  const [isOverdue, setIsOverdue] = useState(false);
-
   const before = shown.current?.choice === choice ? shown.current.source : null;
   const account = connections.find(({ id }) => id === before?.viewConnectionId);
   const isAway = account !== undefined && !isBack(account, lists);
+  const isOverdue = useLasting(PATIENCE_MS, isAway);
   const kept = isAway && (!isOverdue || decision.chartSource.kind === "market") ? before : null;
   const decided = connections.find(({ id }) => id === decision.viewConnectionId);
   if (!kept) shown.current = decided && isBack(decided, lists) ? { choice, source: decision } : null;
-
-  useEffect(() => {
-    if (!isAway) return;
-    const timer = setTimeout(() => setIsOverdue(true), PATIENCE_MS);
-    return () => {
-      clearTimeout(timer);
-      setIsOverdue(false);
-    };
-  }, [isAway]);
 
   return useMemo(
     () =>

@@ -1,5 +1,5 @@
-import { useEffect, useState } from "react";
 import { ChartNotice } from "../../controls/ChartNotice";
+import { useLasting } from "../../state/use-lasting";
 import { useT } from "../../texts";
 
 interface Props {
@@ -9,14 +9,8 @@ interface Props {
 }
 
 /** For what is mostly over before it need be said. Until then it takes no room from the others. */
-export function LateNotice({ afterMs, children }: Props) {
-  const [isDue, setIsDue] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsDue(true), afterMs);
-    return () => clearTimeout(timer);
-  }, [afterMs]);
-  return isDue && <ChartNotice tone="neutral">{children}</ChartNotice>;
-}
+export const LateNotice = ({ afterMs, children }: Props) =>
+  useLasting(afterMs) && <ChartNotice tone="neutral">{children}</ChartNotice>;
 
 /** An account tells its clock with its first prices, and a closed market has none. */
 export function ClockNotice({ overlay }: { overlay: string }) {

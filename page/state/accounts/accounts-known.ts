@@ -1,7 +1,7 @@
-import { useEffect, useState } from "react";
 import type { TerminalApi } from "../../../src/page-api/terminal";
 import { createStore } from "../storage/create-store";
 import { useHostValue } from "../use-host-value";
+import { useLasting } from "../use-lasting";
 import { BrokerStore, useConnections } from "./broker-store";
 import { SymbolListsStore } from "./symbols/symbol-lists";
 
@@ -34,14 +34,7 @@ export function useAccountsKnown(): AccountsKnown {
   const server = ServerAccountsStore(({ known }) => known);
   const isAccountComing = areSymbolsLoading || connections.some(({ state }) => COMING.includes(state));
   const isComing = isBridgeComing || isAccountComing || isListComing || server === "coming";
-  const [isSettled, setIsSettled] = useState(false);
-  useEffect(() => {
-    setIsSettled(false);
-    if (isComing) return;
-    const timer = setTimeout(() => setIsSettled(true), SETTLE_MS);
-    return () => clearTimeout(timer);
-  }, [isComing]);
-  return isComing || !isSettled ? "coming" : server;
+  return useLasting(SETTLE_MS, !isComing) ? server : "coming";
 }
 
 const TEXTS = { coming: "status.unknown", silent: "auth.serverSilent" };

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useLasting } from "../../../state/use-lasting";
 import { aheadOfNames } from "../../bar-time";
 import type { ChartOverlayProps } from "../../contract";
 import { useBarsAhead } from "../../use-bars-ahead";
@@ -13,13 +13,6 @@ const PATIENCE_MS = 5000;
 
 export function useDrawingClock(chart: ChartOverlayProps): DrawingClock {
   const isUnknown = useBarsAhead(chart) === null && aheadOfNames(null, chart.timeframe) !== 0;
-  const hasCandles = chart.barsTick > 0;
-  const [isLate, setLate] = useState(false);
-  useEffect(() => {
-    setLate(false);
-    if (!isUnknown || !hasCandles) return;
-    const timer = setTimeout(() => setLate(true), PATIENCE_MS);
-    return () => clearTimeout(timer);
-  }, [isUnknown, hasCandles]);
+  const isLate = useLasting(PATIENCE_MS, isUnknown && chart.barsTick > 0);
   return !isUnknown ? "known" : isLate ? "guessed" : "coming";
 }

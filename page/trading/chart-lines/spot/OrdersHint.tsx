@@ -1,6 +1,7 @@
-import { useContext, useEffect, useState } from "react";
+import { useContext } from "react";
 import { createPortal } from "react-dom";
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
+import { useLasting } from "../../../state/use-lasting";
 import { useT } from "../../../texts";
 import { Notice } from "../../../ui";
 import type { OrdersFault } from "./spot-orders";
@@ -11,11 +12,7 @@ const NORMAL_LOAD_MS = 1000;
 export function OrdersHint({ fault }: { fault: OrdersFault | null }) {
   const t = useT();
   const notices = useContext(ChartNoticeContext);
-  const [isLate, setLate] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setLate(true), NORMAL_LOAD_MS);
-    return () => clearTimeout(timer);
-  }, []);
+  const isLate = useLasting(NORMAL_LOAD_MS);
   if (!notices || (!fault && !isLate)) return null;
   const reason = fault && t(`cryptoLevelLines.abrufGrund.${fault}`);
   return createPortal(

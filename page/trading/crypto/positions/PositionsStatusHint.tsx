@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { useLasting } from "../../../state/use-lasting";
 import { useToday } from "../../../state/use-now";
 import { useT } from "../../../texts";
 import { formatClockTime } from "../../../texts/times";
@@ -27,12 +28,7 @@ export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DE
 function LateHint({ exchange, status, delay }: { exchange: string; status: PositionsFeedStatus; delay: number }) {
   const t = useT();
   const today = useToday();
-  const [isDue, setDue] = useState(delay <= 0);
-  useEffect(() => {
-    const timer = setTimeout(() => setDue(true), Math.max(0, delay));
-    return () => clearTimeout(timer);
-  }, [delay]);
-  if (!isDue) return null;
+  if (!useLasting(delay)) return null;
   const { state, lastSuccessAt } = status;
   return (
     <div role="status" className={styles.hint}>
