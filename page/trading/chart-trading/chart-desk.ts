@@ -150,10 +150,7 @@ export class ChartDesk {
     const digits = this.state.getState().market.rule?.pricePrecision;
     const order = futuresOrder(exchange, pair, linie, digits);
     const place = "trigger" in linie ? "a stop order's X on the chart" : "an order's X on the chart";
-    const ask = (yes: () => void) => {
-      const ja = () => this.view().gates.withCommunityAck(yes);
-      this.propose({ art: "frage", frage: order.question, ja, ton: "danger" });
-    };
+    const ask = (ja: () => void) => this.propose({ art: "frage", frage: order.question, ja, ton: "danger" });
     takeAway(order, { place, panelId, ask });
   }
 

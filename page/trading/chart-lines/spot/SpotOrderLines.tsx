@@ -63,7 +63,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
     takeAway(waitingCoins(place, order, price), {
       place: "the X of coins that are offered",
       panelId,
-      ask: (yes) => gates.withCommunityAck(() => ask({ order, newPrice: null, isAtOnce: false, yes })),
+      ask: (yes) => ask({ order, newPrice: null, isAtOnce: false, yes }),
     });
   const spot = orders?.ok
     ? spotLines({

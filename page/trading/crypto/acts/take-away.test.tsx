@@ -111,6 +111,17 @@ describe.each(Object.keys(PLACES) as (keyof typeof PLACES)[])("on %s", (place) =
   });
 });
 
+test("nobody reads about an untested exchange before he takes an order away there", async () => {
+  account.own = 25_200;
+  const crypto = { ...chart.crypto, tier: "community" } as const;
+  render(<ChartTrading {...chart} crypto={crypto} />);
+  await settle();
+  act(() => PLACES["the chart"].press(25_200));
+  fireEvent.click(screen.getByRole("button", { name: t("chartOrder.bestaetigen") }));
+  await settle(3000);
+  expect(account.own).toBe(null);
+});
+
 test("a maker run's order can't be dragged", async () => {
   account.own = 25_200;
   render(PLACES["the chart"].view());
