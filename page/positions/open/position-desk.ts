@@ -6,6 +6,7 @@ import { isPositive } from "../../state/numbers";
 import { createStore } from "../../state/storage/create-store";
 import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
+import { isTooLate } from "../../trading/commands/press";
 import { type CommandAction, whileFree } from "../../trading/commands/running-commands";
 import { tellFault } from "../../trading/commands/tell-outcome";
 import { targetById } from "../../trading/metatrader/sending/command-target";
@@ -61,9 +62,11 @@ export class PositionDesk {
     // The buttons show it; a key can still come here.
     if (isVolumeOutdated(PartClosesStore.getState(), ticketKey(connectionId, ticket), volume)) return;
     await this._whileFree(row, "part", async () => {
+      const pressedAt = steadyNow();
       // The server passes on no symbol lists: a relayed position's broker checks the lot himself.
       const terms =
         (await this._termsOf(row)) ?? (targetById(connectionId)?.local ? null : { volumeStep: 0, volumeMin: 0 });
+      if (isTooLate(pressedAt)) return this._say({ fault: "trade.tooLate" });
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
@@ -81,7 +84,9 @@ export class PositionDesk {
   private async _moveStop(row: MtPosition, stopFor: (terms: SymbolTerms) => { sl: number } | Fault): Promise<void> {
     const { connectionId, sl } = row;
     await this._whileFree(row, "modify", async (ticket) => {
+      const pressedAt = steadyNow();
       const terms = await this._termsOf(row);
+      if (isTooLate(pressedAt)) return this._say({ fault: "trade.tooLate" });
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);

@@ -188,7 +188,7 @@ const commands: MtTradeCommand[] = [];
 let answers: () => object | null;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 let held: object[];
-let symbolsAnswer: BridgeCallResult;
+let symbolsAnswer: BridgeCallResult | Promise<BridgeCallResult>;
 let answered: Promise<unknown>;
 const subscribed: (readonly string[])[] = [];
 
@@ -438,6 +438,38 @@ test.each([
   await settle();
   expect(commands).toMatchObject([{ action: "close", volume: sent }]);
 });
+
+/** What asks for the rules of the position's symbol before it is sent. */
+const LOOKED_UP: Record<string, () => unknown> = {
+  "half of a position": () => {
+    press("½");
+    press("Teilschluss mit diesem Lot-Wert ausführen");
+  },
+  "a stop at the entry": () => press("BE"),
+  "a stop in the profit": () => press("SL+"),
+  "a stop that was dragged": () => {
+    const barsRef = { current: [] };
+    const chart = renderHook(() => useChartMtPositions({ panelId: "chart", symbol: "EURUSD", barsRef, t })).result;
+    const [shown] = chart.current.posList;
+    void chart.current.handlePositionDragEnd(shown as ChartMtPosition, "sl", 1.09);
+  },
+};
+
+test.each(Object.entries(LOOKED_UP))(
+  "%s isn't sent long after the press, when a program was slow or asleep",
+  async (_, send) => {
+    const slow = later<BridgeCallResult>();
+    const list = symbolsAnswer;
+    symbolsAnswer = slow.promise;
+    render(<PositionsPanel />);
+    await settle();
+    send();
+    await settle(20_000);
+    slow.settle(await list);
+    await settle();
+    expect([commands, toast.list().map(({ text }) => text)]).toEqual([[], [t("trade.tooLate")]]);
+  },
+);
 
 test("a second panel sends nothing into a running partial close, and a late failure is told after the panel has gone", async () => {
   const slow = later<BridgeCallResult>();

@@ -8,8 +8,10 @@ import {
 } from "../../../state/accounts/symbols/symbol-records";
 import { BeatView } from "../../../state/beat";
 import { isPositive } from "../../../state/numbers";
+import { steadyNow } from "../../../state/when";
 import type { Lookup } from "../../../texts";
 import { toast } from "../../../ui";
+import { isTooLate } from "../../commands/press";
 import { type CommandAction, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { checkMovedLevel } from "../maths/moved-level";
@@ -100,11 +102,13 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
     dropped.current.add(line);
     await once(position, "modify", now.current, async (id) => {
       const { symbol: dropSymbol } = now.current;
+      const droppedAt = steadyNow();
       const found = await findSymbolRecord(id.connectionId, dropSymbol);
       const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, id.connectionId);
       const moved = toPriceStep(price, terms);
       if (!isPositive(moved)) return;
       const { panelId: panel, t: text } = now.current;
+      if (isTooLate(droppedAt)) return tellFault(panel, text("trade.tooLate"));
       // After another symbol's bars have come, their last close says nothing about this position.
       const close = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
       // The chart may be another account's, whose prices lie elsewhere.
