@@ -156,6 +156,15 @@ test("a close of all that was given up with its panel can be pressed for again",
   expect(account.closed).toEqual(["0.3"]);
 });
 
+test("no run begins to close what was pressed for before the computer slept", async () => {
+  MakerEntryStore.getState().setze({ aktivSchliessen: true });
+  // Nobody follows the positions: they are asked for first.
+  fromPill(false);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  await settle(3000);
+  expect([account.closed, account.runs]).toEqual([[], []]);
+});
+
 test("two presses at once are one close", async () => {
   fromPill(false);
   fromPill(false);

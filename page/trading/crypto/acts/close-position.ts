@@ -2,6 +2,7 @@ import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/s
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
+import { isTooLate } from "../../commands/press";
 import { CommandsStore, isInTheWay, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
@@ -107,7 +108,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   const onWanted = () => void send(request, asker, true);
   const outcome = await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
     onLeave?.();
-    const started = isMaker ? startAsMaker(order, panelId, cTime ?? undefined) : null;
+    const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
     // Whoever closes all wants out: what goes on there is stopped, and what it has left is seen to at its end.
     if (isAll) leaveAtOnce(key);
