@@ -1,4 +1,5 @@
 import type { Box } from "./box";
+import { isWindowSeen } from "./window-sight";
 
 const LOOK_MS = 100;
 
@@ -35,6 +36,7 @@ export class MoneyPlaces {
   }
 
   private _look(): void {
+    if (!isWindowSeen()) return;
     const at = performance.now();
     // One that is old enough is all that is asked for.
     while (this._looks[1] && this._looks[1].at <= at - this._pastMs) this._looks.shift();
