@@ -44,7 +44,9 @@ export class QuickIndicators {
     }
     // The candles make room for the volume.
     const bottom = ids.includes("volume") ? 0.28 : 0.05;
-    this._chart.priceScale("right").applyOptions({ scaleMargins: { top: 0.05, bottom } });
+    const axis = this._chart.priceScale("right");
+    // Even the same margins have the kit lay out and draw the whole chart, which is asked at each new bar.
+    if (axis.options().scaleMargins.bottom !== bottom) axis.applyOptions({ scaleMargins: { top: 0.05, bottom } });
   }
 
   recolour(colours: ChartColours, bars: readonly Candle[]): void {

@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import type { ChartHandles } from "../../chart/contract";
 import { type ChartApi, paperColour, quietly } from "../../chart/kit";
 import type { Pane } from "../../chart/pane";
@@ -28,6 +29,8 @@ interface Size {
   height: number;
 }
 
+const NO_SLOTS: IndicatorRun["slots"] = [];
+
 /**
  * One indicator on a chart. It paints by itself what is in view, straight from the computed values: the kit's own series
  * keep records of every bar and go through all of them at each price.
@@ -37,9 +40,9 @@ export class DrawnIndicator {
   private _slots: readonly DrawnSlot[] = [];
   private _inView: { slots: readonly SlotInView[]; first: number; last: number } | null = null;
   private _labels: readonly RunLabels[] = [];
+  private _slotsSource: readonly unknown[] = [];
   /** What the values above belong to. */
   private _list: readonly Candle[] = [];
-  private _length = 0;
   private _context: IndicatorContext | null = null;
   private _moves = -1;
   /** As the legend calls it. */
@@ -87,7 +90,7 @@ export class DrawnIndicator {
 
   /** Of its first line, at the newest bar. */
   get newestValue(): number {
-    this._catchUp();
+    this.catchUp();
     return this._slots[0]?.output.value(this._list.length - 1) ?? Number.NaN;
   }
 
@@ -106,8 +109,11 @@ export class DrawnIndicator {
     this._host = null;
   }
 
-  /** Until it is called again, what it has stays drawn over the bars that it belongs to. */
-  show(instance: IndicatorInstance, context: IndicatorContext | null): void {
+  /**
+   * Until it is called again, what it has stays drawn over the bars that it belongs to. Answers whether there is something
+   * else to draw now.
+   */
+  show(instance: IndicatorInstance, context: IndicatorContext | null): boolean {
     const { list } = this._bars;
     const last = list === this._list && haveSameParams(this._instance, instance) ? this._run : null;
     const isCurrent = last && (context === this._context || !last.readsContext);
@@ -118,9 +124,21 @@ export class DrawnIndicator {
     this._list = list;
     this._instance = instance;
     this._context = context;
-    this._readSlots();
-    this._labels = this._findLabels();
     this._layer.show(instance);
+    return this._readSlots();
+  }
+
+  /**
+   * Brings the newest value up to date right before it is read. A price has the chart fit its axes and draw anyway, and so
+   * costs no drawing more.
+   */
+  catchUp(): void {
+    const moves = this._bars.moves();
+    if (moves === this._moves || this._list !== this._bars.list) return;
+    this._moves = moves;
+    // Thrown on, it would stop the whole chart.
+    quietly(() => this._run?.follow(this._list));
+    if (!this._readSlots()) for (const slot of this._inView?.slots ?? []) slot.renew(this._list.length - 1);
   }
 
   redraw(): void {
@@ -131,7 +149,7 @@ export class DrawnIndicator {
   get range(): ValueRange | null {
     const { festerBereich, ohneSkala } = this.definition;
     if (festerBereich) return { minValue: festerBereich.min, maxValue: festerBereich.max };
-    this._catchUp();
+    this.catchUp();
     const places = ohneSkala ? null : placesOf(this._chart, this._list);
     return places && valuesInView(this._slotsIn(places));
   }
@@ -147,25 +165,8 @@ export class DrawnIndicator {
     return view && nearestTo(x, y, view, this._slotsIn(view).filter(isSeen), this.definition.thresholds);
   }
 
-  /**
-   * Brings the newest value up to date right before it is read. A price has the chart fit its axes and draw anyway, and so
-   * costs no drawing more.
-   */
-  private _catchUp(): void {
-    const moves = this._bars.moves();
-    if (moves === this._moves || this._list !== this._bars.list) return;
-    this._moves = moves;
-    // Thrown on, it would stop the whole chart.
-    const { _run: run, _list: list } = this;
-    const slots = run?.slots;
-    quietly(() => run?.follow(list));
-    // Data that came in the background have the run lay out its slots anew.
-    if (run?.slots !== slots || list.length !== this._length) this._readSlots();
-    else for (const slot of this._inView?.slots ?? []) slot.renew(list.length - 1);
-  }
-
   private _viewOf(size: Size): PaneView | null {
-    this._catchUp();
+    this.catchUp();
     return this._host && paneViewOf(this._chart, this._host, this._list, size);
   }
 
@@ -184,13 +185,19 @@ export class DrawnIndicator {
     this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
   }
 
-  private _readSlots(): void {
+  /** Answers whether there was anything new. Data that came in the background have the run lay out other slots. */
+  private _readSlots(): boolean {
+    const slots = this._isWhole && this._run ? this._run.slots : NO_SLOTS;
+    const source = [slots, this._instance, this._list.length];
+    if (shallow(source, this._slotsSource)) return false;
+    this._slotsSource = source;
     this._inView = null;
-    this._length = this._list.length;
-    this._slots = (this._isWhole && this._run ? this._run.slots : []).flatMap(({ output }, at) => {
+    this._slots = slots.flatMap(({ output }, at) => {
       const slot = this.definition.slots[at] as DrawnSlot["slot"];
       return output.value === NONE ? [] : drawnSlot(this.definition, this._instance, slot, output);
     });
+    this._labels = this._findLabels();
+    return true;
   }
 
   private _findLabels(): RunLabels[] {

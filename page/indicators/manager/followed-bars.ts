@@ -33,6 +33,12 @@ export class FollowedBars {
     return goesOn;
   }
 
+  /** Follows the bars that have come since, and answers whether they only came behind the others. */
+  goOn(): boolean {
+    const newest = this._chartBars.at(-1)?.time ?? 0;
+    return newest > (this._list.at(-1)?.time ?? newest) && this.follow(this._chartBars);
+  }
+
   /** Counts how often the newest bar has moved. Live prices change it in the chart's list, in place or for another. */
   moves(): number {
     const now = this._chartBars.at(-1);

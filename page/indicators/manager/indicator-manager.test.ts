@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ChartFrames } from "../../chart/price-chart/chart-frames";
 import type { PriceChart } from "../../chart/price-chart/price-chart";
 import { letChartsRun, openTestChart } from "../../chart/price-chart/test-kit";
 import type { Candle } from "../../state/types";
@@ -71,6 +72,33 @@ test("the axis of a pane follows the newest bar at once", async () => {
   chart.writeNewest(live);
   await frame();
   expect(top()).toBeGreaterThan(before + 400);
+});
+
+test("a new bar is drawn once, with its values", async () => {
+  const live = bars.slice();
+  const instances = [make("sma"), make("pivots"), make("obv"), make("rsi", { fenster: "gemeinsam" })];
+  manager.sync(instances, live);
+  chart.showQuickIndicators([], live);
+  const drawings = vi.fn();
+  const frames = new ChartFrames();
+  frames.follow(chart.kit);
+  frames.onFrame(drawings);
+  await frame();
+  const newestVolume = () => chart.kit.panes()[1]?.getSeries()[0]?.data().at(-1);
+  for (let minute = 1; minute < 4; minute++) {
+    drawings.mockClear();
+    const { time, close } = live.at(-1) as Candle;
+    live.push({ time: time + 60, open: close, high: close + 2, low: close, close: close + 1, volume: 1000 });
+    const before = newestVolume() as { value: number };
+    chart.writeNewest(live);
+    expect(newestVolume()).toMatchObject({ time: time + 60, value: before.value + 1000 });
+    await frame();
+    // The panel tells of it once it has been rendered.
+    chart.showQuickIndicators([], live);
+    manager.sync(instances, live);
+    await frame();
+    expect(drawings).toHaveBeenCalledOnce();
+  }
 });
 
 test("one indicator that fails leaves the others drawn", async () => {

@@ -37,6 +37,7 @@ export class IndicatorManager implements ChartIndicators {
     private readonly _need: ChartHandles["need"],
   ) {
     this._shares = new PaneShares(_chart);
+    _candles.subscribeDataChanged(this._goOn);
   }
 
   setKontext(context: IndicatorContext): void {
@@ -80,20 +81,33 @@ export class IndicatorManager implements ChartIndicators {
 
   dispose(): void {
     clearTimeout(this._rest);
+    quietly(() => this._candles.unsubscribeDataChanged(this._goOn));
     quietly(() => this._shares.noteDragged(this._panes()));
     for (const [id, entry] of this._entries) this._remove(id, entry);
   }
+
+  /** A new bar is drawn with its values. The panel tells of it later, and would have the chart drawn once more. */
+  private readonly _goOn = (): void => {
+    if (!this._bars.goOn()) return;
+    for (const { drawn } of this._entries.values()) drawn.catchUp();
+    this._moveAnchors();
+  };
 
   private _show(instances: readonly IndicatorInstance[]): void {
     clearTimeout(this._rest);
     const start = awakeNow();
     let done = 0;
+    let isOther = false;
     while (done < instances.length && awakeNow() - start < MAX_MS_AT_ONCE) {
       const instance = instances[done++] as IndicatorInstance;
-      attempt(instance, () => this._entries.get(instance.id)?.drawn.show(instance, this._context));
+      attempt(instance, () => {
+        if (this._entries.get(instance.id)?.drawn.show(instance, this._context)) isOther = true;
+      });
     }
     if (done < instances.length) this._rest = setTimeout(() => this._show(instances.slice(done)));
-    this._redraw();
+    if (!isOther) return;
+    this._moveAnchors();
+    this._entries.values().next().value?.drawn.redraw();
   }
 
   private _add(instance: IndicatorInstance): void {
@@ -152,10 +166,9 @@ export class IndicatorManager implements ChartIndicators {
     if (anchor) quietly(() => this._chart.removeSeries(anchor.series));
   }
 
-  private _redraw(): void {
+  private _moveAnchors(): void {
     const newest = this._bars.list.at(-1);
     for (const { anchor } of this._entries.values()) quietly(() => anchor?.moveTo(newest));
-    this._entries.values().next().value?.drawn.redraw();
   }
 }
 
