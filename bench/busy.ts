@@ -6,11 +6,12 @@ import type { Row } from "./row";
 
 const CLICKS = ["EURUSD", "GBPUSD", "USDJPY", "US30", "XAUUSD", "EURUSD", "GBPUSD"];
 const REST_S = 5;
+const WORK = ["ScriptDuration", "RecalcStyleDuration", "LayoutDuration"];
 
 interface Figures {
   start: number;
   click: number;
-  /** Scripts of the page, per second. */
+  /** All that the page's process does per second but for painting, which a graphics card takes. */
   rest: number;
 }
 
@@ -30,7 +31,7 @@ const rowOf = (name: string, figure: keyof Figures): Row => ({
 export const row = [
   rowOf("Two years of use: start to the first chart", "start"),
   rowOf("Two years of use: a click to another symbol's chart", "click"),
-  rowOf("Two years of use: scripts per second at rest", "rest"),
+  rowOf("Two years of use: scripts, styles and layout per second at rest", "rest"),
 ];
 
 async function compare() {
@@ -70,11 +71,13 @@ async function measure(options: LaunchOptions): Promise<Figures> {
     await page.waitForTimeout(5_000);
     const cdp = await page.context().newCDPSession(page);
     await cdp.send("Performance.enable");
-    const scripts = async () =>
-      (await cdp.send("Performance.getMetrics")).metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0;
-    const before = await scripts();
+    const work = async () => {
+      const { metrics } = await cdp.send("Performance.getMetrics");
+      return metrics.reduce((sum, { name, value }) => (WORK.includes(name) ? sum + value : sum), 0);
+    };
+    const before = await work();
     await page.waitForTimeout(REST_S * 1_000);
-    const rest = ((await scripts()) - before) * (1_000 / REST_S);
+    const rest = ((await work()) - before) * (1_000 / REST_S);
     return { start: Math.min(...starts), click: clicks[clicks.length >> 1] ?? 0, rest };
   } finally {
     await terminal.close();
