@@ -3,7 +3,7 @@ import type { BarNeeds } from "../feeds/chart-data/bar-needs";
 import type { ChartDataSource, ChartMarketState, ChartSourceState } from "../feeds/chart-data/types";
 import type { BitgetMarket } from "../feeds/market-types";
 import type { Store } from "../state/storage/create-store";
-import type { Candle, Connection, LinkGroup, SymbolBinding } from "../state/types";
+import type { Candle, LinkGroup, SymbolBinding } from "../state/types";
 import type { LinkedSymbol } from "../state/workspace/panel-links";
 import type { ChartKind, HaOverlay } from "./chart-prefs-store";
 import type { ChartExchangeRecord } from "./exchange-record";
@@ -127,7 +127,6 @@ export interface ChartPanelModel {
   isElsewhere: boolean;
   /** The chart shows an exchange's market. */
   cryptoBound: boolean;
-  cryptoConnection: Connection | null;
   hasRealCandles: boolean;
   loadingOlder: boolean;
   streamStatus: StreamStatus;

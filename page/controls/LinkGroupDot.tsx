@@ -1,19 +1,18 @@
 import type { CSSProperties } from "react";
 import { LINK_GROUP_COLOURS, LINK_GROUP_LABELS, SymbolGroupStore } from "../state/workspace/symbol-groups-store";
-import { classes } from "../ui";
 import styles from "./LinkGroupDot.module.css";
 
 const HINT =
   "Panels mit gleicher Farbe teilen das Symbol. Klick wechselt die Gruppe (blau → grün → rot → gelb → keine).";
 
 /** Shows a panel's link group in its header; a click moves the panel on to the next one. */
-export function LinkGroupDot({ panelId, className }: { panelId: string; className?: string }) {
+export function LinkGroupDot({ panelId }: { panelId: string }) {
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const label = LINK_GROUP_LABELS[group];
   return (
     <button
       type="button"
-      className={classes(styles.dot, className)}
+      className={styles.dot}
       style={{ "--group": LINK_GROUP_COLOURS[group] } as CSSProperties}
       data-group={group}
       data-tooltip={`Sync-Gruppe: ${label} — ${HINT}`}

@@ -6,7 +6,7 @@ import styles from "./PanelHelpButton.module.css";
 import { resolvePanelHelp } from "./panel-help";
 
 /** The small "?" in a panel's header. */
-export function PanelHelpButton({ helpId, className }: { helpId: string; className?: string }) {
+export function PanelHelpButton({ helpId }: { helpId: string }) {
   const t = useT();
   const [open, setOpen] = useState(false);
   return (
@@ -15,7 +15,6 @@ export function PanelHelpButton({ helpId, className }: { helpId: string; classNa
         size="small"
         label={t("help.button")}
         icon={<CircleQuestionMark />}
-        {...(className ? { className } : {})}
         onClick={(event) => {
           event.stopPropagation();
           setOpen(true);

@@ -4,6 +4,7 @@ import { resumeCloseAll } from "../positions/close-all/close-all-desk";
 import { startJournalDealSync } from "../positions/journal/deal-sync";
 import { watchJournalPositionEvents } from "../positions/journal/watch-positions";
 import { keepSymbolsFresh } from "../state/accounts/symbols/symbol-lists";
+import { endOfAll } from "../state/end-of-all";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { startWorkspaceSync } from "../state/workspace/workspace-sync";
 import { resumeMakerRuns } from "../trading/crypto/maker/left-runs";
@@ -33,9 +34,4 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
 
 const logAs = (name: string) => (line: string) => console.info(`[${name}] ${line}`);
 
-export function startJobs(jobs: typeof SIGNED_IN_JOBS): () => void {
-  const stops = jobs.map((start) => start());
-  return () => {
-    for (const stop of stops) stop?.();
-  };
-}
+export const startJobs = (jobs: typeof SIGNED_IN_JOBS): (() => void) => endOfAll(jobs.map((start) => start()));

@@ -2,29 +2,19 @@ import "./tokens.css";
 import "./tooltip-layer";
 
 export { Button, type ButtonProps, IconButton } from "./Button";
-export {
-  Checkbox,
-  RadioGroup,
-  Segmented,
-} from "./Choice";
-export { ColorField, hexColorOr } from "./ColorField";
+export { Checkbox, RadioGroup, Segmented } from "./Choice";
+export { ColorField } from "./ColorField";
 export { Cut } from "./Cut";
 export { classes } from "./classes";
-export {
-  ConfirmDialog,
-  Dialog,
-  MovableDialog,
-} from "./Dialog";
-export { plainDecimal, plainNumber } from "./decimal";
+export { ConfirmDialog, Dialog, MovableDialog } from "./Dialog";
+export { plainNumber } from "./decimal";
 export { keepDialogPlaces } from "./dialog-position";
 export { OPEN_DIALOGS } from "./dialogs";
 export { Field } from "./Field";
 export { FittingTable } from "./FittingTable";
 export { fittingColumns, isCompactIn, type Room, textSizeIn, useRoom } from "./fitting-columns";
 export {
-  digitsOfPrice,
   formatAge,
-  formatChange,
   formatLots,
   formatMoney,
   formatPercent,
@@ -36,14 +26,7 @@ export {
 } from "./format";
 export { MONEY } from "./free-place";
 export { Marked } from "./Marked";
-export {
-  ContextMenu,
-  Menu,
-  type MenuEntries,
-  type MenuEntry,
-  type MenuItem,
-  PointMenu,
-} from "./Menu";
+export { Menu, type MenuEntries, type MenuEntry, type MenuItem, PointMenu } from "./Menu";
 export { NumberFaultText, NumberField } from "./NumberField";
 export {
   Disclosure,
@@ -59,7 +42,6 @@ export {
 export { Popover } from "./Popover";
 export {
   FREE_WINDOW,
-  isPlaceShown,
   lookAtPlaces,
   usePlace,
   usePlaceInSight,
@@ -82,11 +64,7 @@ export {
 } from "./Status";
 export { Table } from "./Table";
 export { type Tab, Tabs } from "./Tabs";
-export {
-  SecretField,
-  TextArea,
-  TextField,
-} from "./TextField";
+export { SecretField, TextArea, TextField } from "./TextField";
 export { Toaster } from "./Toaster";
 export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";

@@ -37,7 +37,7 @@ const ALL_TOOLS_WIDTH = 660;
 export function DomLadderPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: string; symbol?: string }) {
   const t = useT();
   const { symbol } = useLinkedSymbol(panelId, own);
-  const { resolved } = useOrderFlowSource(symbol);
+  const resolved = useOrderFlowSource(symbol);
   const [ladder] = useState(() => new Ladder());
   const facts = useSyncExternalStore(ladder.subscribe, ladder.getFacts);
   useEffect(() => (resolved ? ladder.follow(symbol, resolved) : undefined), [ladder, symbol, resolved]);

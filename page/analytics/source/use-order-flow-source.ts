@@ -10,19 +10,15 @@ import {
 import { OrderflowStore } from "./orderflow-store";
 
 /** The feed of an order-flow panel: of the exchange that the user picked, or else of one that he has connected. */
-export function useOrderFlowSource(symbol: string): {
-  resolved: ResolvedOrderflowSource | null;
-  activeExchange: string | null;
-} {
+export function useOrderFlowSource(symbol: string): ResolvedOrderflowSource | null {
   const broker = useActiveBroker();
   const connections = useConnections();
-  const activeExchange = broker?.platform === "crypto" ? broker.id : connectedExchange(connections);
+  const exchange = broker?.platform === "crypto" ? broker.id : connectedExchange(connections);
   const { marketType, sourceOverride } = OrderflowStore();
-  const resolved = useMemo(
-    () => resolveOrderflowSource(sourceOverride ?? activeExchange, marketType, symbol),
-    [sourceOverride, activeExchange, marketType, symbol],
+  return useMemo(
+    () => resolveOrderflowSource(sourceOverride ?? exchange, marketType, symbol),
+    [sourceOverride, exchange, marketType, symbol],
   );
-  return { resolved, activeExchange };
 }
 
 /** Of several the one with an open feed that is offered first, in whatever order they answered. */

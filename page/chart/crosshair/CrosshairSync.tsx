@@ -1,6 +1,7 @@
 import type { MouseEventParams } from "lightweight-charts";
 import { useEffect, useRef } from "react";
 import { instrumentOf } from "../../state/accounts/symbols/instrument";
+import { endOfAll } from "../../state/end-of-all";
 import type { Candle } from "../../state/types";
 import { onEvent, sendEvent } from "../../state/window-events";
 import { aheadOfNames, barTimeOf, utcOfBarTime } from "../bar-time";
@@ -58,7 +59,7 @@ export function CrosshairSync(chart: ChartOverlayProps) {
     const show = () => quietly(() => showAt(shown, kit, seriesRef.current, barsRef.current));
 
     kit.subscribeCrosshairMove(onMove);
-    const ends = [
+    return endOfAll([
       () => tell(NOWHERE),
       () => quietly(() => kit.unsubscribeCrosshairMove(onMove)),
       onEvent("brantel:crosshair", ({ quelle, basis: other, time, price }) => {
@@ -68,10 +69,7 @@ export function CrosshairSync(chart: ChartOverlayProps) {
       }),
       // It goes along when the chart is scrolled or scaled.
       onFrame(() => void (shown.time !== null && show())),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
+    ]);
   }, [panelId, basis, chartRef, seriesRef, barsRef, onFrame, chartVersion]);
   return null;
 }

@@ -151,7 +151,6 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     lacksSource: data.lacksSource,
     isElsewhere: data.isElsewhere,
     cryptoBound,
-    cryptoConnection: data.cryptoConnection,
     hasRealCandles,
     loadingOlder,
     streamStatus: source.isReconnecting ? "dead" : streamStatus,

@@ -24,7 +24,6 @@ export interface PanelSource {
   cryptoBound: boolean;
   /** The exchange's public candles are known here. */
   cryptoSupported: boolean;
-  cryptoConnection: Connection | null;
   crypto: ChartCrypto;
   dataIdentity: string;
 }
@@ -59,7 +58,6 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
     isElsewhere: connections.some(({ id, local }) => id === brokerConnId && !local),
     cryptoBound,
     cryptoSupported: exchangeId !== null && isBitgetExchange(exchangeId),
-    cryptoConnection: connection,
     crypto,
     dataIdentity: cryptoBound ? market.identity : JSON.stringify(["chart", account, source.viewSymbol]),
   };

@@ -1,4 +1,5 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
+import { endOfAll } from "../../state/end-of-all";
 import type { ChartHandles, ChartOverlayProps } from "../contract";
 import { claimPress, quietly } from "../kit";
 import type { PriceLine } from "../price-line";
@@ -82,14 +83,13 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   useLayoutEffect(() => {
     const series = seriesRef.current;
     if (!hasLines || !series) return;
-    const ends = PILL_RANKS.map((rank) =>
-      textsOf(series).add(rank, (room) =>
-        placer.place(rank, room, { lines: latest.current.lines, yOf, dragged: drag }),
+    return endOfAll(
+      PILL_RANKS.map((rank) =>
+        textsOf(series).add(rank, (room) =>
+          placer.place(rank, room, { lines: latest.current.lines, yOf, dragged: drag }),
+        ),
       ),
     );
-    return () => {
-      for (const end of ends) end();
-    };
   }, [hasLines, seriesRef, chartVersion, placer, drag, yOf]);
 
   const refPrice = useSyncExternalStore(hasLines ? onPrice : never, () => barsRef.current.at(-1)?.close ?? 0);

@@ -5,6 +5,7 @@ import type {
   BridgeStatusSnapshot,
   BridgeUpdateStatus,
 } from "../../../src/page-api/types";
+import { endOfAll } from "../../state/end-of-all";
 import { startPoll } from "../../state/poll";
 import { useTold } from "../../state/use-answer";
 import { deriveBridgeState } from "./bridge-rules";
@@ -46,16 +47,13 @@ function watchBridge(tell: (news: Partial<Watched>) => void) {
   tell({ refresh: poll.askNow });
   bridge.keyStatus?.().then((status) => take("key", status), ignore);
   bridge.getUpdateStatus?.().then((status) => take("update", status), ignore);
-  const ends = [
+  return endOfAll([
     poll.end,
     bridge.onState((state) => take("process", state)),
     bridge.onStatus((snapshot) => take("snapshot", snapshot)),
     bridge.onKeyStatus?.((status) => take("key", status)),
     bridge.onUpdateStatus?.((status) => take("update", status)),
-  ];
-  return () => {
-    for (const end of ends) end?.();
-  };
+  ]);
 }
 
 /** The result of a bridge call, or a failure with the bridge's own words. */

@@ -2,6 +2,7 @@ import { followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { accountKey } from "../../state/accounts/identity";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
+import { endOfAll } from "../../state/end-of-all";
 import { subscribeCryptoPositions } from "../../trading/crypto/positions/positions-feed";
 import { type HeldPositions, heldOnExchange, heldOnMetaTrader, positionEvents } from "./position-events";
 import { ScreenshotQueue } from "./screenshot-queue";
@@ -12,10 +13,7 @@ import { ScreenshotQueue } from "./screenshot-queue";
  */
 export function watchJournalPositionEvents(log: (line: string) => void = () => {}): () => void {
   const queue = new ScreenshotQueue(log);
-  const ends = [followMetaTrader(queue), followExchanges(queue), () => queue.end()];
-  return () => {
-    for (const end of ends) end();
-  };
+  return endOfAll([followMetaTrader(queue), followExchanges(queue), () => queue.end()]);
 }
 
 function followMetaTrader(queue: ScreenshotQueue): () => void {

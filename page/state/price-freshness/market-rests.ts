@@ -2,6 +2,7 @@ import { useSyncExternalStore } from "react";
 import type { Tick } from "../../../src/page-api/types";
 import { addTickListener } from "../accounts/bridge-pushes";
 import { quoteKey } from "../accounts/mt-position";
+import { endOfAll } from "../end-of-all";
 import { steadyNow } from "../when";
 import { computePriceFreshness } from "./price-freshness";
 import { followFreshness, freshnessClock } from "./price-freshness-clock";
@@ -29,12 +30,8 @@ export const useMarketRests = (connectionId: string | null, symbol: string): boo
   useSyncExternalStore(followMarkets, () => connectionId !== null && marketRests(connectionId, symbol));
 
 /** Calls back whenever markets are to be judged anew. */
-export function followMarkets(redraw: () => void): () => void {
-  const ends = [followFreshness(redraw), addTickListener(hear)];
-  return () => {
-    for (const end of ends) end();
-  };
-}
+export const followMarkets = (redraw: () => void): (() => void) =>
+  endOfAll([followFreshness(redraw), addTickListener(hear)]);
 
 function hear({ connection_id, symbol, bid, ask }: Tick): void {
   const state = told(connection_id, symbol);

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { BrokerStore } from "../accounts/broker-store";
+import { endOfAll } from "../end-of-all";
 import type { Connection, LinkGroup, TradeTarget } from "../types";
 import { placeOf } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
@@ -154,12 +155,8 @@ function inputs(): readonly unknown[] {
   ];
 }
 
-function subscribeInputs(listener: () => void): () => void {
-  const endings = [BrokerStore, TradeSourceStore, SymbolGroupStore].map((store) => store.subscribe(listener));
-  return () => {
-    for (const end of endings) end();
-  };
-}
+const subscribeInputs = (listener: () => void): (() => void) =>
+  endOfAll([BrokerStore, TradeSourceStore, SymbolGroupStore].map((store) => store.subscribe(listener)));
 
 /** Views ask at every change of three stores: nothing is resolved anew until an input is another one. */
 function remembered(resolve: () => PanelTradeTarget): () => TradeTarget | null {

@@ -1,5 +1,6 @@
 import { t } from "../../texts";
 import { toast } from "../../ui/toast";
+import { endOfAll } from "../end-of-all";
 import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
 import { openBase } from "../storage/copy-base";
@@ -48,18 +49,13 @@ function openSession(): () => void {
   const ends = [closeLayouts, keepAsking(readWorkspaces, restoreLayouts)];
   // Views bring their stores along when they are first shown: a copy may come long after the sign-in.
   ends.push(followCopies((copy) => ends.push(keepUserCopy(copy))));
-  return () => {
-    for (const end of ends) end();
-  };
+  return endOfAll(ends);
 }
 
 /** Nothing is sent, and what changes is remembered, until it is known whose work it is. */
 function openUnnamedSession(): () => void {
   openLayouts();
-  const ends = [closeLayouts, followCopies(openBase), keepAsking(identifyUser, () => {}), tellUnnamed()];
-  return () => {
-    for (const end of ends) end();
-  };
+  return endOfAll([closeLayouts, followCopies(openBase), keepAsking(identifyUser, () => {}), tellUnnamed()]);
 }
 
 /** After a sign-in the user misses his work, and what he does instead is his only if he stays. */

@@ -1,3 +1,4 @@
+import { endOfAll } from "../../state/end-of-all";
 import type { CryptoMeta, CryptoSymbolRule } from "../../state/server/crypto-types";
 import type { Known } from "../../state/use-answer";
 import {
@@ -43,7 +44,7 @@ export function followMarket(exchange: string, pair: string, tell: (part: Partia
     fact.subscribe(place, (known) => tell(read(known)));
   const ruleNow = () => ({ rule: ruleOf(exchange, pair, "futures") });
   tell(ruleNow());
-  const ends = [
+  return endOfAll([
     follow(pairTerms, (known) => ({ ...ruleNow(), ...accountNow(known) })),
     follow(openOrders, ({ value, fault }) => {
       const orders = ordersOf(value, exchange);
@@ -54,10 +55,7 @@ export function followMarket(exchange: string, pair: string, tell: (part: Partia
       plans: parsePlanOrderLines(value ?? [], pair),
       isPlansUnknown: fault !== null,
     })),
-  ];
-  return () => {
-    for (const end of ends) end();
-  };
+  ]);
 }
 
 export function refreshMarket(exchange: string, pair: string): void {

@@ -79,7 +79,7 @@ export function BookView(props: Props) {
 
 /** The heat is always that of the chosen book, whatever feed the other order-flow panels read. */
 function BookReference({ symbol, source }: Pick<BookViewProps, "symbol" | "source">) {
-  const { resolved } = useOrderFlowSource(symbol);
+  const resolved = useOrderFlowSource(symbol);
   const isOwn = resolved?.reference === "binanceFutures" && source === "binance";
   return <ReferenceMarketBanner resolved={resolved && !isOwn ? { ...resolved, exchange: source } : null} />;
 }

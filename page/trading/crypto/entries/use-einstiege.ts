@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { shallow } from "zustand/shallow";
+import { endOfAll } from "../../../state/end-of-all";
 import { useTold } from "../../../state/use-answer";
 import { allPositions } from "../positions/position-figures";
 import { subscribeCryptoPositions } from "../positions/positions-feed";
@@ -17,7 +18,7 @@ export function useEinstiege(
     if (!symbol) return;
     let told: SideSizes | null = null;
     let hasSizes = false;
-    const ends = [
+    return endOfAll([
       subscribeEinstiege(exchange, symbol, (now) => tell({ stand: now })),
       subscribeCryptoPositions((reply) => {
         const positions = allPositions(reply);
@@ -28,10 +29,7 @@ export function useEinstiege(
         if (hasSizes) refreshEinstiege(exchange, symbol);
         hasSizes = true;
       }, exchange),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
+    ]);
   });
   const [long, short] = [sizes?.long, sizes?.short];
   return useMemo(

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { endOfAll } from "../../../state/end-of-all";
 import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { positionToClose } from "../acts/closing-order";
 import {
@@ -36,7 +37,7 @@ export function usePositionLeft(
     setLeft(ASKING);
     // What was known before the run's end says nothing of what is left now.
     let isNews = false;
-    const leave = [
+    const ends = [
       subscribeCryptoPositions(
         (reply) => isNews && setLeft(positionLeft(reply, { symbol, holdSide, cTime: cTime ?? null })),
         exchange,
@@ -48,9 +49,7 @@ export function usePositionLeft(
     ];
     isNews = true;
     refreshCryptoPositions(exchange);
-    return () => {
-      for (const end of leave) end();
-    };
+    return endOfAll(ends);
   }, [runKey, isWanted, cTime, zeitMs]);
   return isWanted ? left : null;
 }

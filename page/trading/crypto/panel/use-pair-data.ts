@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
+import { endOfAll } from "../../../state/end-of-all";
 import type { CryptoHoldingsAnswer, CryptoMeta, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { useTold } from "../../../state/use-answer";
 import { pairTerms, spotFills, useKnown } from "../pair/pair-facts";
@@ -54,15 +55,12 @@ export interface ExchangePositions {
 const NOTHING: ExchangePositions = { reply: null, state: "loading" };
 
 export const useExchangePositions = (exchange: string): ExchangePositions =>
-  useTold(exchange, NOTHING, (tell) => {
-    const ends = [
+  useTold(exchange, NOTHING, (tell) =>
+    endOfAll([
       subscribePositionsFeedStatus(({ state }) => tell({ state }), exchange),
       subscribeCryptoPositions((reply) => tell({ reply }), exchange),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
-  });
+    ]),
+  );
 
 /** The user's purchases and sales of the pair on the spot market; null while they aren't known. */
 export const useHoldings = (exchange: string, pair: string): CryptoHoldingsAnswer | null =>
