@@ -67,7 +67,7 @@ function Facts({ compass: { zeilen, hinweise } }: { compass: Compass }) {
               <span className={styles.sign} data-tone={tone}>
                 {sign}
               </span>
-              <span className={styles.title}>{titel[language]}</span>
+              <span>{titel[language]}</span>
               <b>{wert}</b>
               <span className={styles.text}>{text[language]}</span>
             </li>

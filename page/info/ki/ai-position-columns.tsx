@@ -1,6 +1,6 @@
 import { marketDigits } from "../../feeds/use-known-accounts";
 import type { Lookup } from "../../texts";
-import { Badge, Button, type Column, Cut, classes, formatPrice } from "../../ui";
+import { Badge, Button, type Column, Cut, classes, formatPrice, gainColour } from "../../ui";
 import styles from "./AiTraderPositions.module.css";
 import { formatSignedUsd, kiUnrealizedPnl } from "./ki-positions";
 import type { KiPosition, KiTerminalStand } from "./ki-types";
@@ -75,7 +75,7 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
       header: t("positions.side"),
       width: 48,
       cell: ({ richtung }) => (
-        <span className={classes(styles.side, richtung === "long" ? styles.gain : styles.loss)}>
+        <span className={classes(styles.side, gainColour(richtung === "long"))}>
           {richtung === "long" ? "Long" : "Short"}
         </span>
       ),
@@ -144,7 +144,7 @@ const priceText = ({ symbol }: KiPosition, price: number | null | undefined) =>
   formatPrice(price, marketDigits(symbol, price));
 
 export function AiProfit({ value }: { value: number | null }) {
-  const colour = value === null ? styles.unknown : value >= 0 ? styles.gain : styles.loss;
+  const colour = value === null ? styles.unknown : gainColour(value >= 0);
   return <b className={colour}>{formatSignedUsd(value)}</b>;
 }
 

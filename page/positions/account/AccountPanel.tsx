@@ -5,7 +5,7 @@ import { useConnectionAccountSummaries, useOpenSwap } from "../../state/accounts
 import { useConnections } from "../../state/accounts/broker-store";
 import { type Sum, sumOf } from "../../state/told";
 import { useT } from "../../texts";
-import { classes, Dot, formatMoney, formatProfit, LoadingState, Panel, PanelBody, Select } from "../../ui";
+import { classes, Dot, formatMoney, formatProfit, gainColour, LoadingState, Panel, PanelBody, Select } from "../../ui";
 import styles from "./AccountPanel.module.css";
 import { commonCurrency, hasMixedCurrencies, TOTAL_ROW_ID } from "./account-total";
 import { Buckets } from "./Buckets";
@@ -98,14 +98,13 @@ interface FigureProps extends Sum {
 }
 
 function Figure({ label, sum, missing, isProfit = false, title }: FigureProps) {
-  const colour = sum !== null && isProfit && (sum >= 0 ? styles.gain : styles.loss);
   return (
     <div>
       <dt>
         {label}
         {sum !== null && <Missing of={missing} />}
       </dt>
-      <dd className={classes(colour)} data-tooltip={title}>
+      <dd className={sum !== null && isProfit ? gainColour(sum >= 0) : undefined} data-tooltip={title}>
         {isProfit ? formatProfit(sum) : formatMoney(sum)}
       </dd>
     </div>

@@ -8,10 +8,10 @@ import { useConnections } from "../../state/accounts/broker-store";
 import { sumOf } from "../../state/told";
 import { useT } from "../../texts";
 import {
-  classes,
   EmptyState,
   ErrorState,
   FittingTable,
+  gainColour,
   IconButton,
   LoadingState,
   Notice,
@@ -63,8 +63,8 @@ export function HistoryPanel() {
         detail={
           deals.length > 0 && (
             <>
-              {t("tagebuch.tage", { n: DEALS_DAYS })}{" "}
-              <b className={classes(total >= 0 ? styles.gain : styles.loss)}>{formatProfit(total)}</b> {currency}
+              {t("tagebuch.tage", { n: DEALS_DAYS })} <b className={gainColour(total >= 0)}>{formatProfit(total)}</b>{" "}
+              {currency}
               <Missing of={missing} />
             </>
           )

@@ -1,6 +1,6 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
-import { type Column, Cut, classes, formatLots } from "../../ui";
+import { type Column, Cut, classes, formatLots, gainColour } from "../../ui";
 import { formatProfit } from "../../ui/format";
 import { formatOrderPrice } from "../pending/pending-formats";
 import { type BookedDeal, netOf } from "./deals";
@@ -49,9 +49,7 @@ function Side({ t, deal: { type, entry } }: { t: Lookup; deal: BookedDeal }) {
   const entryKey = ENTRY_KEYS[entry];
   return (
     <>
-      <span className={type === 0 ? styles.gain : styles.loss}>
-        {t(type === 0 ? "trade.sideBuy" : "trade.sideSell")}
-      </span>
+      <span className={gainColour(type === 0)}>{t(type === 0 ? "trade.sideBuy" : "trade.sideSell")}</span>
       {entryKey && <Cut className={styles.entry}>{t(entryKey)}</Cut>}
     </>
   );
@@ -60,9 +58,5 @@ function Side({ t, deal: { type, entry } }: { t: Lookup; deal: BookedDeal }) {
 /** Half of all deals only open a position: the results must stand out between them. */
 function Net({ deal }: { deal: BookedDeal }) {
   const net = netOf(deal);
-  return (
-    <b className={classes(net >= 0 ? styles.gain : styles.loss, deal.entry === 0 && styles.opening)}>
-      {formatProfit(net)}
-    </b>
-  );
+  return <b className={classes(gainColour(net >= 0), deal.entry === 0 && styles.opening)}>{formatProfit(net)}</b>;
 }

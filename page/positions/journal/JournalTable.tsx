@@ -3,7 +3,7 @@ import type { JournalPosition, JournalScreenshot } from "../../state/server/jour
 import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { type Column, EmptyState, FittingTable, formatProfit } from "../../ui";
+import { type Column, EmptyState, FittingTable, formatProfit, gainColour } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import { attachedTo } from "./Attachments";
 import styles from "./JournalTable.module.css";
@@ -68,7 +68,7 @@ function useColumns(
         header: t("tagebuch.richtung"),
         width: 56,
         cell: ({ richtung }) => (
-          <span className={richtung === "long" ? styles.gain : richtung === "short" ? styles.loss : styles.other}>
+          <span className={["long", "short"].includes(richtung) ? gainColour(richtung === "long") : styles.other}>
             {richtung}
           </span>
         ),
@@ -91,7 +91,7 @@ function useColumns(
         align: "right",
         width: 104,
         cell: ({ ergebnis }) => (
-          <span className={ergebnis ? (ergebnis.betrag >= 0 ? styles.gain : styles.loss) : styles.other}>
+          <span className={ergebnis ? gainColour(ergebnis.betrag >= 0) : styles.other}>
             {ergebnis ? `${formatProfit(ergebnis.betrag)} ${ergebnis.waehrung}` : "—"}
           </span>
         ),

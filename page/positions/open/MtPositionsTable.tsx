@@ -8,6 +8,7 @@ import {
   fittingColumns,
   formatLots,
   formatPrice,
+  gainColour,
   isCompactIn,
   type Room,
   Table,
@@ -129,9 +130,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): 
 }
 
 const Side = ({ type }: { type: string | null }) => (
-  <span className={classes(styles.side, type === "buy" ? styles.gain : styles.loss)}>{type?.toUpperCase() ?? "—"}</span>
+  <span className={classes(styles.side, gainColour(type === "buy"))}>{type?.toUpperCase() ?? "—"}</span>
 );
 
-const Profit = ({ value }: { value: number }) => (
-  <b className={value >= 0 ? styles.gain : styles.loss}>{formatProfit(value)}</b>
-);
+const Profit = ({ value }: { value: number }) => <b className={gainColour(value >= 0)}>{formatProfit(value)}</b>;

@@ -2,7 +2,7 @@ import { Fragment } from "react";
 import { Missing } from "../../controls/Missing";
 import type { MtPosition } from "../../state/accounts/mt-position";
 import { sumOf, type Told } from "../../state/told";
-import { classes } from "../../ui";
+import { classes, gainColour } from "../../ui";
 import { formatProfit } from "../../ui/format";
 import styles from "./ProfitSums.module.css";
 
@@ -27,7 +27,7 @@ export function ProfitSums({ rows, missing, old = [] }: Props) {
           <b
             className={classes(
               styles.sum,
-              sum !== null && (sum >= 0 ? styles.gain : styles.loss),
+              sum !== null && gainColour(sum >= 0),
               old.some((row) => row.currency === currency) && styles.old,
             )}
           >

@@ -10,6 +10,7 @@ import {
   classes,
   fittingColumns,
   formatProfit,
+  gainColour,
   isCompactIn,
   Table,
   usePlaceInSight,
@@ -130,7 +131,7 @@ function Summary({ label, positions, all, isLoading }: SummaryProps) {
       <span>{isLoading ? t("positions.kryptoLaedt") : count}</span>
       {total !== null && (
         <span>
-          · <b className={total < 0 ? styles.loss : styles.gain}>{formatProfit(total)}</b> USDT
+          · <b className={gainColour(total >= 0)}>{formatProfit(total)}</b> USDT
         </span>
       )}
     </span>

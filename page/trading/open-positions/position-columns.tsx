@@ -2,7 +2,7 @@ import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Lookup } from "../../texts";
-import { type Column, classes, formatProfit, type Room, textSizeIn } from "../../ui";
+import { type Column, classes, formatProfit, gainColour, type Room, textSizeIn } from "../../ui";
 import { formatCryptoPrice, formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import type { Share } from "./CloseQuestion";
 import { PositionButtons } from "./PositionButtons";
@@ -89,7 +89,7 @@ const priceText = ({ symbol }: CryptoPosition, price: number | undefined) =>
   formatCryptoPrice(price, priceDigits(symbol, null, price));
 
 const Side = ({ holdSide, leverage }: CryptoPosition) => (
-  <span className={classes(styles.side, holdSide === "long" ? styles.gain : styles.loss)}>
+  <span className={classes(styles.side, gainColour(holdSide === "long"))}>
     {holdSide.toUpperCase()} {leverage > 0 && `${leverage}x`}
   </span>
 );
@@ -97,6 +97,9 @@ const Side = ({ holdSide, leverage }: CryptoPosition) => (
 /** A fee is a loss that comes without its sign. */
 function Result({ value, isFee = false }: { value: number | null; isFee?: boolean }) {
   const gain = isFee ? -(value ?? 0) : (value ?? 0);
-  const colour = gain > 0 ? styles.gain : gain < 0 ? styles.loss : undefined;
-  return <span className={colour}>{isFee ? formatFee(value) : formatProfit(value)}</span>;
+  return (
+    <span className={gain === 0 ? undefined : gainColour(gain > 0)}>
+      {isFee ? formatFee(value) : formatProfit(value)}
+    </span>
+  );
 }
