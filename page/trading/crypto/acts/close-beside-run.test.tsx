@@ -1,5 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { BrokerStore } from "../../../state/accounts/broker-store";
+import type { Connection } from "../../../state/types";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { ExchangePositionLines } from "../../chart-lines/positions/ExchangePositionLines";
@@ -222,6 +224,18 @@ test.each(["the list of positions", "the order panel"])(
     expect([account.closed, account.size]).toEqual([["0.3"], 0]);
   },
 );
+
+test("who has begun a run at an untested exchange, and wants out at once, doesn't read about it again first", async () => {
+  const [bitget] = BrokerStore.getState().connections;
+  BrokerStore.getState().setConnections([{ ...bitget, tier: "community" } as Connection]);
+  render(<MakerToastStack />);
+  account.start("close", "BTCUSDT", "0.3");
+  await settle(2000);
+  press(t("makerLauf.sofortWaehrend"));
+  press(t("makerLauf.jaSofort"));
+  await settle(4000);
+  expect(account.closed).toEqual(["0.3"]);
+});
 
 test("all of a position that a run is closing goes to the market at once by the X of its pill", async () => {
   render(<MakerToastStack />);

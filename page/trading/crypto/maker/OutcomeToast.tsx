@@ -5,6 +5,7 @@ import { type Lookup, useT } from "../../../texts";
 import { Badge, IconButton, plainNumber, useWindowSeen } from "../../../ui";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { closePosition } from "../acts/close-position";
+import { acknowledgeCommunityExchange } from "../risk/risk-acknowledgements";
 import { useRiskGates } from "../risk/use-risk-gates";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { placeOfRun, restRequest, takeCloseIntent } from "./immediate-close";
@@ -46,7 +47,11 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
     // What was free of the position is still on its way.
     if (isClosing) return;
     const intent = takeCloseIntent(id, outcome);
-    if (intent === "close") closeNow();
+    if (intent === "close") {
+      // Without his word on an untested exchange no run had begun there.
+      acknowledgeCommunityExchange(exchange ?? "");
+      closeNow();
+    }
     if (intent === "tell") setWantsOut(true);
   }, [id, zeitMs, isClosing]);
 
