@@ -12,7 +12,9 @@ test("whatever rearranges the screen, the next order goes to the account that wa
   await chooseOnChart(page, "Bergstein Invest");
   const stays = async (act: string) => {
     await shell.clickMenu("panels.toggleTradePanel");
-    await expect.poll(() => quickBuy(page), { message: `after ${act}` }).toMatch(/ Lot · Bergstein Invest$/);
+    // Whoever signs in again waits for the bridge to start.
+    const patience = { message: `after ${act}`, timeout: 120_000 };
+    await expect.poll(() => quickBuy(page), patience).toMatch(/ Lot · Bergstein Invest$/);
   };
   await stays("the choice");
 
