@@ -1,5 +1,6 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { openExchangeDesk } from "./exchange-desk";
 import { launch } from "./harness";
 import { accountState, LOCAL, openTicket } from "./order-ticket";
@@ -87,6 +88,19 @@ test("on an exchange the amount stands in view with its button, in every layout 
         .toEqual([size.height, layout, 1, 1, 1, 1, 1]);
     }
   }
+});
+
+test("on a laptop the header of an exchange's chart still ends with its link group", async () => {
+  const groups = { groupSymbols: { blue: "BTCUSD" } };
+  const storage = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: groups, version: 0 } };
+  const { page, shell } = await launch({ storage });
+  await page.setViewportSize({ width: 1366, height: 900 });
+  await page.locator("main").waitFor();
+  await shell.clickMenu("layout.reset.scalper");
+  const header = page.locator("header[data-room=all]");
+  await header.getByRole("combobox", { name: /Kurs/ }).selectOption({ label: "Bitget · Hauptkonto" });
+  await header.getByText(/^USDT Futures · LAST/).waitFor();
+  await expect.poll(() => shownShare(header.getByRole("button", { name: /^Sync-Gruppe/ }))).toBe(1);
 });
 
 /** How much of it is neither scrolled away nor cut. */

@@ -36,7 +36,7 @@ interface Props {
 }
 
 /** What is left out where a row is too long: another row would push down what lies on the chart, under the pointer. */
-const NARROWER = ["names", "words"];
+const NARROWER = ["names", "market", "words"];
 
 export function ChartHeader({ chart }: Props) {
   const t = useT();

@@ -35,7 +35,7 @@ export function ChartMarketSelect({ override, resolution, onChange }: Props) {
         onChange={(choice) => onChange(choice === "auto" ? null : choice)}
         options={options}
       />
-      <span className={styles.status} role="status">
+      <span className={styles.status} role="status" data-cut>
         {status}
       </span>
     </div>
