@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { PersistedStore } from "../state/storage/create-store";
+import { stateFrom } from "../state/test-host";
 import { ChartPrefsStore } from "./chart-prefs-store";
 import {
   ChartPositionsFilterStore,
@@ -20,25 +21,19 @@ test("what was stored is there from the start", () => {
   expect(atStart).toEqual([{ a: { mode: "realLine", opacity: 0.35 } }, { red: { two: true } }]);
 });
 
-function load<S>(store: PersistedStore<S>, state: unknown): S {
-  localStorage.setItem(store.storageKey, JSON.stringify({ state, version: 0 }));
-  store.rehydrate();
-  return store.getState();
-}
-
 beforeEach(() => {
-  for (const store of [ChartPrefsStore, ChartPositionsFilterStore]) load(store as PersistedStore<unknown>, null);
+  for (const store of [ChartPrefsStore, ChartPositionsFilterStore]) stateFrom(store as PersistedStore<unknown>, null);
 });
 
 test("chart preferences: stored entries that no chart can show are dropped", () => {
-  const loaded = load(ChartPrefsStore, {
+  const loaded = stateFrom(ChartPrefsStore, {
     byPanel: { a: "bars", b: "line" },
     haOverlay: { a: { mode: "realLine", opacity: 2 }, b: { mode: "off" }, c: null },
     futureBars: { a: 600, b: 120.5, c: 80, d: "90" },
   });
   expect(loaded).toMatchObject({ byPanel: { b: "line" }, futureBars: { c: 80 } });
   expect(loaded.haOverlay).toEqual({ a: { mode: "realLine", opacity: 0.35 } });
-  expect(load(ChartPrefsStore, { byPanel: null, haOverlay: 5, futureBars: [] })).toMatchObject({
+  expect(stateFrom(ChartPrefsStore, { byPanel: null, haOverlay: 5, futureBars: [] })).toMatchObject({
     byPanel: {},
     haOverlay: {},
     futureBars: {},
@@ -71,6 +66,6 @@ test("a link group hides what all hide until it has a choice of its own", () => 
   filter().setSichtbarGruppe("red", "one", true);
   expect(filter()).toBe(before);
   expect(
-    load(ChartPositionsFilterStore, { versteckt: 5, jeGruppe: { blue: null, red: { one: true, two: 1 } } }),
+    stateFrom(ChartPositionsFilterStore, { versteckt: 5, jeGruppe: { blue: null, red: { one: true, two: 1 } } }),
   ).toMatchObject({ versteckt: {}, jeGruppe: { red: { one: true } } });
 });

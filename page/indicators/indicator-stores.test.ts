@@ -2,6 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { ChartDesignStore, EMPTY_CHART_DESIGN, useEffectiveChartDesign } from "../chart/chart-design-store";
 import type { PersistedStore } from "../state/storage/create-store";
+import { stateFrom } from "../state/test-host";
 import { findIndicatorDef, indicatorCatalogue } from "./catalogue";
 import { IndicatorStore, NO_INSTANCES } from "./indicator-store";
 import { LIQ_BLASEN_DEFAULTS, LiqBlasenStore } from "./overlays/liq-blasen-store";
@@ -30,19 +31,13 @@ test("what was stored is there from the start, repaired", () => {
   ]);
 });
 
-function load<S>(store: PersistedStore<S>, state: unknown, version = 1): S {
-  localStorage.setItem(store.storageKey, JSON.stringify({ state, version }));
-  store.rehydrate();
-  return store.getState();
-}
-
 beforeEach(() => {
-  for (const store of ALL) load(store as PersistedStore<unknown>, null);
+  for (const store of ALL) stateFrom(store as PersistedStore<unknown>, null);
 });
 
 test.each([null, 5, "text", []])("a stored map of panels that is %j counts as empty", (damaged) => {
   for (const store of ALL)
-    expect(load(store as PersistedStore<unknown>, { byPanel: damaged, global: damaged })).toMatchObject({
+    expect(stateFrom(store as PersistedStore<unknown>, { byPanel: damaged, global: damaged })).toMatchObject({
       byPanel: {},
     });
   expect(ChartDesignStore.getState().global).toEqual({});
@@ -74,7 +69,7 @@ describe("indicators on charts", () => {
     const rsi = { id: "rsi-1", defId: "rsi", params: { period: 9, later: 1 }, colors: {}, widths: {}, versteckt: true };
     const stored = { a: [rsi, { ...rsi, defId: "gone" }, { ...rsi, colors: null }, null], b: "text" };
     for (const version of [0, 1])
-      expect(load(IndicatorStore, { byPanel: stored }, version).byPanel).toEqual({ a: [rsi] });
+      expect(stateFrom(IndicatorStore, { byPanel: stored }, version).byPanel).toEqual({ a: [rsi] });
   });
 
   test("a stored number that would take a chart minutes is brought into the indicator's range", () => {
@@ -85,7 +80,7 @@ describe("indicators on charts", () => {
       colors: {},
       widths: {},
     };
-    const [loaded] = load(IndicatorStore, { byPanel: { a: [ichimoku] } }).get("a");
+    const [loaded] = stateFrom(IndicatorStore, { byPanel: { a: [ichimoku] } }).get("a");
     expect(loaded?.params).toEqual({ displacement: 200, kijunPeriod: 2 });
   });
 
@@ -141,7 +136,7 @@ describe("chart design", () => {
   test("'all' is every open chart, also after the server's settings have come", () => {
     design().registerPanel("a");
     design().registerPanel("b");
-    load(ChartDesignStore, { global: { bear: "#f00" }, byPanel: { closed: { bull: "#0f0" }, broken: 5 } });
+    stateFrom(ChartDesignStore, { global: { bear: "#f00" }, byPanel: { closed: { bull: "#0f0" }, broken: 5 } });
     design().apply("a", { bull: "#00f" }, "all");
     expect(design()).toMatchObject({ global: { bear: "#f00" }, byPanel: { a: { bull: "#00f" }, b: { bull: "#00f" } } });
     design().reset("a", "all");
@@ -169,13 +164,13 @@ describe("overlays", () => {
 
   test("stored entries are built anew", () => {
     expect(
-      load(ZonesStore, { byPanel: { a: null, b: { enabled: 1, genaueLinie: "x", maxZones: 99 } } }).byPanel,
+      stateFrom(ZonesStore, { byPanel: { a: null, b: { enabled: 1, genaueLinie: "x", maxZones: 99 } } }).byPanel,
     ).toEqual({
       a: ZONES_DEFAULTS,
       b: { ...ZONES_DEFAULTS, enabled: true, maxZones: 20 },
     });
     const stored = { a: { echt: false, geschaetzt: false, hebel: [10, 100, 25], filter: "retail" } };
-    expect(load(PositionenStore, { byPanel: stored }).byPanel).toMatchObject({
+    expect(stateFrom(PositionenStore, { byPanel: stored }).byPanel).toMatchObject({
       a: { echt: true, geschaetzt: false, hebel: [25, 100], filter: "gross" },
     });
   });

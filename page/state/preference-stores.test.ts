@@ -6,6 +6,7 @@ import { TranchenStore } from "../trading/crypto/tranchen-view-store";
 import { BrokerNamesStore, connectionDisplayName } from "./accounts/broker-names-store";
 import { SettingsStore } from "./settings-store";
 import type { PersistedStore } from "./storage/create-store";
+import { stateFrom } from "./test-host";
 import { DARK_THEME, LIGHT_THEME } from "./theme/theme-palettes";
 import { TradeSourceStore } from "./trade-route/trade-source-store";
 import { ChartToolsStore, clampRightMargin } from "./workspace/chart-tools-store";
@@ -24,13 +25,6 @@ const ALL = [
   TranchenStore,
 ];
 
-/** As at a start with this record in the storage. */
-function load<S>(store: PersistedStore<S>, state: unknown): S {
-  localStorage.setItem(store.storageKey, JSON.stringify({ state, version: 0 }));
-  store.rehydrate();
-  return store.getState();
-}
-
 beforeEach(() => {
   localStorage.clear();
   for (const store of ALL) store.rehydrate();
@@ -40,7 +34,7 @@ test("a record in which every field is damaged leaves lists and records that vie
   for (const store of ALL) {
     const defaults = { ...store.getState() } as Record<string, unknown>;
     const damaged = Object.fromEntries(Object.keys(defaults).map((field) => [field, 5]));
-    const loaded = load(store as PersistedStore<unknown>, damaged) as Record<string, unknown>;
+    const loaded = stateFrom(store as PersistedStore<unknown>, damaged) as Record<string, unknown>;
     for (const [field, value] of Object.entries(defaults))
       if (typeof value === "object" && value !== null) expect(loaded[field], `${field}`).toEqual(value);
   }
@@ -49,13 +43,13 @@ test("a record in which every field is damaged leaves lists and records that vie
 test("of damaged entries the defaults remain, or nothing", () => {
   const defaults = SymbolGroupStore.getState();
   const groups = { groupSymbols: { blue: 5 }, groupTimeframes: { blue: 7 }, panelTimeframes: { a: { b: 1 }, c: "M5" } };
-  const { groupSymbols, groupTimeframes, panelTimeframes } = load(SymbolGroupStore, groups);
+  const { groupSymbols, groupTimeframes, panelTimeframes } = stateFrom(SymbolGroupStore, groups);
   expect([groupSymbols, groupTimeframes]).toEqual([defaults.groupSymbols, defaults.groupTimeframes]);
   expect(panelTimeframes).toEqual({ c: "M5" });
-  const tools = load(ChartToolsStore, { drawingTool: { a: 1 }, indicators: [5, null, {}, "ema-20"] });
+  const tools = stateFrom(ChartToolsStore, { drawingTool: { a: 1 }, indicators: [5, null, {}, "ema-20"] });
   expect(tools).toMatchObject({ drawingTool: "none", indicators: ["ema-20"] });
-  expect(load(SettingsStore, { density: { toString: 5 } }).density).toBe("large");
-  expect(load(BrokerNamesStore, { names: { a: {}, b: "B" } }).names).toEqual({ b: "B" });
+  expect(stateFrom(SettingsStore, { density: { toString: 5 } }).density).toBe("large");
+  expect(stateFrom(BrokerNamesStore, { names: { a: {}, b: "B" } }).names).toEqual({ b: "B" });
 });
 
 describe("settings", () => {
@@ -68,7 +62,7 @@ describe("settings", () => {
       { positionsSchildFelder: { menge: true, gv: false, hebel: true, einstieg: true } },
     ],
     [{ savedThemes: [null, { id: "t", name: "n", theme: DARK_THEME }] }, { savedThemes: [{ id: "t", name: "n" }] }],
-  ])("%j loads as %j", (stored, expected) => expect(load(SettingsStore, stored)).toMatchObject(expected));
+  ])("%j loads as %j", (stored, expected) => expect(stateFrom(SettingsStore, stored)).toMatchObject(expected));
 
   test("own themes are kept as copies", () => {
     const { saveCustomTheme, setCustomThemeColor, resetCustomTheme, loadSavedTheme } = SettingsStore.getState();
@@ -149,7 +143,7 @@ test.each([
 });
 
 test("an older maker record closes with the patience it opens with", () => {
-  expect(load(MakerEntryStore, { e: { geduldSek: 30 } }).e.geduldSekSchliessen).toBe(30);
+  expect(stateFrom(MakerEntryStore, { e: { geduldSek: 30 } }).e.geduldSekSchliessen).toBe(30);
 });
 
 test("additions to a position grow and shrink with it", () => {
@@ -198,7 +192,7 @@ describe("linked panels", () => {
     expect(before.panelGroups).toMatchObject({ coach: "none", "chart-7": "blue" });
     setGroupSymbol("none", "X");
     expect(SymbolGroupStore.getState()).toBe(before);
-    expect(load(SymbolGroupStore, { groupSymbols: { blue: "DAX40" } }).groupSymbols).toMatchObject({
+    expect(stateFrom(SymbolGroupStore, { groupSymbols: { blue: "DAX40" } }).groupSymbols).toMatchObject({
       blue: "DAX40",
       yellow: "NAS100",
     });

@@ -1,5 +1,6 @@
 import type { TerminalApi } from "../../src/page-api/terminal";
 import type { ApiFetchRequest, ApiFetchResult } from "../../src/page-api/types";
+import type { PersistedStore } from "./storage/create-store";
 
 /** A host for tests that offers only what is given; everything else is missing, as outside the program. */
 export function installHost(parts: { [G in keyof TerminalApi]?: Partial<TerminalApi[G]> }): void {
@@ -22,6 +23,23 @@ export function pushChannel<T>() {
     },
   };
 }
+
+/** A store's state as at a start with this record in the storage. */
+export function stateFrom<S>(store: PersistedStore<S>, state: unknown, version = 0): S {
+  localStorage.setItem(store.storageKey, JSON.stringify({ state, version }));
+  store.rehydrate();
+  return store.getState();
+}
+
+/** What the host needs for users to sign in and out, with the server behind it. */
+export const hostWithUsers = (
+  fetch: TerminalApi["api"]["fetch"],
+  status: TerminalApi["api"]["checkAuth"],
+): { [G in keyof TerminalApi]?: object } => ({
+  api: { fetch, checkAuth: status },
+  auth: { login: status, logout: async () => ({ ok: true }) },
+  bridge: { start: async () => ({ ok: true }), stop: async () => ({ ok: true }) },
+});
 
 type Answer = unknown | Promise<unknown>;
 

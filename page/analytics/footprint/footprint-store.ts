@@ -27,7 +27,6 @@ export const FootprintStore = createPanelStore(
     imbalanceRatio: clampImbalanceRatio(imbalanceRatio),
   }),
   (change) => ({
-    toggle: (panelId: string) => change(panelId, ({ enabled }) => ({ enabled: !enabled })),
     setEnabled: (panelId: string, enabled: boolean) => change(panelId, () => ({ enabled })),
     setBucketsPerCandle: (panelId: string, count: unknown) =>
       change(panelId, () => ({ bucketsPerCandle: clampFootprintBuckets(count) })),

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
+import { hostWithUsers } from "../../state/test-host";
 import type { PriceAlert } from "./alerts-store";
 
 const server = {
@@ -63,11 +64,10 @@ beforeEach(() => {
   localStorage.clear();
   server.lists.clear();
   Object.assign(server, { signedIn: null, fails: false, puts: 0, held: null });
-  vi.stubGlobal("terminal", {
-    api: { fetch: (request: ApiFetchRequest) => server.fetch(request), checkAuth: authStatus },
-    auth: { login: authStatus, logout: async () => ({ ok: true }) },
-    bridge: { start: async () => ({ ok: true }), stop: async () => ({ ok: true }) },
-  });
+  vi.stubGlobal(
+    "terminal",
+    hostWithUsers((request) => server.fetch(request), authStatus),
+  );
 });
 
 afterEach(() => {

@@ -15,7 +15,6 @@ export const LiqBlasenStore = createPanelStore(
   LIQ_BLASEN_DEFAULTS,
   ({ enabled, minUsd }) => ({ enabled: Boolean(enabled), minUsd: repairMinUsd(minUsd) }),
   (change) => ({
-    toggle: (panelId: string) => change(panelId, ({ enabled }) => ({ enabled: !enabled })),
     setMinUsd: (panelId: string, value: unknown) => change(panelId, () => ({ minUsd: repairMinUsd(value) })),
   }),
 );

@@ -37,7 +37,6 @@ export const PositionenStore = createPanelStore(
     geschaetzt: geschaetzt !== false,
   }),
   (change) => ({
-    toggle: (panelId: string) => change(panelId, ({ enabled }) => ({ enabled: !enabled })),
     setFilter: (panelId: string, value: unknown) => change(panelId, () => ({ filter: repairFilter(value) })),
     /** The last one can't be switched off. */
     toggleHebel: (panelId: string, leverage: number) =>

@@ -53,7 +53,6 @@ export const ZonesStore = createPanelStore<ZonesSettings, ZonesActions>(
     standfest: stored.standfest !== false,
   }),
   (change) => ({
-    toggle: (panelId) => change(panelId, ({ enabled }) => ({ enabled: !enabled })),
     setEnabled: (panelId, enabled) => change(panelId, () => ({ enabled })),
     setSource: (panelId, value) => change(panelId, () => ({ source: REPAIR.source(value) })),
     setMinNotionalUsd: (panelId, value) => change(panelId, () => ({ minNotionalUsd: REPAIR.minNotionalUsd(value) })),
@@ -69,7 +68,6 @@ export const ZonesStore = createPanelStore<ZonesSettings, ZonesActions>(
 type Setter = (panelId: string, value: unknown) => void;
 
 interface ZonesActions {
-  toggle(panelId: string): void;
   setEnabled(panelId: string, enabled: boolean): void;
   setSource: Setter;
   setMinNotionalUsd: Setter;

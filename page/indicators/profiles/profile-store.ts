@@ -45,7 +45,6 @@ export const ProfileOverlayStore = createPanelStore(
   DEFAULTS,
   sanitizeProfileOverlayConfig,
   (change) => ({
-    toggle: (panelId: string) => change(panelId, ({ enabled }) => ({ enabled: !enabled })),
     setzen: (panelId: string, patch: Partial<ProfileOverlaySettings>) =>
       change(panelId, (entry) => sanitizeProfileOverlayConfig({ ...entry, ...patch })),
   }),

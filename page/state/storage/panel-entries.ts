@@ -3,12 +3,14 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore, type PersistedStore, repairEntries } from "./create-store";
 import type { StoreKey } from "./kept";
 
+/** What each chart panel has of an overlay, which it switches on and off. */
 interface Entries<T> {
   byPanel: Record<string, T>;
+  toggle(panelId: string): void;
 }
 
 /** A store of one overlay's settings for each chart panel. A stored entry of any kind is built anew field by field. */
-export function createPanelStore<T extends object, A extends object>(
+export function createPanelStore<T extends { enabled: boolean }, A extends object>(
   key: StoreKey,
   defaults: Readonly<T>,
   repair: (stored: Record<string, unknown>) => T,
@@ -22,25 +24,21 @@ export function createPanelStore<T extends object, A extends object>(
         byPanel: repairEntries(stored, "byPanel", (entry) => repair(isRecord(entry) ? entry : {})),
       }),
     },
-    (set: StoreApi<Entries<T>>["setState"]) => ({
-      byPanel: {},
-      ...actions((panelId, patch) =>
+    (set: StoreApi<Entries<T>>["setState"]) => {
+      const change = (panelId: string, patch: (entry: Readonly<T>) => object) =>
         set(({ byPanel }) => {
           const entry = byPanel[panelId] ?? defaults;
           return { byPanel: { ...byPanel, [panelId]: { ...entry, ...patch(entry) } } };
-        }),
-      ),
-    }),
+        });
+      const toggle = (panelId: string) => change(panelId, ({ enabled }) => ({ enabled: !enabled }));
+      return { byPanel: {}, toggle, ...actions(change) };
+    },
   );
 }
 
-interface Switches extends Entries<boolean> {
-  toggle(panelId: string): void;
-}
-
-/** A store of one overlay that each chart panel switches on and off. */
-export function createSwitchStore(key: StoreKey): PersistedStore<Switches> {
-  return createPersistedStore<Switches>(
+/** A store of one overlay without any. */
+export function createSwitchStore(key: StoreKey): PersistedStore<Entries<boolean>> {
+  return createPersistedStore<Entries<boolean>>(
     { key, merge: (stored, initial) => ({ ...initial, byPanel: repairEntries(stored, "byPanel", Boolean) }) },
     (set) => ({
       byPanel: {},

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
 import type { Drawing } from "../../chart/drawings/drawing";
+import { hostWithUsers } from "../test-host";
 
 const HOUR_MS = 3_600_000;
 const USERS = ["anna", "bert"] as const;
@@ -49,11 +50,10 @@ beforeEach(() => {
     authenticated: at.signedIn !== null,
     userId: at.signedIn,
   });
-  vi.stubGlobal("terminal", {
-    api: { checkAuth: authStatus, fetch: (request: ApiFetchRequest) => answer(request, setTimer) },
-    auth: { login: authStatus, logout: async () => ({ ok: true }) },
-    bridge: { start: async () => ({ ok: true }), stop: async () => ({ ok: true }) },
-  });
+  vi.stubGlobal(
+    "terminal",
+    hostWithUsers((request) => answer(request, setTimer), authStatus),
+  );
 });
 
 afterEach(() => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
+import { hostWithUsers } from "../test-host";
 import { loadTradeChoices, saveTradeChoice } from "../trade-route/trade-choices";
 
 type Workspaces = Map<string, unknown>;
@@ -103,11 +104,10 @@ beforeEach(() => {
     listHeld: null,
     saveHeld: null,
   });
-  vi.stubGlobal("terminal", {
-    api: { fetch: (request: ApiFetchRequest) => server.fetch(request), checkAuth: authStatus },
-    auth: { login: authStatus, logout: async () => ({ ok: true }) },
-    bridge: { start: async () => ({ ok: true }), stop: async () => ({ ok: true }) },
-  });
+  vi.stubGlobal(
+    "terminal",
+    hostWithUsers((request) => server.fetch(request), authStatus),
+  );
 });
 
 afterEach(() => {

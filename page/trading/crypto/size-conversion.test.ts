@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { stateFrom } from "../../state/test-host";
 import { convertOrderSize, type SizeConversionOptions, type SizeTarget } from "./size-conversion";
 import { OrderSizeUnitStore, orderSizeUnitFor, type SizeUnit } from "./size-units";
 
@@ -34,7 +35,5 @@ test("a unit is kept for each connection, and what was never one is forgotten", 
     "usd",
     "lots",
   ]);
-  localStorage.setItem(OrderSizeUnitStore.storageKey, JSON.stringify({ state: { units: { a: "bags", b: "usd" } } }));
-  OrderSizeUnitStore.rehydrate();
-  expect(OrderSizeUnitStore.getState().units).toEqual({ b: "usd" });
+  expect(stateFrom(OrderSizeUnitStore, { units: { a: "bags", b: "usd" } }).units).toEqual({ b: "usd" });
 });
