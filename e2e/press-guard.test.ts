@@ -180,6 +180,24 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
+    name: "what moved while the window was hidden is where it is for who sees it again",
+    play: async () => {
+      const { page, shell } = terminal;
+      await twoRows();
+      await page.evaluate(() => window.terminal?.window.onState((state) => Object.assign(globalThis, state)));
+      const isSeen = (seen: boolean) =>
+        page.waitForFunction((seen) => (globalThis as { seen?: boolean }).seen === seen, seen);
+      await shell.closeWindow();
+      await isSeen(false);
+      await firstRowGoes();
+      await shell.clickTray();
+      await isSeen(true);
+      await put(110);
+      await press();
+    },
+    pressed: ["Close 2"],
+  },
+  {
     name: "a question is answered by one press, once it can have been read",
     play: async () => {
       await stage((stage) => Object.assign(stage.brings, { Close: { Yes: 100 } }));

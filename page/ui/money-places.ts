@@ -1,5 +1,5 @@
 import type { Box } from "./box";
-import { isWindowSeen } from "./window-sight";
+import { isWindowSeen, onWindowSight } from "./window-sight";
 
 const LOOK_MS = 100;
 
@@ -7,12 +7,18 @@ type Places = ReadonlyMap<Element, Box>;
 
 /** Where each button that money hangs on lies, and has lain in the last moment. */
 export class MoneyPlaces {
-  private readonly _seen = new WeakMap<Element, { since: number; until: number }>();
+  private _seen = new WeakMap<Element, { since: number; until: number }>();
   private _looks: { at: number; places: Places }[] = [];
 
   constructor(private readonly _pastMs: number) {
     this.settle();
-    setInterval(() => this._look(), LOOK_MS);
+    setInterval(() => isWindowSeen() && this._look(), LOOK_MS);
+    onWindowSight(() => {
+      if (!isWindowSeen()) return;
+      // Which of two was there first, nobody has seen.
+      this._seen = new WeakMap();
+      this.settle();
+    });
   }
 
   /** Where they lie now is where the user's own doing has put them. */
@@ -36,7 +42,6 @@ export class MoneyPlaces {
   }
 
   private _look(): void {
-    if (!isWindowSeen()) return;
     const at = performance.now();
     // One that is old enough is all that is asked for.
     while (this._looks[1] && this._looks[1].at <= at - this._pastMs) this._looks.shift();
@@ -48,7 +53,9 @@ export class MoneyPlaces {
     const places = new Map<Element, Box>();
     for (const button of document.querySelectorAll("[data-money]")) {
       places.set(button, button.getBoundingClientRect());
-      this._seen.set(button, { since: this._seen.get(button)?.since ?? now, until: now });
+      const seen = this._seen.get(button);
+      if (seen) seen.until = now;
+      else this._seen.set(button, { since: now, until: now });
     }
     return places;
   }
