@@ -21,14 +21,11 @@ test("a position that was just closed stands in the journal, with its pictures a
   trade(terminal, "close", { ticket });
   await expect.poll(pictures).toEqual(["XAUUSD offen", "XAUUSD geschlossen"]);
 
-  // A page that has just begun copies the deals soon, an older one within a minute.
-  await page.reload();
-  await terminal.usable();
   await shell.clickMenu("panels.toggleTagebuch");
   const journal = page.getByRole("tabpanel", { name: "Tagebuch" });
   const row = journal.getByRole("row").filter({ hasText: "Schluss" });
-  const reload = journal.getByRole("button", { name: "Jetzt nachladen" });
-  await expect.poll(() => reload.click().then(() => row.count()), { interval: 2000 }).toBe(1);
+  await journal.getByRole("button", { name: "Jetzt nachladen" }).click();
+  await row.waitFor();
   await row.getByRole("button", { name: "Öffnen" }).click();
   await expect
     .poll(() => journal.getByRole("img").evaluate((image) => (image as HTMLImageElement).naturalWidth))

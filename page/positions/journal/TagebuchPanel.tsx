@@ -20,6 +20,7 @@ import {
   Select,
   TextField,
 } from "../../ui";
+import { syncMtDealsToJournal } from "./deal-sync";
 import { JournalPicture } from "./JournalPicture";
 import { JournalTable } from "./JournalTable";
 import styles from "./TagebuchPanel.module.css";
@@ -38,6 +39,11 @@ export function TagebuchPanel() {
   const journal = useJournal(days, account);
   const { nameOf, options } = useJournalAccounts(journal.accounts);
   const { analysis, error, isLoading, reload } = journal;
+  const loadNow = () => {
+    reload();
+    // By itself the server hears of a trade that was just closed up to a minute later.
+    void syncMtDealsToJournal().then(({ abgelegt }) => abgelegt > 0 && reload());
+  };
   return (
     <Panel className={styles.panel}>
       <PanelToolbar label={t("tagebuch.titel")}>
@@ -56,7 +62,7 @@ export function TagebuchPanel() {
           onChange={setAccount}
           options={[{ value: ALL_ACCOUNTS, label: t("tagebuch.alleKonten") }, ...options]}
         />
-        <IconButton label={t("tagebuch.aktualisieren")} icon={<RotateCw />} onClick={reload} />
+        <IconButton label={t("tagebuch.aktualisieren")} icon={<RotateCw />} onClick={loadNow} />
         <TextField
           label={t("tagebuch.suche")}
           hideLabel
