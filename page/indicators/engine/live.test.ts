@@ -4,7 +4,7 @@ import { findIndicatorDef, type IndicatorDefinition, indicatorCatalogue, type Sl
 import { valueAt } from "../manager/painting/lines";
 import { type LineRun, lineRuns } from "../manager/painting/run-labels";
 import { drawnSlot, type SlotInView, slotInView } from "../manager/slot-look";
-import { type IndicatorRun, runIndicator } from "./run-indicator";
+import { type IndicatorRun, runIndicator, UNSETTLED_BARS } from "./run-indicator";
 import { testBars } from "./test-bars";
 
 const ALL_ON = { divergenz: true, band2: true, band3: true, zeige_woche: true, zeige_monat: true, zeige_m0: true };
@@ -60,17 +60,19 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
       return { output, runs: seen, barCount: bars.length };
     });
   let labelled = runsOf();
-  for (const bar of all.slice(330)) {
-    // The price moves within the bar, beyond what it will have been in the end, and then closes it.
+  for (const [at, bar] of all.slice(330).entries()) {
+    // The price moves within the bar, beyond what it will have been in the end. Then the account writes its own bars.
     const wild: Candle = { ...bar, high: bar.high + 9, low: bar.low - 9, close: bar.low - 8, volume: 1 };
     bars.push(wild);
     run.follow(bars);
     const inView = kept(run, defId, bars.length);
-    for (const moved of [wild, { ...wild, close: bar.high + 8 }, bar]) {
-      bars[bars.length - 1] = moved;
+    const own = all.slice(331 + at - UNSETTLED_BARS, 331 + at);
+    const guessed = own.map((its) => ({ ...its, high: its.high + 5, close: its.low, volume: 0 }));
+    for (const moved of [[wild], [{ ...wild, close: bar.high + 8 }], guessed, own]) {
+      bars.splice(-moved.length, moved.length, ...moved);
       run.follow(bars);
       const whole = runIndicator(instance, [...bars]);
-      if (moved === bar || !haveSameValues(run, whole, bars.length))
+      if (moved === own || !haveSameValues(run, whole, bars.length))
         expect(shown(run, bars.length)).toEqual(shown(whole, bars.length));
       for (const slot of inView) slot.renew(bars.length - 1);
     }

@@ -6,6 +6,9 @@ import { findIndicatorDef, type IndicatorDefinition, type SlotOutput } from "../
 import type { IndicatorInstance } from "../indicator-store";
 import { paramsOf } from "./params";
 
+/** So many of the newest bars may still change: an account writes its own over those that live prices have made. */
+export const UNSETTLED_BARS = 3;
+
 /** One indicator over the bars of a chart, kept for the prices that move the newest one. */
 export interface IndicatorRun {
   /** What each slot shows, read by the index of the bar; kept up by `follow`. The chart draws from it what is in view. */
@@ -14,7 +17,7 @@ export interface IndicatorRun {
   readonly readsContext: boolean;
   /** How far back the newest values lean. */
   readonly reach: Reach;
-  /** The newest bar moved, or others came behind it. */
+  /** The newest bars changed, or others came behind them. */
   follow(bars: readonly Candle[]): void;
 }
 
@@ -57,8 +60,7 @@ class Run implements IndicatorRun {
     this._study.bars = bars;
     if (!goesOn || this._study.hasOtherAnswers) this._start(bars);
     else {
-      // The bar that was the newest may have moved on before it closed.
-      this._study.computeFrom(this._length - 1);
+      this._study.computeFrom(Math.max(0, this._length - UNSETTLED_BARS));
       this._length = bars.length;
     }
   }

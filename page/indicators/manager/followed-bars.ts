@@ -1,6 +1,7 @@
 import { lastBarAt } from "../../chart/last-bar-at";
 import { firstChangedBar } from "../../feeds/chart-data/candle-merge";
 import type { Candle } from "../../state/types";
+import { UNSETTLED_BARS } from "../engine/run-indicator";
 
 /**
  * A full chart drops its oldest bar with each new one, and to compute all indicators anew would be felt once a minute.
@@ -15,38 +16,47 @@ export class FollowedBars {
   private _newest: Candle | null = null;
   private _moves = 0;
 
+  /** The same list for as long as only its end changes. */
   get list(): readonly Candle[] {
     return this._list;
   }
 
-  /** Answers whether the list only went on: its newest bar moved, or others came behind it. */
-  follow(bars: readonly Candle[]): boolean {
-    const dropped = bars[0] ? lastBarAt(this._list, bars[0].time) : -1;
-    const changed = firstChangedBar(this._list, bars);
-    const goesOn = dropped >= 0 && dropped <= MAX_SURPLUS && dropped + changed >= this._list.length - 1;
-    if (!goesOn) this._list = [...bars];
-    else {
-      this._list.length = dropped + changed;
-      for (let at = changed; at < bars.length; at++) this._list.push(bars[at] as Candle);
-    }
+  follow(bars: readonly Candle[]): void {
     this._chartBars = bars;
-    return goesOn;
+    this.goOn();
+    this.moves();
+    const dropped = bars[0] ? lastBarAt(this._list, bars[0].time) : -1;
+    const hasOnlyDropped = dropped >= 0 && dropped + bars.length === this._list.length;
+    if (!hasOnlyDropped || dropped > MAX_SURPLUS || firstChangedBar(this._list, bars) < bars.length)
+      this._list = [...bars];
   }
 
-  /** Follows the bars that have come since, and answers whether they only came behind the others. */
+  /** Takes on what has come behind the newest bar, and answers whether anything has. The chart must have it by now. */
   goOn(): boolean {
-    const newest = this._chartBars.at(-1)?.time ?? 0;
-    return newest > (this._list.at(-1)?.time ?? newest) && this.follow(this._chartBars);
+    const newest = this._list.at(-1);
+    const next = newest ? lastBarAt(this._chartBars, newest.time) + 1 : 0;
+    if (next === 0) return false;
+    for (let at = next; at < this._chartBars.length; at++) this._list.push(this._chartBars[at] as Candle);
+    return next < this._chartBars.length;
   }
 
-  /** Counts how often the newest bar has moved. Live prices change it in the chart's list, in place or for another. */
+  /** Counts how often the newest bars have changed. Live prices change the last one in place or for another. */
   moves(): number {
-    const now = this._chartBars.at(-1);
-    const last = this._list.length - 1;
-    if (!now || now.time !== this._list[last]?.time || isSame(now, this._newest)) return this._moves;
-    this._list[last] = now;
-    this._newest = { ...now };
-    return ++this._moves;
+    const { _chartBars: bars, _list: list } = this;
+    const last = list.length - 1;
+    let at = bars.length - 1;
+    while (at > 0 && (bars[at] as Candle).time > (list[last]?.time ?? 0)) at--;
+    const newest = bars[at];
+    if (!newest || newest.time !== list[last]?.time) return this._moves;
+    let hasMoved = !isSame(newest, this._newest);
+    for (let back = 0; back < UNSETTLED_BARS && bars[at - back]?.time === list[last - back]?.time; back++) {
+      const bar = bars[at - back];
+      if (!bar || bar === list[last - back]) continue;
+      list[last - back] = bar;
+      hasMoved = true;
+    }
+    if (hasMoved) this._newest = { ...newest };
+    return hasMoved ? ++this._moves : this._moves;
   }
 }
 

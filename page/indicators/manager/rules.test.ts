@@ -31,7 +31,12 @@ test.each([
 test("the bars go on while only their end changes, and keep for a while what a full chart drops", () => {
   const bars = Array.from({ length: 20 }, (_, at): Candle => ({ time: at, open: 1, high: 1, low: 1, close: at }));
   const followed = new FollowedBars();
-  const follow = (next: readonly Candle[]) => [followed.follow(next), followed.list[0]?.time, followed.list.length];
+  const follow = (next: readonly Candle[]) => {
+    const { list } = followed;
+    followed.follow(next);
+    expect(followed.list.slice(-next.length)).toEqual(next);
+    return [followed.list === list, followed.list[0]?.time, followed.list.length];
+  };
   const live = bars.slice(5, 10);
   expect(follow(live)).toEqual([false, 5, 5]);
 
@@ -42,6 +47,14 @@ test("the bars go on while only their end changes, and keep for a while what a f
 
   expect(follow([...live, bars[10] as Candle].slice(1))).toEqual([true, 5, 6]);
   expect(follow(bars.slice(6, 12))).toEqual([true, 5, 7]);
+  // The account's own bars take the place of those that live prices made.
+  const before = followed.moves();
+  expect(follow([...bars.slice(6, 10), { ...(bars[10] as Candle), volume: 9 }, bars[11] as Candle])).toEqual([
+    true,
+    5,
+    7,
+  ]);
+  expect(followed.moves()).toBe(before + 1);
   expect(follow(bars.slice(6, 12).map((bar, at) => (at === 2 ? { ...bar, close: 0 } : bar)))).toEqual([false, 6, 6]);
   expect(follow(bars.slice(0, 12))).toEqual([false, 0, 12]);
 });

@@ -1,5 +1,6 @@
 import { INVISIBLE } from "../../chart/chart-look";
 import type { IndicatorDefinition, IndicatorSlot, SlotOutput } from "../catalogue";
+import { UNSETTLED_BARS } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
 import type { BarPlaces } from "./painting/pane-view";
 
@@ -35,7 +36,7 @@ export const drawnSlot = (
 export interface SlotInView extends DrawnSlot {
   /** By the place, from the first one in view. */
   values: Float64Array;
-  /** The bar of this index, the newest one, has moved. */
+  /** The newest bars have changed, of which this is the index of the last. */
   renew(newest: number): void;
 }
 
@@ -47,7 +48,7 @@ export function slotInView(drawn: DrawnSlot, { first, last }: BarPlaces): SlotIn
     for (let at = Math.max(0, start); at <= Math.min(end, values.length - 1); at++) values[at] = value(from + at);
   };
   read(0, values.length);
-  return { ...drawn, values, renew: (newest) => read(newest - reach - from, newest - from) };
+  return { ...drawn, values, renew: (newest) => read(newest + 1 - UNSETTLED_BARS - reach - from, newest - from) };
 }
 
 /** Some slots are only there as the edge of a fill. */

@@ -1,6 +1,7 @@
 import { textBox } from "../../../chart/texts/paint-texts";
 import type { TextRoom } from "../../../chart/texts/text-room";
 import type { IndicatorSlot, RunLabelOptions, SlotOutput } from "../../catalogue";
+import { UNSETTLED_BARS } from "../../engine/run-indicator";
 import { valueAt } from "./lines";
 import type { PaneView } from "./pane-view";
 
@@ -32,8 +33,7 @@ export function lineRuns(
   known?: Pick<RunLabels, "runs" | "barCount">,
 ): LineRun[] {
   const { shift = 0, reach = 0, starts } = output;
-  // The bar that was the newest may have moved on before it closed.
-  const begin = Math.max(0, shift, known ? known.barCount - 1 - reach + shift : 0);
+  const begin = Math.max(0, shift, known ? known.barCount - UNSETTLED_BARS - reach + shift : 0);
   const kept = known?.runs.filter(({ from }) => from < begin) ?? [];
   const runs = kept.map(({ from, to }) => ({ from, to: Math.min(to, begin - 1) }));
   const last = runs.at(-1);
