@@ -1,4 +1,5 @@
 import type { IChartApi, ISeriesApi, ITimeScaleApi, Logical, SeriesType, Time, UTCTimestamp } from "lightweight-charts";
+import { quietly } from "../state/quietly";
 
 /**
  * The chart kit is used plainly; only the calls that hold a trap go through this module.
@@ -17,14 +18,8 @@ export function paperColour(chart: ChartApi): string {
 /** Our times are seconds; the kit only brands them. */
 export const kitTime = (seconds: number) => seconds as UTCTimestamp;
 
-/** For calls that may meet a chart that is already gone: the kit then throws or answers null. */
-export function quietly<T>(call: () => T): T | undefined {
-  try {
-    return call();
-  } catch {
-    return undefined;
-  }
-}
+/** Around calls that may meet a chart that is already gone: the kit then throws or answers null. */
+export { quietly };
 
 /** The x of a position between two bars too, for which the kit itself answers 0. */
 export function xOfPosition(scale: TimeScale, position: number): number | null {

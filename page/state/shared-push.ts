@@ -1,3 +1,5 @@
+import { quietly } from "./quietly";
+
 export type Listener<T> = (value: T) => void;
 
 /**
@@ -41,20 +43,13 @@ export class SharedPush<T> {
   };
 
   private _open(): (() => void) | null {
-    try {
-      return this._subscribe(this.send) ?? null;
-    } catch {
-      return null;
-    }
+    return quietly(() => this._subscribe(this.send)) ?? null;
   }
 
   private _close(): void {
     const end = this._end;
     this._end = null;
-    try {
-      end?.();
-    } catch {
-      // The host has dropped the subscription already.
-    }
+    // The host may have dropped the subscription already.
+    quietly(() => end?.());
   }
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { TerminalApi } from "../../src/page-api/terminal";
+import { quietly } from "./quietly";
 
 type Subscribe<T> = (callback: (value: T) => void) => () => void;
 
@@ -17,9 +18,9 @@ export function useHostValue<T>(
       settled = true;
       setValue(next);
     };
-    const end = attempt(() => subscribe?.(terminal)?.(take));
+    const end = quietly(() => subscribe?.(terminal)?.(take));
     // An answer that a push has overtaken is the older one.
-    attempt(() => ask(terminal))?.then(
+    quietly(() => ask(terminal))?.then(
       (answer) => settled || setValue(answer ?? null),
       () => {},
     );
@@ -37,12 +38,4 @@ const askVersion = (terminal: TerminalApi) => terminal.app?.getVersion();
 export function useAppVersion(): string {
   const version = useHostValue(askVersion);
   return typeof version === "string" ? version : "";
-}
-
-function attempt<T>(call: () => T): T | undefined {
-  try {
-    return call();
-  } catch {
-    return undefined;
-  }
 }

@@ -1,7 +1,7 @@
 import { CircleArrowUp, Download, RotateCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { TerminalUpdateStatus } from "../../../src/page-api/types";
-import { readJson, writeText } from "../../state/storage/local-storage";
+import { readTexts, writeText } from "../../state/storage/local-storage";
 import { useT } from "../../texts";
 import { Button, Cut, classes, Dot, Popover, Progress } from "../../ui";
 import styles from "./UpdateBanner.module.css";
@@ -135,10 +135,7 @@ async function install(): Promise<void> {
 const DISMISSED_KEY = "brantel-terminal-dismissed-update-versions";
 
 /** Versions of the terminal that the user doesn't want to hear of any more. */
-function loadDismissedUpdateVersions(): ReadonlySet<string> {
-  const stored = readJson(DISMISSED_KEY);
-  return new Set(Array.isArray(stored) ? stored.filter((version) => typeof version === "string") : []);
-}
+const loadDismissedUpdateVersions = (): ReadonlySet<string> => readTexts(DISMISSED_KEY);
 
 const saveDismissedUpdateVersions = (versions: ReadonlySet<string>): void =>
   void writeText(DISMISSED_KEY, JSON.stringify([...versions]));

@@ -1,3 +1,4 @@
+import { quietly } from "../../state/quietly";
 import { createStore, storeBeforeEnd } from "../../state/storage/create-store";
 import type { PanelMode } from "../../state/workspace/layout-presets";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
@@ -21,13 +22,8 @@ export function publishLayout(layout: LiveLayout): () => void {
 }
 
 /** Nothing while another kind of workspace is shown, or when its arrangement can't be read. */
-export function readLiveLayout(mode: PanelMode): object | null {
-  try {
-    return live?.mode === mode ? live.read() : null;
-  } catch {
-    return null;
-  }
-}
+export const readLiveLayout = (mode: PanelMode): object | null =>
+  quietly(() => (live?.mode === mode ? live.read() : null)) ?? null;
 
 /** The stored models lag a little behind the screen: whoever saves or exports them calls this first. */
 export function storeLiveLayout(): void {

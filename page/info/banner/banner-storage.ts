@@ -1,4 +1,4 @@
-import { readJson, readText, writeText } from "../../state/storage/local-storage";
+import { readText, readTexts, writeText } from "../../state/storage/local-storage";
 
 /** What the countdown remembers on this computer. */
 const BANNER_MINI_KEY = "kestrova-kalenderbanner-mini";
@@ -15,10 +15,7 @@ export const isBannerMinimised = (): boolean => readText(BANNER_MINI_KEY) === "1
 export const saveBannerMinimised = (isMini: boolean) => void writeText(BANNER_MINI_KEY, isMini ? "1" : "0");
 
 /** "<event id>:<status>" of each countdown that was closed. It comes back with the event's next status. */
-export function readDismissedNewsEvents(): Set<string> {
-  const stored = readJson(DISMISSED_NEWS_KEY);
-  return new Set(Array.isArray(stored) ? stored.filter((entry) => typeof entry === "string") : []);
-}
+export const readDismissedNewsEvents = () => readTexts(DISMISSED_NEWS_KEY);
 export const writeDismissedNewsEvents = (dismissed: ReadonlySet<string>) =>
   void writeText(DISMISSED_NEWS_KEY, JSON.stringify([...dismissed].slice(-MOST_KEPT)));
 

@@ -1,5 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
+import { parseJson } from "../../state/storage/local-storage";
 import { allowedCoachCommand } from "./coach-command";
 import type { ScanScope } from "./market-scan";
 
@@ -59,12 +60,7 @@ function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
 /** Null for a review that is plain text. */
 export function readGradeCard(reply: string): GradeCard | null {
   const json = reply.replace(/^\s*```(?:json)?\s*/i, "").replace(/\s*```\s*$/, "");
-  let card: unknown;
-  try {
-    card = JSON.parse(json);
-  } catch {
-    return null;
-  }
+  const card = parseJson(json);
   if (!isRecord(card)) return null;
   const grade = finiteOrNull(card.grade);
   const summary = textOrNull(card.summary);

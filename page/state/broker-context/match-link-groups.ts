@@ -2,7 +2,7 @@ import { BrokerStore } from "../accounts/broker-store";
 import { bindingForConnection } from "../accounts/connection-rules";
 import { sameMarketIn } from "../accounts/symbols/symbol-records";
 import { LINK_GROUPS } from "../link-groups";
-import { readJson, writeText } from "../storage/local-storage";
+import { readTexts, writeText } from "../storage/local-storage";
 import { bindingOf } from "../trade-route/symbol-route";
 import type { Connection } from "../types";
 import { chooseAccount, showInLinkGroup } from "../workspace/panel-links";
@@ -35,10 +35,7 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
 /** Connections whose symbols the link groups have been matched with, so that it happens once only. */
 const RESOLVED_BROKERS_KEY = "brantel-broker-aufgeloest-v1";
 
-export function readResolvedBrokers(): Set<string> {
-  const stored = readJson(RESOLVED_BROKERS_KEY);
-  return new Set(Array.isArray(stored) ? stored.filter((id): id is string => typeof id === "string") : []);
-}
+export const readResolvedBrokers = () => readTexts(RESOLVED_BROKERS_KEY);
 
 function saveResolvedBrokers(ids: ReadonlySet<string>): void {
   writeText(RESOLVED_BROKERS_KEY, JSON.stringify([...ids]));

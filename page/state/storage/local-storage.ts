@@ -1,9 +1,10 @@
+import { quietly } from "../quietly";
 import { handToHost, openHostCopy } from "./host-copy";
 import type { KeptKey } from "./kept";
 
 /** The page's local storage, which may be full or forbidden: reads then give nothing and writes are dropped. */
 
-const hasHost = attempt(() => openHostCopy(put)) ?? false;
+const hasHost = quietly(() => openHostCopy(put)) ?? false;
 let isHidden: ((key: string) => boolean) | null = null;
 
 /** Hidden keys read as missing and can't be written; null shows all again. Answers whether any were hidden before. */
@@ -15,7 +16,7 @@ export function hideKeys(keys: typeof isHidden): boolean {
 
 export function readText(key: string): string | null {
   if (isHidden?.(key)) return null;
-  return attempt(() => localStorage.getItem(key)) ?? null;
+  return quietly(() => localStorage.getItem(key)) ?? null;
 }
 
 /** Answers whether the text is stored now. Null removes the key. */
@@ -27,7 +28,7 @@ export function writeText(key: KeptKey, text: string | null): boolean {
 }
 
 function put(key: string, text: string | null): boolean {
-  const isStored = attempt(() => {
+  const isStored = quietly(() => {
     if (text === null) localStorage.removeItem(key);
     else localStorage.setItem(key, text);
     return true;
@@ -48,22 +49,20 @@ export function readJson(key: string): unknown {
   return parseJson(readText(key) ?? "");
 }
 
+/** A stored list of texts, without whatever else stands there. */
+export function readTexts(key: string): Set<string> {
+  const stored = readJson(key);
+  return new Set(Array.isArray(stored) ? stored.filter((entry) => typeof entry === "string") : []);
+}
+
 export function parseJson(text: string): unknown {
   // At the start most keys are missing, and for the place of a failure the engine would read all the page's code again.
   if (text === "") return undefined;
-  return attempt(() => JSON.parse(text) as unknown);
+  return quietly(() => JSON.parse(text) as unknown);
 }
 
 /** As this version has named them, or another one. */
 export function storedKeys(): KeptKey[] {
   const keyAt = (_: unknown, at: number) => localStorage.key(at) as KeptKey;
-  return attempt(() => Array.from({ length: localStorage.length }, keyAt)) ?? [];
-}
-
-function attempt<T>(action: () => T): T | undefined {
-  try {
-    return action();
-  } catch {
-    return undefined;
-  }
+  return quietly(() => Array.from({ length: localStorage.length }, keyAt)) ?? [];
 }

@@ -2,6 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { t } from "../../texts";
 import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
+import { quietly } from "../quietly";
 import { workspacesApi } from "../server/user-routes";
 import { isSame } from "../storage/join";
 import { readText, writeText } from "../storage/local-storage";
@@ -34,7 +35,7 @@ let copiesRead = false;
 export function scheduleLayoutAutosave(kind: PanelMode, getModel: () => object | null | undefined): void {
   later(`store ${kind}`, STORE_DELAY_MS, () => {
     // A workspace that has left the screen stored its arrangement itself; what it would answer now is void.
-    const model = isShown(kind) ? attempt(getModel) : null;
+    const model = isShown(kind) ? quietly(getModel) : null;
     if (!model || Object.keys(model).length === 0) return;
     const { mark } = KINDS[kind];
     if (readText(mark) === NOT_BUILT) writeText(mark, shapeOf(modelOf(kind) ?? model));
@@ -137,12 +138,4 @@ function upload(kind: PanelMode): void {
     kind,
     keepAsking(save, () => {}),
   );
-}
-
-function attempt<T>(read: () => T): T | null {
-  try {
-    return read();
-  } catch {
-    return null;
-  }
 }

@@ -1,3 +1,4 @@
+import { quietly } from "../../../state/quietly";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import { plainNumber } from "../../../ui/decimal";
@@ -32,13 +33,7 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
   /** By the id that was asked for: under which the exchange knows the order. */
   const clientOids = new Map<string, string>();
   return {
-    kurs: () => {
-      try {
-        return request.kurs();
-      } catch {
-        return null;
-      }
-    },
+    kurs: () => quietly(() => request.kurs()),
     offeneOrders: async () => {
       const { orders } = await soonOrFailed(cryptoTradeApi.orders({ exchange, market: "futures", symbol }));
       if (!Array.isArray(orders)) return [];
