@@ -4,6 +4,7 @@ import "./tooltip-layer";
 export { Button, type ButtonProps, IconButton } from "./Button";
 export { Checkbox, RadioGroup, Segmented } from "./Choice";
 export { ColorField } from "./ColorField";
+export { CopyButton } from "./CopyButton";
 export { Cut } from "./Cut";
 export { classes } from "./classes";
 export { ConfirmDialog, Dialog, MovableDialog } from "./Dialog";

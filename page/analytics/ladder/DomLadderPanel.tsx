@@ -1,7 +1,8 @@
 import { CircleSlash, LocateFixed, Minus, Plus } from "lucide-react";
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { marketDigits } from "../../feeds/use-known-accounts";
+import { useNow } from "../../state/use-now";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import {
@@ -146,15 +147,9 @@ const DOM_INSIGHT_REFRESH_MS = 5000;
 /** What the book shows at the moment, in words; a reader needs some seconds for them. */
 function useInsights(ladder: Ladder, state: LadderFacts["state"], digits: number): readonly OrderFlowInsight[] {
   const t = useT();
-  const [insights, setInsights] = useState<readonly OrderFlowInsight[]>([]);
-  useEffect(() => {
-    const read = () => {
-      const { book } = ladder;
-      setInsights(book && state === "ready" ? domInsights(analyzeBookImbalance(book), t, digits) : []);
-    };
-    read();
-    const timer = setInterval(read, DOM_INSIGHT_REFRESH_MS);
-    return () => clearInterval(timer);
-  }, [ladder, state, digits, t]);
-  return insights;
+  const now = useNow(DOM_INSIGHT_REFRESH_MS);
+  return useMemo(() => {
+    const { book } = ladder;
+    return book && state === "ready" ? domInsights(analyzeBookImbalance(book), t, digits) : [];
+  }, [ladder, state, digits, t, now]);
 }

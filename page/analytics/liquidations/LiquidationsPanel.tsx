@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { recordedNameOf, requestCoinOf } from "../../feeds/base-coin";
 import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
 import { readText, writeText } from "../../state/storage/local-storage";
+import { useNow } from "../../state/use-now";
 import { worldTime } from "../../state/when";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
@@ -172,18 +173,10 @@ const INSIGHTS_MS = 5000;
 /** A reader needs some seconds for them. */
 function useInsights(symbol: string, events: readonly LiquidationPoint[] | null): readonly OrderFlowInsight[] {
   const t = useT();
-  const [insights, setInsights] = useState<readonly OrderFlowInsight[]>([]);
-  const newest = useRef(events);
-  newest.current = events;
+  const now = useNow(INSIGHTS_MS);
   const hasFeed = events !== null;
-  useEffect(() => {
-    const read = () => {
-      const { current } = newest;
-      setInsights(hasFeed && current ? liquidationInsights(summarizeRecentLiquidations(current, worldTime()), t) : []);
-    };
-    read();
-    const timer = setInterval(read, INSIGHTS_MS);
-    return () => clearInterval(timer);
-  }, [symbol, hasFeed, t]);
-  return insights;
+  return useMemo(
+    () => (events ? liquidationInsights(summarizeRecentLiquidations(events, worldTime()), t) : []),
+    [symbol, hasFeed, t, now],
+  );
 }

@@ -5,7 +5,7 @@ import type { LocalSelfTestReport } from "../../../src/page-api/types";
 import { apiClient } from "../../state/server/api-client";
 import { wallNow } from "../../state/when";
 import { currentLanguage, useT } from "../../texts";
-import { Button, Dialog, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
+import { Button, CopyButton, Dialog, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
 import type { ShellDialogProps } from "../shell-store";
 import styles from "./SelfTestDialog.module.css";
 import {
@@ -24,8 +24,6 @@ const SELFTEST_STATUS_COLORS: Record<CheckStatus, Tone> = {
   uebersprungen: "neutral",
 };
 
-const COPIED_MS = 2000;
-
 interface Result {
   server: ServerSelfTestReport | null;
   /** A text key. */
@@ -39,34 +37,22 @@ export function SelfTestDialog({ open, onClose }: ShellDialogProps) {
   const t = useT();
   const [running, setRunning] = useState(false);
   const [result, setResult] = useState(NOTHING);
-  const [copied, setCopied] = useState(false);
   const busy = useRef(false);
 
   const run = async () => {
     if (busy.current) return;
     busy.current = true;
     setRunning(true);
-    setCopied(false);
     setResult(NOTHING);
     setResult(await runBoth());
     setRunning(false);
     busy.current = false;
   };
   useEffect(() => void (open && run()), [open]);
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
 
   const server = result.server && checkFromServer(result.server);
   const serverError = result.serverError && t(result.serverError);
   const local = result.local && checkFromHost(result.local, t);
-  const copy = () =>
-    navigator.clipboard.writeText(selfTestReportText(t, new Date(wallNow()), server, serverError, local)).then(
-      () => setCopied(true),
-      () => {},
-    );
   return (
     <Dialog
       open={open}
@@ -77,9 +63,13 @@ export function SelfTestDialog({ open, onClose }: ShellDialogProps) {
       closeLabel={t("selftest.close")}
       footer={
         <>
-          <Button disabled={running || !(server || local)} onClick={() => void copy()}>
-            {t(copied ? "selftest.copied" : "selftest.copy")}
-          </Button>
+          <CopyButton
+            disabled={running || !(server || local)}
+            text={() => selfTestReportText(t, new Date(wallNow()), server, serverError, local)}
+            copied={t("selftest.copied")}
+          >
+            {t("selftest.copy")}
+          </CopyButton>
           <Button variant="primary" disabled={running} onClick={() => void run()}>
             {t(running ? "selftest.running" : "selftest.run")}
           </Button>

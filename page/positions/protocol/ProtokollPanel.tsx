@@ -1,9 +1,20 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { useToday } from "../../state/use-now";
 import { useT } from "../../texts";
 import { formatClockTime } from "../../texts/times";
 import { figuresText, type ProtokollEntry, ProtokollStore } from "../../trading/commands/protocol-store";
-import { Button, Cut, classes, EmptyState, Panel, PanelBody, PanelToolbar, Segmented, ToolbarSpace } from "../../ui";
+import {
+  Button,
+  CopyButton,
+  Cut,
+  classes,
+  EmptyState,
+  Panel,
+  PanelBody,
+  PanelToolbar,
+  Segmented,
+  ToolbarSpace,
+} from "../../ui";
 import styles from "./ProtokollPanel.module.css";
 
 const FILTERS = ["alle", "klick", "order", "fuellung", "storno", "fehler"] as const;
@@ -26,7 +37,15 @@ export function ProtokollPanel() {
           options={FILTERS.map((value) => ({ value, label: t(`protokoll.art.${value}`) }))}
         />
         <ToolbarSpace />
-        <CopyButton isOff={isEmpty} />
+        <CopyButton
+          size="small"
+          disabled={isEmpty}
+          title={t("protokoll.kopierenHint")}
+          text={() => ProtokollStore.getState().alsText()}
+          copied={t("protokoll.kopiert")}
+        >
+          {t("protokoll.kopieren")}
+        </CopyButton>
         <Button size="small" disabled={isEmpty} onClick={() => ProtokollStore.getState().leeren()}>
           {t("protokoll.leeren")}
         </Button>
@@ -43,28 +62,6 @@ export function ProtokollPanel() {
         )}
       </PanelBody>
     </Panel>
-  );
-}
-
-const COPIED_MS = 2000;
-
-function CopyButton({ isOff }: { isOff: boolean }) {
-  const t = useT();
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-  const copy = () =>
-    navigator.clipboard.writeText(ProtokollStore.getState().alsText()).then(
-      () => setCopied(true),
-      () => {},
-    );
-  return (
-    <Button size="small" disabled={isOff} title={t("protokoll.kopierenHint")} onClick={copy}>
-      {t(isCopied ? "protokoll.kopiert" : "protokoll.kopieren")}
-    </Button>
   );
 }
 
