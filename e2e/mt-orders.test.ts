@@ -99,17 +99,16 @@ test("while the server's account data fail, the bridge's own word sizes the orde
   await showsPosition();
 });
 
-test("an order whose answer is lost after it was carried out is called unknown, and is carried out once", async () => {
+test("an order whose answer is lost is called unknown, and is carried out once", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   world.server.fail("POST /api/bridge/order", { loseAnswer: true });
   const { buy, row, bought, showStops } = await openTicket(terminal, REMOTE);
   await showStops.click();
-  // What is unknown must stand there until the account can be read again.
-  world.server.fail("/api/bridge/data", { status: 502 });
+  world.server.relay.delayMs = Number.POSITIVE_INFINITY;
   await buy.click();
   await page.getByText(/^Buy .* EURUSD .* Büro-PC: Status unbekannt — bitte in »Positionen« prüfen/).waitFor();
-  world.server.mend("/api/bridge/data");
+  world.server.relay.delayMs = 0;
   await row.waitFor();
   await page.getByText(/Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
   // The network layer itself may send a request anew on a fresh connection: its key keeps it one order.
