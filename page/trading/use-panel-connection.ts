@@ -5,9 +5,9 @@ import { bindingForConnection } from "../state/accounts/connection-rules";
 import { accountKey } from "../state/accounts/identity";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
 import { onWrite, readText } from "../state/storage/local-storage";
+import { loadTradeChoices, saveTradeChoice, TRADE_WAHL_KEY } from "../state/trade-choices";
 import { bindingOf, lastChoiceFor } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
-import { loadTradeChoices, saveTradeChoice, TRADE_WAHL_KEY } from "../state/trade-route/trade-choices";
 import {
   useAwayTradeTarget,
   useGroupTradeTarget,
@@ -76,7 +76,8 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const marks = useTradeMarks(isMain ? null : group);
   const { bySymbol } = answers.useForm(panelId);
   const answer = bySymbol.get(symbol);
-  const isLastWord = answer?.choice === lastChoice && marks.every((mark) => answer?.marks.includes(mark));
+  const isSameChoice = answer?.choice === lastChoice || answer?.connectionId === lastChoice?.connectionId;
+  const isLastWord = isSameChoice && marks.every((mark) => answer?.marks.includes(mark));
   const isSameAccount = answer?.account === accountKey(answer?.connectionId ?? "");
   const sole = soleAccounts.useForm(panelId);
   const heldId = BrokerStore((state) => state.heldBrokerId);

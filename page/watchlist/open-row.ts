@@ -1,8 +1,8 @@
 import { chartInUse, showInGroup } from "../chart/open-charts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
+import { readTradeChoices } from "../state/trade-choices";
 import { bindingOf } from "../state/trade-route/symbol-route";
-import { readTradeChoices } from "../state/trade-route/trade-choices";
 import type { LinkGroup, SymbolBinding } from "../state/types";
 import { sendEvent } from "../state/window-events";
 import { chooseAccount, placeOf, showInLinkGroup } from "../state/workspace/panel-links";

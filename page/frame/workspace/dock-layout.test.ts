@@ -1,7 +1,7 @@
 import { renderHook } from "@testing-library/react";
 import { createDockview, type DockviewApi, type IDockviewPanel } from "dockview-react";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { loadTradeChoices, saveTradeChoice } from "../../state/trade-route/trade-choices";
+import { loadTradeChoices, saveTradeChoice } from "../../state/trade-choices";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { LAYOUT_PRESETS } from "../../state/workspace/layout-presets";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";

@@ -1,8 +1,8 @@
 import { BrokerStore } from "../accounts/broker-store";
 import { bindingKey } from "../accounts/connection-rules";
 import { writeText } from "../storage/local-storage";
+import { forgetTradeChoices } from "../trade-choices";
 import { forgetPanelUse } from "../workspace/used-panels";
-import { forgetTradeChoices } from "./trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
 
 type Forget = (panelId: string) => void;

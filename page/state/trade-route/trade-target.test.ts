@@ -8,13 +8,13 @@ import {
   setSymbolListComplete,
   subscribeSymbolLoads,
 } from "../accounts/symbols/symbol-list-status";
+import { loadTradeChoices, saveTradeChoice } from "../trade-choices";
 import type { Connection } from "../types";
 import { placeOf, showInPanel } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { forgetAccount } from "./forget-account";
 import { bindingOf } from "./symbol-route";
 import { isTradeableOn } from "./tradability";
-import { loadTradeChoices, saveTradeChoice } from "./trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
 import { resolvePanelTradeTarget, resolveTradeTarget, useGroupTradeTarget, useTradeTarget } from "./trade-target";
 import { accountOfPanel, chooseTradeConnection } from "./which-account";

@@ -10,7 +10,7 @@
  * 4. The account of the chart marked "trade here"; he is asked while it's away  trade-target.ts
  * 5. The account chosen for the symbol in the panel's link group, or in itself  `showInPanel` in workspace/panel-links.ts
  * 6. The only one left, unless the user has named another
- * 7. His answer in this panel before the page was loaded                       trade-choices.ts
+ * 7. His answer in this panel before the page was loaded                       state/trade-choices.ts
  * 8. The one that was the only one until now, if he trades with it already     `heldBrokerId` of the broker store
  * 9. He is asked
  *
@@ -20,9 +20,9 @@
  * An account that was named and is away is never replaced by another one.
  */
 import type { BrokerReason } from "../accounts/broker-store";
+import { rememberedTradeChoice, type TradeChoices } from "../trade-choices";
 import type { Connection } from "../types";
 import { isTradeableOn, type SymbolsByConnection, type Tradability } from "./tradability";
-import { rememberedTradeChoice, type TradeChoices } from "./trade-choices";
 
 export interface PanelQuestion {
   symbol: string;

@@ -1,6 +1,7 @@
 import { useCallback, useState } from "react";
 import { BrokerStore } from "../accounts/broker-store";
 import { bindingKey } from "../accounts/connection-rules";
+import { forgetAnswers } from "../trade-choices";
 import type { ColourGroup, LinkGroup, SymbolBinding } from "../types";
 import { SymbolGroupStore } from "./symbol-groups-store";
 
@@ -57,6 +58,8 @@ export function chooseAccount(place: string, symbol: string, account: ChosenAcco
   if (account) {
     const { connectionId, broker, platform } = account;
     setBinding(bindingKey(place, symbol), { connectionId, broker, platform });
+    // What was answered before would take the orders while this account is away.
+    forgetAnswers((panelId, name) => name === symbol && placeOf(panelId) === place);
   } else if (account === null) for (const key of [bindingKey(place, symbol), symbol]) clearBinding(key);
 }
 

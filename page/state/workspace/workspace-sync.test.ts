@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
 import { hostWithUsers } from "../test-host";
-import { loadTradeChoices, saveTradeChoice } from "../trade-route/trade-choices";
+import { loadTradeChoices, saveTradeChoice } from "../trade-choices";
 
 type Workspaces = Map<string, unknown>;
 

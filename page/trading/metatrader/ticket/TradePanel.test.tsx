@@ -17,18 +17,20 @@ import { ServerAccountsStore } from "../../../state/accounts/accounts-known";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
+import { bindingForConnection } from "../../../state/accounts/connection-rules";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { setSymbolListComplete } from "../../../state/accounts/symbols/symbol-list-status";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
+import { saveTradeChoice } from "../../../state/trade-choices";
 import { forgetAccount } from "../../../state/trade-route/forget-account";
 import { forgetPanel } from "../../../state/trade-route/forget-panel";
 import { QuickOrderStore } from "../../../state/trade-route/quick-order";
-import { saveTradeChoice } from "../../../state/trade-route/trade-choices";
 import { TradeSourceStore } from "../../../state/trade-route/trade-source-store";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { sendEvent } from "../../../state/window-events";
+import { showInPanel } from "../../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { notePanelUsed } from "../../../state/workspace/used-panels";
 import { guardPresses, toast } from "../../../ui";
@@ -133,6 +135,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  for (const id of ["trade", "chart-main"]) forgetPanel(id);
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
   CommandsStore.setState(CommandsStore.getInitialState());
@@ -860,6 +863,36 @@ test("opened from the watchlist, a symbol stays with the account that the ticket
   await settle();
   fireEvent.click(buy());
   expect(orders).toMatchObject([{ connection_id: "B", symbol: "EURUSD" }]);
+});
+
+test("what a ticket was answered before an account was chosen takes no order while that one is away", async () => {
+  const show = (state: string) =>
+    act(() => BrokerStore.getState().setConnections([{ ...account("A"), state }, account("B")]));
+  show("connected");
+  await open("classic");
+  fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
+  act(() => showInPanel("chart-main", "EURUSD", bindingForConnection(account("A"))));
+  await settle();
+  screen.getByRole("heading", { name: "Broker A" });
+  show("unavailable");
+  await settle();
+  screen.getByText("Über welche Verbindung willst du EURUSD handeln?");
+});
+
+test("who chooses the ticket's own account once more doesn't hand its orders to that of a marked chart", async () => {
+  const show = (state: string) =>
+    act(() => BrokerStore.getState().setConnections([account("A"), { ...account("B"), state }]));
+  show("unavailable");
+  const { setViewSourceOverride, setTradeHere } = TradeSourceStore.getState();
+  setViewSourceOverride("chart-main", "B");
+  setTradeHere("chart-main", true);
+  await open("classic");
+  fireEvent.click(screen.getByRole("button", { name: /^Broker A/ }));
+  show("connected");
+  await settle();
+  act(() => showInPanel("chart-main", "EURUSD", bindingForConnection(account("A"))));
+  await settle();
+  screen.getByRole("heading", { name: "Broker A" });
 });
 
 test("another account that gets the id of a removed one gets none of its orders", async () => {

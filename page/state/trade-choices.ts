@@ -1,5 +1,5 @@
-import { isRecord } from "../../../src/page-api/is-record";
-import { readJson, writeText } from "../storage/local-storage";
+import { isRecord } from "../../src/page-api/is-record";
+import { readJson, writeText } from "./storage/local-storage";
 
 export const TRADE_WAHL_KEY = "brantel-trade-wahl-v1";
 
@@ -40,14 +40,15 @@ export function forgetTradeChoices(panelId: string): void {
   if (former) writeText(TRADE_WAHL_KEY, JSON.stringify(others));
 }
 
-/** Of all panels, for an account that the user has removed. */
-export function forgetAnswers(connectionId: string): void {
-  const isKept = ([, id]: [string, string]) => id !== connectionId;
-  const kept = Object.entries(readTradeChoices()).map(([panelId, choices]) => [
+/** Of all panels those that are meant. */
+export function forgetAnswers(isMeant: (panelId: string, symbol: string, connectionId: string) => boolean): void {
+  const before = readTradeChoices();
+  const kept = Object.entries(before).map(([panelId, choices]) => [
     panelId,
-    Object.fromEntries(Object.entries(choices).filter(isKept)),
+    Object.fromEntries(Object.entries(choices).filter(([symbol, id]) => !isMeant(panelId, symbol, id))),
   ]);
-  writeText(TRADE_WAHL_KEY, JSON.stringify(Object.fromEntries(kept)));
+  const text = JSON.stringify(Object.fromEntries(kept));
+  if (text !== JSON.stringify(before)) writeText(TRADE_WAHL_KEY, text);
 }
 
 /** Counts only while the account can still trade the symbol. */
