@@ -32,6 +32,8 @@ export function servePage(): void {
     const answer = await answerPage(url);
     return url === PAGE_URL ? withKept(answer, await keptStorage.all()) : answer;
   });
+  // Loads the runtime's web classes while the window opens; else the page's first request would wait for them.
+  setImmediate(() => new Response());
 }
 
 /** The page finds what it has kept in its own document, before its code runs. */
