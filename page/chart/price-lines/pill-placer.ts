@@ -39,14 +39,14 @@ export class PillPlacer {
   private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
   constructor(changed: () => void) {
-    this._sizes = new ResizeObserver(() => {
-      this.measure();
-      changed();
-    });
+    this._sizes = new ResizeObserver(() => this._measure() && changed());
   }
 
-  measure(): void {
-    for (const pill of this._pills.values()) measure(pill);
+  /** Whether one has grown or shrunk since. */
+  private _measure(): boolean {
+    let isOther = false;
+    for (const pill of this._pills.values()) isOther = measure(pill) || isOther;
+    return isOther;
   }
 
   add(id: string, element: HTMLElement): () => void {
@@ -60,6 +60,11 @@ export class PillPlacer {
   }
 
   place(rank: PillRank, room: TextRoom, { lines, yOf, dragged }: PillScene): void {
+    if (this._orders?.room !== room) {
+      this._orders = { room, left: new PriceOrder(), right: new PriceOrder() };
+      // What is written on them may be as new as the price: waiting for the observer, each would draw the chart twice.
+      this._measure();
+    }
     const shown = lines.flatMap((line) => {
       const pill = this._pills.get(line.id);
       if (!pill || rankOf(line) !== rank) return [];
@@ -67,7 +72,6 @@ export class PillPlacer {
       show(pill, dragged.y ?? yOf(line.price));
       return [];
     });
-    if (this._orders?.room !== room) this._orders = { room, left: new PriceOrder(), right: new PriceOrder() };
     const placeColumn = rank === "own" ? spread : fillIn;
     for (const isRight of [false, true]) {
       const column = shown.filter(({ line }) => isAtRight(line) === isRight);
@@ -187,10 +191,13 @@ const weightOf = ({ kind, source }: PriceLine) =>
   kind === "sl" ? 3 : source === "position" ? 2 : source === "alert" ? 0 : 1;
 
 /** Without the button that removes: it grows when it asks, and nothing may move under the second click. */
-function measure(pill: Pill): void {
+function measure(pill: Pill): boolean {
   const text = pill.element.firstElementChild as HTMLElement | null;
-  pill.width = (text?.offsetWidth ?? 0) + REMOVE_PX;
-  pill.height = pill.element.offsetHeight;
+  const width = (text?.offsetWidth ?? 0) + REMOVE_PX;
+  const height = pill.element.offsetHeight;
+  if (width === pill.width && height === pill.height) return false;
+  Object.assign(pill, { width, height });
+  return true;
 }
 
 function show(pill: Pill, place: number | null, start = pill.start): void {

@@ -52,7 +52,6 @@ function placesOf(levels: readonly Level[], height: number, under: Partial<Groun
     placer.add(id, element);
     return [id, element] as const;
   });
-  placer.measure();
   const lines = levels.map(([id, kind, source, price]) => line({ id, kind, source, price }));
   for (const rank of PILL_RANKS) {
     room.rank = rank;
@@ -64,6 +63,31 @@ function placesOf(levels: readonly Level[], height: number, under: Partial<Groun
   );
   return { places, texts: room.texts.map(({ text }) => text) };
 }
+
+test("a new text on a pill takes one drawing of the chart, and a second one only where none has come", () => {
+  let resized = () => {};
+  class Observer {
+    constructor(callback: () => void) {
+      resized = callback;
+    }
+    observe() {}
+  }
+  vi.stubGlobal("ResizeObserver", Observer);
+  const changed = vi.fn();
+  const placer = new PillPlacer(changed);
+  vi.unstubAllGlobals();
+  const element = document.createElement("div");
+  const grow = (value: number) => Object.defineProperty(element, "offsetHeight", { value, configurable: true });
+  placer.add("x", element);
+  grow(20);
+  const ground = { width: 600, height: 400, controls: [], hasCandle: () => false, hasNewestCandle: () => false };
+  placer.place("own", new TextRoom(ground), { lines: [], yOf: () => null, dragged: { id: null, y: null } });
+  resized();
+  expect(changed).not.toHaveBeenCalled();
+  grow(30);
+  resized();
+  expect(changed).toHaveBeenCalledOnce();
+});
 
 test("on a low chart the AI's pills give way, and a stop keeps clear of the buttons", () => {
   const levels: Level[] = [
