@@ -24,6 +24,13 @@ export function benchHost(barCount: number) {
     const open = price;
     return [(firstMinute + at) * 60, open, exact(open + 0.0002), exact(open - 0.0002), wander(), 10 + (at % 90)];
   });
+  /** The account writes its bars by its own prices, and the terminal reads them again soon after each has ended. */
+  const write = (bid: number) => {
+    const time = Math.floor(Date.now() / 60_000) * 60;
+    const last = bars.at(-1) as Bar;
+    if (time > last[0]) bars.push([time, bid, bid, bid, bid, 1]);
+    else bars.splice(-1, 1, [last[0], last[1], Math.max(last[2], bid), Math.min(last[3], bid), bid, last[5] + 1]);
+  };
   const answers: Record<string, (params: { count?: number }) => unknown> = {
     checkAuth: () => ({ authenticated: true, userId: "bench" }),
     fetch: () => ({ status: 404, ok: false, data: {} }),
@@ -64,6 +71,7 @@ export function benchHost(barCount: number) {
     fillRect.apply(this, box);
   };
 
+  let priceAt = 0;
   let busyMs = 0;
   const requestFrame = window.requestAnimationFrame.bind(window);
   window.requestAnimationFrame = (callback) =>
@@ -80,28 +88,22 @@ export function benchHost(barCount: number) {
       // Left alone, the terminal shows prices less often.
       window.dispatchEvent(new Event("pointermove"));
       const bid = wander();
+      if (symbol === "EURUSD") write(bid);
       const tick = { connection_id: "c", symbol, bid, ask: exact(bid + 0.0002), time: Date.now() };
       for (const listener of listeners) listener(tick);
     },
-    /** The time that scripts take for each of so many prices, drawing included, ascending. */
-    async tickTimes(count: number): Promise<number[]> {
-      const times: number[] = [];
+    /** A terminal may let a price wait that comes too soon after another. */
+    async rest(): Promise<void> {
+      await new Promise((resolve) => setTimeout(resolve, 320));
       await nextFrame();
-      for (let round = 0; round < count; round++) {
-        // A terminal may let a price wait that comes too soon after another.
-        await new Promise((resolve) => setTimeout(resolve, 320));
-        await nextFrame();
-        busyMs = 0;
-        const begin = performance.now();
-        bench.tick();
-        // What heard of the price writes it together, right after.
-        await Promise.resolve();
-        const handled = performance.now() - begin;
-        // The first frame may write what the next one draws.
-        for (let frame = 0; frame < 2; frame++) await nextFrame();
-        times.push(handled + busyMs);
-      }
-      return times.sort((a, b) => a - b);
+    },
+    /** The next of 40 prices a minute by the page's clock, however long the machine takes for them; until it is drawn. */
+    async showPrice(): Promise<void> {
+      priceAt = priceAt ? priceAt + 1500 : Math.floor(Date.now() / 60_000) * 60_000 + 57_000;
+      offset = priceAt - realNow();
+      bench.tick();
+      // The first frame may write what the next one draws.
+      for (let frame = 0; frame < 3; frame++) await nextFrame();
     },
     /** From the act until candles stand there that did not before. */
     async untilCandles(act: () => void): Promise<number> {

@@ -104,6 +104,28 @@ async function showKit(page: Page, charts: number, size: Size): Promise<void> {
   );
 }
 
+/** The first minute begins among them, as whatever a page does for the first time takes longer. */
+const WARM_UP_PRICES = 4;
+
+/**
+ * The time that scripts take for each of so many prices, drawing included, ascending. Every 40th begins a minute, and the
+ * account's own bars are read with the one after it. Only time of the page's own thread counts, so a busy machine changes
+ * less.
+ */
+export async function priceTimes({ page, cdp }: ChartPage, count: number): Promise<number[]> {
+  await cdp.send("Performance.enable", { timeDomain: "threadTicks" });
+  const scripts = async () =>
+    (await cdp.send("Performance.getMetrics")).metrics.find(({ name }) => name === "ScriptDuration")?.value ?? 0;
+  const times: number[] = [];
+  for (let round = 0; round < WARM_UP_PRICES + count; round++) {
+    await page.evaluate(() => window.bench.rest());
+    const before = await scripts();
+    await page.evaluate(() => window.bench.showPrice());
+    times.push(((await scripts()) - before) * 1000);
+  }
+  return times.slice(WARM_UP_PRICES).sort((a, b) => a - b);
+}
+
 /** What the page's scripts hold, in MB. */
 export async function heapOf(page: Page, cdp: CDPSession): Promise<number> {
   // What the last frames drew is held a little longer, and lets go in two steps.

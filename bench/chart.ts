@@ -1,4 +1,4 @@
-import { type ChartPage, compareCharts, heapOf, type Size } from "./chart-page";
+import { type ChartPage, compareCharts, heapOf, priceTimes, type Size } from "./chart-page";
 import type { Row } from "./row";
 
 interface Figures {
@@ -74,7 +74,7 @@ async function followChart(chartPage: ChartPage, bareSize: Size | null): Promise
   const { page, cdp } = chartPage;
   await openChart(chartPage, bareSize);
   await page.waitForTimeout(500);
-  const ticks = await page.evaluate(() => window.bench.tickTimes(101));
+  const ticks = await priceTimes(chartPage, 101);
   // Half a millisecond more or less is the machine's: the best of some rounds tells the chart's part.
   const rounds: number[] = [];
   for (let round = 0; round < 5; round++)

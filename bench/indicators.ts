@@ -2,7 +2,7 @@ import { chromium, type Page } from "playwright-core";
 import type { IndicatorInstance } from "../page/indicators/indicator-store";
 import { needChromium } from "../scripts/browsers.mjs";
 import { benchHost } from "./chart-host";
-import { BARS, heapOf, showWindows } from "./chart-page";
+import { BARS, heapOf, priceTimes, showWindows } from "./chart-page";
 import type { Row } from "./row";
 
 const TEN = ["sma", "ema", "bb", "supertrend", "pivots", "vwap", "rsi", "macd", "atr", "ttm_squeeze"];
@@ -69,8 +69,8 @@ async function followChart(indicators: readonly string[]): Promise<Figures> {
     await showWindows(page, [{ id: CHART, component: "chart", title: "", x: 0, y: 0, width: 1400, height: 780, z: 1 }]);
     const shown = await untilShown(page, indicators === TEN ? 5 : 1);
     await page.waitForTimeout(2000);
-    const ticks = await page.evaluate(() => window.bench.tickTimes(201));
     const cdp = await page.context().newCDPSession(page);
+    const ticks = await priceTimes({ page, cdp }, 201);
     const heapBefore = await heapOf(page, cdp);
     if (indicators === TEN) await page.evaluate((minutes) => window.bench.passMinutes(minutes), MINUTES_A_DAY);
     return { shown, ticks, heapBefore, heapAfter: await heapOf(page, cdp) };
