@@ -448,12 +448,17 @@ const LOOKED_UP: Record<string, () => unknown> = {
   "a stop at the entry": () => press("BE"),
   "a stop in the profit": () => press("SL+"),
   "a stop that was dragged": () => {
-    const barsRef = { current: [] };
-    const chart = renderHook(() => useChartMtPositions({ panelId: "chart", symbol: "EURUSD", barsRef, t })).result;
-    const [shown] = chart.current.posList;
-    void chart.current.handlePositionDragEnd(shown as ChartMtPosition, "sl", 1.09);
+    dragStop();
+    vi.setSystemTime(Date.now() + 3_600_000);
   },
 };
+
+function dragStop() {
+  const barsRef = { current: [] };
+  const chart = renderHook(() => useChartMtPositions({ panelId: "chart", symbol: "EURUSD", barsRef, t })).result;
+  const [shown] = chart.current.posList;
+  void chart.current.handlePositionDragEnd(shown as ChartMtPosition, "sl", 1.09);
+}
 
 test.each(Object.entries(LOOKED_UP))(
   "%s isn't sent long after the press, when a program was slow or asleep",
@@ -470,6 +475,15 @@ test.each(Object.entries(LOOKED_UP))(
     expect([commands, toast.list().map(({ text }) => text)]).toEqual([[], [t("trade.tooLate")]]);
   },
 );
+
+test("a stop that was dragged waits for no program that is slow to list its symbols", async () => {
+  symbolsAnswer = later<BridgeCallResult>().promise;
+  render(<PositionsPanel />);
+  await settle();
+  dragStop();
+  await settle(4000);
+  expect(commands).toMatchObject([{ action: "modify", ticket: "1", sl: 1.09 }]);
+});
 
 test("a second panel sends nothing into a running partial close, and a late failure is told after the panel has gone", async () => {
   const slow = later<BridgeCallResult>();

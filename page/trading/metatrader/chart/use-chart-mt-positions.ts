@@ -8,6 +8,7 @@ import {
 } from "../../../state/accounts/symbols/symbol-records";
 import { BeatView } from "../../../state/beat";
 import { isPositive } from "../../../state/numbers";
+import { soonOrFailed } from "../../../state/server/api-client";
 import { steadyNow } from "../../../state/when";
 import type { Lookup } from "../../../texts";
 import { toast } from "../../../ui";
@@ -51,6 +52,9 @@ export interface ChartMtPositions {
   /** Closes the whole position without asking: the chart has asked. */
   handlePositionClose(position: ChartMtPosition): Promise<void>;
 }
+
+/** A program that is slow to list its symbols must not cost a stop: the level then goes out as the drag has shown it. */
+const RULES_WITHIN_MS = 2000;
 
 /** The open MetaTrader positions of a chart's symbol, and what the user does to them on the chart. */
 export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPositions {
@@ -103,8 +107,10 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
     await once(position, "modify", now.current, async (id) => {
       const { symbol: dropSymbol } = now.current;
       const droppedAt = steadyNow();
-      const found = await findSymbolRecord(id.connectionId, dropSymbol);
-      const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, id.connectionId);
+      const found = await soonOrFailed(findSymbolRecord(id.connectionId, dropSymbol), RULES_WITHIN_MS).catch(
+        () => null,
+      );
+      const terms = symbolTerms(found?.art === "ok" ? found.record : null, dropSymbol, id.connectionId);
       const moved = toPriceStep(price, terms);
       if (!isPositive(moved)) return;
       const { panelId: panel, t: text } = now.current;
