@@ -31,6 +31,8 @@ test("a chart shows what the server finds in the market, and says what it can't 
     .poll(async () => {
       down = (down + 5) % (height - 40);
       await page.mouse.move(x + 0.8 * width, y + down);
+      // A busy page shows it some frames later, when the pointer must still be there.
+      await page.evaluate(() => new Promise((shown) => requestAnimationFrame(() => requestAnimationFrame(shown))));
       return tooltip.isVisible();
     })
     .toBe(true);
