@@ -65,7 +65,9 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  const isAnswered = choice.art === "eindeutig" && choice.treffer.connectionId === answeredId;
+  // Chosen for the symbol since, it would stay whatever is asked.
+  const isAnswered =
+    choice.art === "eindeutig" && choice.treffer.connectionId === answeredId && answeredId !== question.boundId;
   const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
   // Never in the place of one that the user has named and that is away.
   const isNamed = Boolean(targetId || boundId) || Object.hasOwn(remembered, symbol);

@@ -895,6 +895,19 @@ test("who chooses the ticket's own account once more doesn't hand its orders to 
   screen.getByRole("heading", { name: "Broker A" });
 });
 
+test.each([
+  ["for all panels", /^Immer Broker A/],
+  ["in the watchlist", /^Broker A/],
+])("who has chosen the ticket's own account %s finds no button there that changes nothing", async (where, choice) => {
+  BrokerStore.getState().setConnections([account("A"), account("B")]);
+  await open("classic");
+  fireEvent.click(screen.getByRole("button", { name: choice }));
+  if (where === "in the watchlist") act(() => showInPanel("chart-main", "EURUSD", bindingForConnection(account("A"))));
+  await settle();
+  screen.getByRole("heading", { name: "Broker A" });
+  expect(screen.queryByRole("button", { name: "Konto wechseln" })).toBeNull();
+});
+
 test("another account that gets the id of a removed one gets none of its orders", async () => {
   const show = (...ids: string[]) => act(() => BrokerStore.getState().setConnections(ids.map(account)));
   show("A", "B");
