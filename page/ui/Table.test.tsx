@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it, vi } from "vitest";
+import { FittingTable } from "./FittingTable";
 import { Table } from "./Table";
 import type { Column } from "./table-columns";
 
@@ -79,4 +80,10 @@ it("opens the menu of the row under the pointer or, by key, of the cursor; elsew
   fireEvent.keyDown(screen.getByRole("menu"), { key: "Escape" });
   fireEvent.contextMenu(screen.getByText("XAUUSD"), { button: 2 });
   expect(menu()).toBe("Close XAUUSD");
+});
+
+it("never shows more columns than its place has room for, not even at first", () => {
+  vi.spyOn(HTMLElement.prototype, "clientWidth", "get").mockReturnValue(120);
+  render(<FittingTable label="Deals" columns={columns} spared={["profit"]} rows={deals} rowKey={({ id }) => id} />);
+  expect(screen.getAllByRole("columnheader").map(({ textContent }) => textContent)).toEqual(["Symbol"]);
 });

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { Column } from "./table-columns";
 
 const BASE_TEXT = 13;
@@ -42,7 +42,7 @@ export const textSizeIn = (room: Room): number => (isCompactIn(room) ? 11 / 13 :
 export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
   const ref = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Room>({ width: Number.POSITIVE_INFINITY, press: PRESS });
-  useEffect(() => {
+  useLayoutEffect(() => {
     const element = ref.current;
     if (!element) return;
     const measure = () => {
@@ -51,6 +51,8 @@ export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
       const press = Math.max(PRESS, (PRESS * BASE_TEXT) / text);
       setRoom((last) => (last.width === width && last.press === press ? last : { width, press }));
     };
+    // The observer tells it only after a first picture with all columns, wider than the panel.
+    if (element.clientWidth > 0) measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     return () => observer.disconnect();
