@@ -101,6 +101,11 @@ test("on a laptop the header of an exchange's chart still ends with its link gro
   await header.getByRole("combobox", { name: /Kurs/ }).selectOption({ label: "Bitget · Hauptkonto" });
   await header.getByText(/^USDT Futures · LAST/).waitFor();
   await expect.poll(() => shownShare(header.getByRole("button", { name: /^Sync-Gruppe/ }))).toBe(1);
+
+  // Nor does it leave out a word where there is room, whatever the text's size.
+  await shell.clickMenu("density.compact");
+  await page.setViewportSize({ width: 1920, height: 900 });
+  await header.locator('> [data-fit=""]').waitFor();
 });
 
 /** How much of it is neither scrolled away nor cut. */
