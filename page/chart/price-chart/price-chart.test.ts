@@ -3,7 +3,7 @@ import { runIndicator } from "../../indicators/engine/run-indicator";
 import type { Candle } from "../../state/types";
 import { toHeikinAshi } from "../heikin-ashi";
 import { PriceChart } from "./price-chart";
-import { letChartsRun, TEST_STYLE } from "./test-kit";
+import { letChartsRun, openTestChart, TEST_STYLE } from "./test-kit";
 
 const barAt = (minute: number, close = 100 + Math.sin(minute)): Candle => {
   return { time: minute * 60, open: 100, high: 102, low: 98, close, volume: minute };
@@ -112,6 +112,27 @@ test("the axis names the newest price, also to somebody who looks back", () => {
   expect(labels()).toEqual([bars[59]?.close]);
   chart.writeNewest([...bars, barAt(60, 101.25)]);
   expect(labels()).toEqual([101.25]);
+});
+
+test("the candles don't move sideways with the length of a price on the axis", () => {
+  const measureText = (text: string) => ({ width: 6 * text.length });
+  const context = new Proxy({}, { get: (_, name) => (name === "measureText" ? measureText : () => undefined) });
+  vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValue(context as never);
+  chart = openTestChart();
+  const bars = barsOf(0, 60);
+  chart.setSeriesData(bars, 0);
+  const widthAt = (close: number) => {
+    const { time, open } = bars[59] as Candle;
+    bars[59] = { time, open, close, high: Math.max(open, close), low: Math.min(open, close), volume: 1 };
+    chart.writeNewest(bars);
+    // Only another size has it drawn at once.
+    for (const height of [401, 400]) chart.kit.resize(600, height, true);
+    return chart.candles.priceScale().width();
+  };
+  const before = widthAt(101);
+  const wide = widthAt(12_345_678);
+  expect(wide).toBeGreaterThan(before);
+  expect(widthAt(101)).toBe(wide);
 });
 
 test.each([

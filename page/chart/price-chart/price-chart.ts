@@ -87,6 +87,7 @@ export class PriceChart implements ChartCandleView {
 
   /** What live prices changed or began since the last write. Answers how many bars are new. */
   writeNewest(bars: readonly Candle[]): number {
+    this._keepAxisWidth();
     const last = bars.length - 1;
     let from = last;
     while (from > 0 && (bars[from - 1] as Candle).time >= this._lastTime) from--;
@@ -178,6 +179,16 @@ export class PriceChart implements ChartCandleView {
 
   setDigits(digits: number): void {
     this._prices.setDigits(digits);
+  }
+
+  /**
+   * Its axis would follow each label that a price makes longer or shorter: the candles then move sideways, and the kit
+   * sizes and paints all panes anew. Told with a price, it costs no drawing more.
+   */
+  private _keepAxisWidth(): void {
+    const axis = this.candles.priceScale();
+    const width = axis.width();
+    if (width > axis.options().minimumWidth) axis.applyOptions({ minimumWidth: width });
   }
 
   showQuickIndicators(ids: readonly string[], bars: readonly Candle[]): void {

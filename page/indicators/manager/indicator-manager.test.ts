@@ -84,6 +84,9 @@ test("a new bar is drawn once, with its values", async () => {
   frames.follow(chart.kit);
   frames.onFrame(drawings);
   await frame();
+  // The first price has the axis keep its width.
+  chart.writeNewest(live);
+  await frame();
   const newestVolume = () => chart.kit.panes()[1]?.getSeries()[0]?.data().at(-1);
   for (let minute = 1; minute < 4; minute++) {
     drawings.mockClear();
