@@ -13,6 +13,8 @@ interface Figures {
   click: number;
   /** All that the page's process does per second but for painting, which a graphics card takes. */
   rest: number;
+  /** The page's longest task at rest, painting included. */
+  longest: number;
 }
 
 let measured: Promise<{ value: Figures; baseline: Figures }> | undefined;
@@ -32,6 +34,7 @@ export const row = [
   rowOf("Two years of use: start to the first chart", "start"),
   rowOf("Two years of use: a click to another symbol's chart", "click"),
   rowOf("Two years of use: scripts, styles and layout per second at rest", "rest"),
+  rowOf("Two years of use: the longest task at rest", "longest"),
 ];
 
 async function compare() {
@@ -78,10 +81,33 @@ async function measure(options: LaunchOptions): Promise<Figures> {
     const before = await work();
     await page.waitForTimeout(REST_S * 1_000);
     const rest = ((await work()) - before) * (1_000 / REST_S);
-    return { start: Math.min(...starts), click: clicks[clicks.length >> 1] ?? 0, rest };
+    const longest = await longestTask(page);
+    return { start: Math.min(...starts), click: clicks[clicks.length >> 1] ?? 0, rest, longest };
   } finally {
     await terminal.close();
   }
+}
+
+interface TraceEvent {
+  name: string;
+  tid: number;
+  pid: number;
+  /** In µs. */
+  dur?: number;
+}
+
+async function longestTask(page: Page): Promise<number> {
+  const browser = page.context().browser();
+  const categories = ["devtools.timeline", "disabled-by-default-devtools.timeline"];
+  await browser?.startTracing(page, { categories });
+  await page.waitForTimeout(REST_S * 1_000);
+  const { traceEvents } = JSON.parse(String(await browser?.stopTracing())) as { traceEvents: TraceEvent[] };
+  // Scripts run on the page's own thread.
+  const script = traceEvents.find(({ name }) => name === "FunctionCall");
+  const tasks = traceEvents.filter(
+    ({ name, pid, tid }) => /RunTask$/.test(name) && pid === script?.pid && tid === script.tid,
+  );
+  return Math.max(...tasks.map(({ dur = 0 }) => dur)) / 1_000;
 }
 
 const candles = (page: Page, symbol: string) =>
