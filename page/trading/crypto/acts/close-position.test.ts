@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from "vitest";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { MakerEntryStore } from "../maker-store";
 import { keepRule } from "../pair/kept-rules";
 import { closeTerms } from "./close-position";
+import { positionToClose } from "./closing-order";
 
 const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
 const STEPS = { ...RULE, quantityPrecision: 0, sizeStep: 10, minTradeAmount: 10 };
@@ -27,4 +29,15 @@ test.each([
     { exchange: "okx", ...(menge && { menge }) },
   );
   expect(terms.ok ? terms.body.size : terms.fault).toBe(size);
+});
+
+test.each([
+  ["5", "5", true],
+  ["5", "9", false],
+  ["5", undefined, false],
+  [null, "9", true],
+])("a close of the position opened at %s takes one opened at %s: %s", (cTime, openedAt, isMeant) => {
+  const held = { symbol: "BTCUSDT", holdSide: "long", available: 1, cTime: openedAt } as CryptoPosition;
+  const found = positionToClose([held], { symbol: "BTCUSDT", holdSide: "long", cTime });
+  expect(found !== undefined).toBe(isMeant);
 });

@@ -2,7 +2,6 @@ import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from
 import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
-import { isOpenedWith } from "../positions/position-figures";
 
 /** What is to be closed: a futures position of an exchange, or a part of it. */
 export interface CloseRequest {
@@ -36,13 +35,17 @@ export function closingOrder(
   return validateFuturesOrder({ ...order, size, leverageAcknowledged: true, rule });
 }
 
+/** Another one of the same side, opened since, is not the one that was meant. Without `cTime` whichever is open is. */
 export const positionToClose = (
   positions: readonly CryptoPosition[] | undefined,
-  meant: Pick<CloseRequest, "symbol" | "holdSide"> & Partial<Pick<CloseRequest, "cTime">>,
+  { symbol, holdSide, cTime }: Pick<CloseRequest, "symbol" | "holdSide"> & Partial<Pick<CloseRequest, "cTime">>,
 ): CryptoPosition | undefined =>
   positions?.find(
     (one) =>
-      one.symbol === meant.symbol && one.holdSide === meant.holdSide && one.available > 0 && isOpenedWith(one, meant),
+      one.symbol === symbol &&
+      one.holdSide === holdSide &&
+      one.available > 0 &&
+      (cTime == null || String(one.cTime) === String(cTime)),
   );
 
 /** By a position as it was told: how much of it a close has taken since. The next list knows that by itself. */
