@@ -1,4 +1,5 @@
 import { wallNow } from "../../state/when";
+
 /** Calendar dates as "YYYY-MM-DD", in the computer's own time zone, and the windows of time that they mean. */
 
 export const DAY_MS = 86_400_000;
