@@ -10,6 +10,8 @@ let terminal: Terminal;
 beforeAll(async () => {
   terminal = await launch({ exchanges: ["bitget"] });
   await terminal.usable();
+  // A price line's label that has just left the place of a play would still count there.
+  await wait(2000);
 });
 afterAll(() => terminal.close());
 
@@ -30,6 +32,13 @@ const lay = (scene: Scene) => stage((stage, next: Scene) => stage.lay(next), sce
 const wait = (ms: number) => terminal.page.waitForTimeout(ms);
 const X = 150;
 const put = (y: number) => terminal.page.mouse.move(X, y + 15, { steps: 3 });
+const rename = (name: string) =>
+  terminal.page.evaluate((name) => {
+    const button = document.querySelector("#stage button");
+    if (button) button.textContent = name;
+  }, name);
+/** A question in the button's own place. */
+const ask = () => rename("Really close?");
 /** `count` as the system counts the clicks of a double click. */
 async function press(count = 1): Promise<void> {
   await terminal.page.mouse.down({ clickCount: count });
@@ -98,25 +107,23 @@ const PLAYS: readonly Play[] = [
       await put(100);
       await press();
       for (const text of ["Buy 1.1302", "Buy —", "Buy 1.1303 · 0.10 Lot"]) {
-        await terminal.page.evaluate((text) => {
-          const button = document.querySelector("#stage button");
-          if (button) button.textContent = text;
-        }, text);
+        await rename(text);
         await press();
       }
     },
     pressed: ["Buy", "Buy", "Buy", "Buy"],
   },
   {
-    name: "a double click is one order",
+    name: "a double click is one order, also where the button then names no more size",
     play: async () => {
-      await lay({ Buy: 100 });
+      await lay({ "Buy gold · 0.10 Lot · Broker": 100 });
       await put(100);
       await press();
+      await rename("Buy gold · Broker");
       await press(2);
       await press(3);
     },
-    pressed: ["Buy"],
+    pressed: ["Buy gold · 0.10 Lot · Broker"],
   },
   {
     name: "the row that has moved up long ago doesn't take the first press",
@@ -223,6 +230,19 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
+    name: "and whoever keeps pressing answers it where the button itself asks",
+    play: async () => {
+      await lay({ Close: 100 });
+      await put(100);
+      await press();
+      await ask();
+      await press(2);
+      await wait(READ);
+      await press(3);
+    },
+    pressed: ["Close", "Close"],
+  },
+  {
     name: "a button that was gone with its account is the same one again",
     play: async () => {
       await lay({ Buy: 100 });
@@ -233,8 +253,11 @@ const PLAYS: readonly Play[] = [
       await lay({ Buy: 100 });
       await wait(READ);
       await press();
+      await ask();
+      await wait(READ);
+      await press();
     },
-    pressed: ["Buy"],
+    pressed: ["Buy", "Buy"],
   },
   {
     name: "what costs nothing only takes no press that was on its way",

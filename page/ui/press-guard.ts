@@ -104,7 +104,7 @@ export function guardPresses(why: () => string): void {
       if (isOther || time < readAt || (gone && !isSame(gone, button))) dropped = event.pointerId;
     } else if (isOther && meant && time - cameAt < ON_ITS_WAY_MS) dropped = event.pointerId;
     if (dropped !== null) refuse(event, button);
-    else if (isOther) mean(button);
+    else if (pointerType === "mouse") mean(button);
   };
 
   const click = (event: MouseEvent) => {
@@ -113,7 +113,8 @@ export function guardPresses(why: () => string): void {
     const button = buttonAt(event.target);
     const isSecond = event.detail > 1 && first !== null && button !== null;
     if (isSecond && (isMoney(button) || event.timeStamp - firstAt < ON_ITS_WAY_MS)) {
-      if (!button.contains(first)) return refuse(event, button);
+      // It may also ask in its own place: who keeps pressing has then read it.
+      if (!button.contains(first) || (isMoney(button) && nameOf(button).includes("?"))) return refuse(event, button);
       if (isMoney(button)) return drop(event);
     }
     first = button;
@@ -141,12 +142,13 @@ export function guardPresses(why: () => string): void {
 
 const buttonAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(BUTTONS) : null);
 const isMoney = (button: Element) => button.closest("[data-money]") !== null;
+const nameOf = (button: Element) => button.getAttribute("aria-label") ?? button.textContent;
 
 /** What it does, and to what. The figures, which change, stand at its end. */
 function deedOf(button: Element): string {
   const whose = button.closest("[data-money]")?.getAttribute("data-money");
   const owner = button.closest("tr, [data-price-line]");
-  const [name] = (button.getAttribute("aria-label") ?? button.textContent).split(/[\d—]/);
+  const [name] = nameOf(button).split(/[\d—]/);
   return [whose, owner?.id, owner?.getAttribute("data-price-line"), button.className, name].join();
 }
 
