@@ -59,7 +59,8 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
   const isAway = answeredId === undefined && isTargetAway(question);
   const targetId = answeredId ?? (isAway ? question.awayId : question.targetId);
   const boundId = isAway || answeredId !== undefined ? undefined : question.boundId;
-  const remembered = isAway ? {} : question.remembered;
+  // Nor does an answer that was given while the chosen account was away serve for the next time: he is asked again.
+  const remembered = isAway || boundId ? {} : question.remembered;
   const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
   const choice =
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;

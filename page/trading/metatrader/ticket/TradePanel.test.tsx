@@ -879,6 +879,14 @@ test("what a ticket was answered before an account was chosen takes no order whi
   screen.getByText("Über welche Verbindung willst du EURUSD handeln?");
 });
 
+test("an answer from before a restart takes no order while the chosen account is still on its way", async () => {
+  BrokerStore.getState().setConnections([{ ...account("A"), state: "starting" }, account("B")]);
+  showInPanel("trade", "EURUSD", bindingForConnection(account("A")));
+  saveTradeChoice("trade", "EURUSD", "B");
+  await open("classic");
+  screen.getByText("Über welche Verbindung willst du EURUSD handeln?");
+});
+
 test("who chooses the ticket's own account once more doesn't hand its orders to that of a marked chart", async () => {
   const show = (state: string) =>
     act(() => BrokerStore.getState().setConnections([account("A"), { ...account("B"), state }]));
