@@ -101,6 +101,9 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   }, [panelId, symbol, soleId]);
 
   useActiveBrokerFollowing(panelId, symbol, connectionId, isLoading);
+  const before = !answer && Object.hasOwn(remembered, symbol) ? remembered[symbol] : undefined;
+  const standIn = connections.find(({ id }) => id === before);
+  useStandInLeaving(panelId, symbol, connectionId === boundId ? boundId : undefined, standIn?.id);
 
   return {
     choice,
@@ -140,6 +143,17 @@ function useActiveBrokerFollowing(
     } else if (activeBroker && shouldRevertChartChoice(connectionId, isLoading, grund))
       setActiveBrokerAuto(activeBroker, "notnagel");
   }, [panelId, symbol, connectionId, isLoading, activeBroker, grund]);
+}
+
+/** Before the page was loaded, another account stood in for the chosen one. Whoever went on with it hears that this is over. */
+function useStandInLeaving(panelId: string, symbol: string, chosenId?: string, standInId?: string): void {
+  useEffect(() => {
+    if (!chosenId || !standInId || standInId === chosenId) return;
+    saveTradeChoice(panelId, symbol, null);
+    const { connections } = BrokerStore.getState();
+    const [chosen, standIn] = [chosenId, standInId].map((wanted) => connections.find(({ id }) => id === wanted));
+    if (chosen && standIn) tellAccountKept(panelId, symbol, chosen, standIn);
+  }, [panelId, symbol, chosenId, standInId]);
 }
 
 function tellAccountKept(panelId: string, symbol: string, kept: Connection, wanted: Connection): void {

@@ -887,6 +887,21 @@ test("an answer from before a restart takes no order while the chosen account is
   screen.getByText("Über welche Verbindung willst du EURUSD handeln?");
 });
 
+test("who went on with another account until the restart hears that the chosen one has his orders again", async () => {
+  showInPanel("trade", "EURUSD", bindingForConnection(account("A")));
+  saveTradeChoice("trade", "EURUSD", "B");
+  await open("classic");
+  screen.getByRole("heading", { name: "Broker A" });
+  // With a slow server, an account that only it reaches comes later.
+  act(() => BrokerStore.getState().setConnections([account("A"), account("B")]));
+  await settle();
+  const [said, ...others] = toast.list();
+  expect([said?.text, others]).toEqual([expect.stringContaining("EURUSD wird auf Broker A"), []]);
+  act(() => said?.action?.onClick());
+  await settle();
+  screen.getByRole("heading", { name: "Broker B" });
+});
+
 test("who chooses the ticket's own account once more doesn't hand its orders to that of a marked chart", async () => {
   const show = (state: string) =>
     act(() => BrokerStore.getState().setConnections([account("A"), { ...account("B"), state }]));
