@@ -61,6 +61,7 @@ const faults = [...sources]
   .map((file) => `${file}: page/state holds no components`);
 /** They read statuses of their own roads: of exchanges, of the server as such, and of a service on this computer. */
 const READ_STATUSES = ["page/feeds/", "page/state/server/", "page/state/poll.ts", "page/info/whale/alarm/"];
+const MAY_BIND = ["page/state/accounts/broker-store.ts", "page/state/workspace/panel-links.ts"];
 for (const file of sources) {
   const text = readFileSync(join(ROOT, file), "utf8");
   // An answer that comes late would stand under the next account's or coin's name.
@@ -76,6 +77,8 @@ for (const file of sources) {
   // Controls time a press by the clock of its event, which the page's own code doesn't get to see.
   if (readsClock && file !== "page/state/when.ts" && !file.startsWith("page/ui/"))
     faults.push(`${file}: asks the computer's clock, where state/when has one for each question`);
+  if (/\bsetBinding\b/.test(text) && !MAY_BIND.includes(file))
+    faults.push(`${file}: chooses an account for the whole page, where showInPanel goes as far as the panel's symbol`);
   const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
   if (readsStatus && !text.includes("refusalOf(") && !READ_STATUSES.some((place) => file.startsWith(place)))
     faults.push(`${file}: takes any status for the server's word, where refusalOf tells who has spoken`);
