@@ -83,6 +83,7 @@ const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
   "trading/metatrader/sending/open-commands open": KEYED,
   "trading/metatrader/sending/part-closes PartClosesStore": KEYED,
   "trading/metatrader/sending/send-command onTheirWay": "it names commands",
+  "trading/metatrader/ticket/ticket-forms forms": KEYED,
   "trading/use-panel-connection answers": KEYED,
   "trading/use-panel-connection soleAccounts": "it is where orders go now",
 };

@@ -51,7 +51,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   const hasRoom = usePanelFits();
   const source: TicketSource = { panelId, symbol, connection, record, prices };
   const { direction, linesShown } = useTicketForm(source);
-  useEffect(() => showTicketForm({ panelId, symbol, prices }), [panelId, symbol, prices]);
+  useEffect(() => showTicketForm({ panelId, symbol, connection, prices }), [panelId, symbol, connectionId, prices]);
   useOpenTicket({ panelId, symbol, account: connectionId });
   useForCharts(source);
   const isInUse = usePanelOnCharts(symbol) === panelId;

@@ -18,6 +18,7 @@ import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { bindingForConnection } from "../../../state/accounts/connection-rules";
+import { takeForAnother } from "../../../state/accounts/identity";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { setSymbolListComplete } from "../../../state/accounts/symbols/symbol-list-status";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
@@ -157,10 +158,11 @@ async function open(mode: TradeMode, panelId = "trade") {
   return view;
 }
 const prices = createOrderPrices();
-const formOf = (symbol = "EURUSD", panelId = "trade") => ticketFormOf({ panelId, symbol, prices });
+const connection = account("A");
+const formOf = (symbol = "EURUSD", panelId = "trade") => ticketFormOf({ panelId, symbol, connection, prices });
 /** As they are dragged on the chart. */
 const showStops = ({ panelId = "trade", symbol = "EURUSD", longSl = 1.0952, shortSl = 1.105 } = {}) =>
-  act(() => changeTicketForm({ panelId, symbol, prices }, { linesShown: true, longSl, shortSl }));
+  act(() => changeTicketForm({ panelId, symbol, connection, prices }, { linesShown: true, longSl, shortSl }));
 // The last ones of the panel; the one that sends loses its word.
 const buy = () => screen.getAllByRole("button").at(-1) as HTMLButtonElement;
 const sell = () => screen.getAllByRole("button").at(-2) as HTMLButtonElement;
@@ -277,6 +279,27 @@ test("lots that were typed for one account are none of the next that is signed i
     await settle(2500);
     expect(lots()).toBe(left);
   }
+});
+
+test("what was typed for one account is the size of no order on another that the ticket changes to", async () => {
+  BrokerStore.getState().setConnections([account("A"), account("B")]);
+  const choose = async (id: string) => {
+    fireEvent.click(screen.getByRole("button", { name: new RegExp(`^Broker ${id}`) }));
+    await settle(500);
+    await price(1.1, { connection_id: id });
+  };
+  await open("classic");
+  const sizes: string[] = [];
+  for (const id of ["A", "B", "A", "B", "A"]) {
+    await choose(id);
+    if (sizes.length === 0) type("Lot-Grösse", "5");
+    sizes.push(`${id} ${screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" }).value}`);
+    // Another one is signed in there meanwhile.
+    if (sizes.length === 4) act(() => takeForAnother("A"));
+    fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
+    await settle();
+  }
+  expect(sizes).toEqual(["A 5", "B 0.10", "A 5", "B 0.10", "A 0.10"]);
 });
 
 test("a bridge may call its accounts whatever it likes", async () => {
@@ -762,7 +785,7 @@ test("a stop typed in pips before the first price is set as soon as there is one
   await price(1.1, { spread: 0.0002 });
   expect(formOf().sl).toBe("1.09510");
   // Dragged on the chart: taken over, and not written back in another form.
-  act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD", prices }, { sl: "1.09" }));
+  act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD", connection, prices }, { sl: "1.09" }));
   await price(1.11);
   expect(formOf().sl).toBe("1.09");
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");

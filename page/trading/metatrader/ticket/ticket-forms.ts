@@ -1,3 +1,5 @@
+import { accountKey } from "../../../state/accounts/identity";
+import type { Connection } from "../../../state/types";
 import { type NumberRules, readTyped, type Typed } from "../../../ui";
 import { createPanelForms } from "../../panel-forms";
 import { moneySign, type OrderPricesStore } from "./order-prices";
@@ -7,7 +9,6 @@ export type TradeDirection = "long" | "short";
 
 /** What holds for one symbol alone. */
 interface SymbolForm {
-  lot: string;
   /** Stop-loss and take-profit of a classic order: price texts, empty for none. */
   sl: string;
   tp: string;
@@ -26,15 +27,16 @@ interface PanelForm {
 
 /** What the user set, by hand or on the chart. Numbers that he typed are texts; `numberIn` reads them. */
 export interface TicketForm extends SymbolForm, PanelForm {
+  lot: string;
   riskAmount: string;
 }
 
 export const NO_LINES = { linesShown: false, longSl: null, shortSl: null } as const satisfies Partial<TicketForm>;
 
-const SYMBOL_START: SymbolForm = { lot: "0.10", sl: "", tp: "", ...NO_LINES };
+const SYMBOL_START: SymbolForm = { sl: "", tp: "", ...NO_LINES };
 const PANEL_START: PanelForm = { riskPercent: "1.0", riskUnit: "percent", rr: "2", direction: "long" };
-const AMOUNT_START = "50";
-export const TICKET_START: TicketForm = { ...PANEL_START, ...SYMBOL_START, riskAmount: AMOUNT_START };
+const SIZE_START = { lot: "0.10", riskAmount: "50" };
+export const TICKET_START: TicketForm = { ...PANEL_START, ...SYMBOL_START, ...SIZE_START };
 
 /** A sum of money has cents at the most. */
 export const FORM_RULES = {
@@ -54,39 +56,50 @@ export function numberIn(form: TicketForm, field: FormNumber): number | null {
   return typed.is === "number" && typed.value > 0 ? typed.value : null;
 }
 
-/** Five lots of one symbol may be a fortune of another, and 5000 yen are no 5000 dollars. */
+/** By account, and by symbol or what the ticket called the money. The one that it shows stands at the end. */
+type Sizes = ReadonlyMap<string, string>;
+
+/** Five lots of one symbol or account may be a fortune of another, and 5000 yen are no 5000 dollars. */
 interface KeptForm extends PanelForm {
-  /** The symbol that the ticket shows stands at the end. */
   bySymbol: ReadonlyMap<string, SymbolForm>;
-  /** By what the ticket called the money. */
-  riskAmounts: ReadonlyMap<string, string>;
+  lots: Sizes;
+  riskAmounts: Sizes;
 }
 
-const START: KeptForm = { ...PANEL_START, bySymbol: new Map(), riskAmounts: new Map() };
-const forms = createPanelForms(START, (form) => ({
-  ...form,
-  bySymbol: new Map([...form.bySymbol].map(([symbol, own]) => [symbol, { ...own, lot: firstLot(own.lot) }])),
-  riskAmounts: START.riskAmounts,
-}));
+const START: KeptForm = { ...PANEL_START, bySymbol: new Map(), lots: new Map(), riskAmounts: new Map() };
+const forms = createPanelForms(START);
 export const TicketFormsStore = forms.store;
 
 /** Whose form it is, and in which money. */
 export interface TicketPlace {
   panelId: string;
   symbol: string;
+  connection: Pick<Connection, "id"> | null;
   prices: OrderPricesStore;
 }
 
-const formAt = ({ symbol, prices }: TicketPlace, { bySymbol, riskAmounts, ...ofPanel }: KeptForm): TicketForm => ({
-  ...ofPanel,
-  ...(bySymbol.get(symbol) ?? { ...SYMBOL_START, lot: firstLot([...bySymbol.values()].at(-1)?.lot ?? "") }),
-  riskAmount: riskAmounts.get(moneySign(prices.getState())) ?? AMOUNT_START,
-});
+const keysOf = ({ symbol, connection, prices }: TicketPlace) => {
+  const ofAccount = (what: string) => JSON.stringify([connection && accountKey(connection.id), what]);
+  return { lot: ofAccount(symbol), riskAmount: ofAccount(moneySign(prices.getState())) };
+};
+
+function formAt(place: TicketPlace, { bySymbol, lots, riskAmounts, ...ofPanel }: KeptForm): TicketForm {
+  const keys = keysOf(place);
+  const sizeOf = (field: keyof typeof SIZE_START, kept: Sizes) =>
+    kept.get(keys[field]) ?? firstSize(field, [...kept.values()].at(-1) ?? "");
+  return {
+    ...ofPanel,
+    ...(bySymbol.get(place.symbol) ?? SYMBOL_START),
+    lot: sizeOf("lot", lots),
+    riskAmount: sizeOf("riskAmount", riskAmounts),
+  };
+}
 
 /** Whoever trades less than the usual start goes on with that. */
-function firstLot(last: string): string {
-  const typed = readTyped(last, FORM_RULES.lot);
-  return typed.is === "number" && typed.value > 0 && typed.value < Number(SYMBOL_START.lot) ? last : SYMBOL_START.lot;
+function firstSize(field: keyof typeof SIZE_START, last: string): string {
+  const typed = readTyped(last, FORM_RULES[field]);
+  const start = SIZE_START[field];
+  return typed.is === "number" && typed.value > 0 && typed.value < Number(start) ? last : start;
 }
 
 export const ticketFormOf = (place: TicketPlace): TicketForm => formAt(place, forms.formOf(place.panelId));
@@ -98,19 +111,17 @@ export function useTicketForm(place: TicketPlace): TicketForm {
 
 export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>): void {
   const { lot, sl, tp, linesShown, longSl, shortSl, riskAmount, ...ofPanel } = { ...ticketFormOf(place), ...patch };
-  const { bySymbol, riskAmounts } = forms.formOf(place.panelId);
+  const { bySymbol, lots, riskAmounts } = forms.formOf(place.panelId);
+  const keys = keysOf(place);
+  const withLast = (kept: Sizes, key: string, size: string) =>
+    new Map([...kept].filter(([other]) => other !== key)).set(key, size);
   forms.change(place.panelId, {
     ...ofPanel,
-    bySymbol: new Map(bySymbol).set(place.symbol, { lot, sl, tp, linesShown, longSl, shortSl }),
-    riskAmounts: new Map(riskAmounts).set(moneySign(place.prices.getState()), riskAmount),
+    bySymbol: new Map(bySymbol).set(place.symbol, { sl, tp, linesShown, longSl, shortSl }),
+    lots: withLast(lots, keys.lot, lot),
+    riskAmounts: withLast(riskAmounts, keys.riskAmount, riskAmount),
   });
 }
 
-/** To be called when the panel comes to a symbol. */
-export function showTicketForm(place: TicketPlace): void {
-  changeTicketForm(place, {});
-  const bySymbol = new Map(forms.formOf(place.panelId).bySymbol);
-  const shown = bySymbol.get(place.symbol);
-  bySymbol.delete(place.symbol);
-  if (shown) forms.change(place.panelId, { bySymbol: bySymbol.set(place.symbol, shown) });
-}
+/** To be called when the panel comes to a symbol or an account. */
+export const showTicketForm = (place: TicketPlace): void => changeTicketForm(place, {});
