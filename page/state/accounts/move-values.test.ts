@@ -86,14 +86,14 @@ test.each<[string, readonly Deal[], number, number | null]>([
   ],
   ["none whose opening is older than the list", [["close buy", 20_040, 500]], 0, null],
   [
-    "none that was closed in parts",
+    "one that was closed in parts",
     [
       ["buy", 20_000],
       ["close buy", 20_040, 200, 0.2],
       ["close buy", 20_050, 375, 0.3],
     ],
     0,
-    null,
+    25,
   ],
   [
     "none while a deal is missing",

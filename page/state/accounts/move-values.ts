@@ -50,20 +50,24 @@ export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held:
   own.sort((a, b) => time(b) - time(a) || Number(b.ticket) - Number(a.ticket));
   let lots = held.reduce((sum, row) => sum + (row.symbol === symbol ? (row.volume ?? Number.NaN) : 0), 0);
   let value: number | null = null;
-  for (const [at, deal] of own.entries()) {
-    const opening = own[at + 1];
-    if (lots === 0 && deal.entry === CLOSES && opening?.entry === OPENS && opening.volume === deal.volume)
-      value ??= moveValueOf({
-        type: opening.type === 0 ? "buy" : "sell",
-        volume: finiteOrNull(deal.volume),
-        openPrice: finiteOrNull(opening.price),
-        currentPrice: finiteOrNull(deal.price),
-        profit: finiteOrNull(deal.profit),
-      });
+  let end: MtDeal | null = null;
+  for (const deal of own) {
+    if (lots === 0) end = deal.entry === CLOSES ? deal : null;
     const before = deal.entry === CLOSES ? lots + Number(deal.volume) : lots - Number(deal.volume);
     lots = Number(before.toFixed(8));
     // A deal is missing, or it is one that turned a position around.
     if (!(lots >= 0) || (deal.entry !== OPENS && deal.entry !== CLOSES)) return null;
+    if (deal.entry !== OPENS) continue;
+    // All that was closed since was opened by this deal alone, at once or in parts.
+    if (lots === 0 && end)
+      value ??= moveValueOf({
+        type: deal.type === 0 ? "buy" : "sell",
+        volume: finiteOrNull(end.volume),
+        openPrice: finiteOrNull(deal.price),
+        currentPrice: finiteOrNull(end.price),
+        profit: finiteOrNull(end.profit),
+      });
+    end = null;
   }
   return value;
 }
