@@ -79,6 +79,16 @@ describe("settings", () => {
     expect(SettingsStore.getState()).toMatchObject({ theme: "custom", customTheme: { accent: "#123456" } });
     expect(DARK_THEME.accent).not.toBe("#123456");
   });
+
+  test("own colours that give way to others are had back", () => {
+    const { setCustomThemeColor, setCustomTheme, resetCustomTheme, loadSavedTheme } = SettingsStore.getState();
+    setCustomThemeColor("accent", "#abcdef");
+    for (const replace of [() => resetCustomTheme("dark"), () => setCustomTheme(LIGHT_THEME)]) {
+      replace();
+      loadSavedTheme(SettingsStore.getState().savedThemes.at(-1)?.id ?? "");
+      expect(SettingsStore.getState().customTheme.accent).toBe("#abcdef");
+    }
+  });
 });
 
 describe("chart tools", () => {

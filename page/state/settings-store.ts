@@ -1,6 +1,7 @@
 import { isRecord } from "../../src/page-api/is-record";
 import type { Language } from "../texts";
 import { createPersistedStore, layOver } from "./storage/create-store";
+import { isSame } from "./storage/join";
 import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme/theme-palettes";
 import { worldTime } from "./when";
 
@@ -149,8 +150,8 @@ export const SettingsStore = createPersistedStore<SettingsState>(
     resetLeverageAckDismissed: () => set({ leverageAckDismissed: {} }),
     setCustomThemeColor: (key, colour) => set((state) => ({ customTheme: { ...state.customTheme, [key]: colour } })),
     setCustomThemeBase: (base) => set((state) => ({ customTheme: { ...state.customTheme, base } })),
-    resetCustomTheme: (base) => set({ customTheme: { ...(base === "light" ? LIGHT_THEME : DARK_THEME) } }),
-    setCustomTheme: (palette) => set({ customTheme: { ...palette } }),
+    resetCustomTheme: (base) => set((state) => withPalette(state, base === "light" ? LIGHT_THEME : DARK_THEME)),
+    setCustomTheme: (palette) => set((state) => withPalette(state, palette)),
     saveCustomTheme: (name) =>
       set(({ savedThemes, customTheme }) => ({
         savedThemes: [
@@ -161,11 +162,22 @@ export const SettingsStore = createPersistedStore<SettingsState>(
     loadSavedTheme: (id) =>
       set((state) => {
         const saved = state.savedThemes.find((entry) => entry.id === id);
-        return saved ? { customTheme: { ...saved.theme }, theme: "custom" } : state;
+        return saved ? { ...withPalette(state, saved.theme), theme: "custom" } : state;
       }),
     deleteSavedTheme: (id) => set((state) => ({ savedThemes: state.savedThemes.filter((entry) => entry.id !== id) })),
   }),
 );
+
+/** Of the own colours that others took the place of last: they stand in the list of saved ones. */
+export const FORMER_THEME_ID = "former";
+
+function withPalette({ customTheme, savedThemes }: SettingsData, palette: ThemePalette): Partial<SettingsData> {
+  const saved = savedThemes.filter(({ id }) => id !== FORMER_THEME_ID);
+  const known = [DARK_THEME, LIGHT_THEME, palette, ...saved.map(({ theme }) => theme)];
+  const isKnown = known.some((theme) => isSame(theme, customTheme));
+  const former = { id: FORMER_THEME_ID, name: "", theme: customTheme };
+  return { customTheme: { ...palette }, ...(!isKnown && { savedThemes: [...saved, former] }) };
+}
 
 function repairSettings(stored: unknown, initial: SettingsState): SettingsState {
   const settings = layOver(stored, initial);

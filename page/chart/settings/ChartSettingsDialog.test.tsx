@@ -57,3 +57,11 @@ test("a reset shows the defaults, and forgets what is stored only when it is app
   press("Übernehmen");
   expect(store().byPanel).toEqual({});
 });
+
+test("without a change nothing is applied: other charts keep their looks", () => {
+  store().apply("b", { bull: "#00ff00" }, "this");
+  render(<Chart open />);
+  fireEvent.click(screen.getByRole("radio", { name: /Global/ }));
+  press("Übernehmen");
+  expect(store().byPanel).toEqual({ b: { bull: "#00ff00" } });
+});

@@ -47,7 +47,7 @@ function Editor({ panelId, shown, scope, setScope, onClose }: EditorProps) {
   const apply = () => {
     const { apply, reset } = ChartDesignStore.getState();
     if (Object.keys(edits).length > 0) apply(panelId, edits, scope);
-    else reset(panelId, scope);
+    else if (edits !== stored) reset(panelId, scope);
     onClose();
   };
   const color = (name: ColorName, fallback = "#000000") => (

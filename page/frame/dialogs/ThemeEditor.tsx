@@ -1,6 +1,6 @@
 import { Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
-import { SettingsStore } from "../../state/settings-store";
+import { FORMER_THEME_ID, SettingsStore } from "../../state/settings-store";
 import { expandShortHex, HEX_COLOR_PATTERN } from "../../state/theme/theme-colors";
 import { THEME_EDITOR_FIELDS } from "../../state/theme/theme-palettes";
 import { useT } from "../../texts";
@@ -148,7 +148,7 @@ function SavedThemes() {
           {[theme.accent, theme.bullColor, theme.bearColor, theme.bgBase].map((colour, index) => (
             <span key={index} className={styles.swatch} style={{ background: colour }} />
           ))}
-          <span className={styles.name}>{name}</span>
+          <span className={styles.name}>{id === FORMER_THEME_ID ? t("themeEditor.former") : name}</span>
           <Button size="small" onClick={() => loadSavedTheme(id)}>
             {t("themeEditor.load")}
           </Button>
