@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { registeredCopies } from "../../state/storage/server-copies";
 import { type Drawing, drawingVisibleInPanel, isValidDrawing } from "./drawing";
 import { DrawingsStore, type NewDrawing } from "./drawings-store";
-import { installDrawingUndoHotkeys } from "./undo-hotkeys";
+import { installDrawingUndoHotkeys, shownOnCharts } from "./undo-hotkeys";
 
 const LINE: NewDrawing = {
   type: "horizontal",
@@ -134,6 +134,7 @@ describe("undo", () => {
   test("by keyboard, but not while text is typed or a dialog is open", () => {
     installDrawingUndoHotkeys();
     installDrawingUndoHotkeys();
+    shownOnCharts.add(() => true);
     add();
     add();
     const press = (target: EventTarget, key: string, more: KeyboardEventInit = {}) =>

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { sendEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { DrawingsStore } from "../drawings/drawings-store";
+import { installDrawingUndoHotkeys } from "../drawings/undo-hotkeys";
 import { usePanelRefs } from "./panel-refs";
 import { usePanelLife } from "./use-panel-life";
 
@@ -19,4 +20,36 @@ test("all drawings that are seen can be cleared, also those of a chart that was 
   expect(left()).toEqual(["other XAUUSD", "open BTCUSD", "closed BTCUSD", "other BTCUSD"]);
   rueckgaengig();
   expect(left()).toEqual(all);
+});
+
+test("Ctrl+Z takes back only what a chart on the screen shows", () => {
+  installDrawingUndoHotkeys();
+  DrawingsStore.setState({ drawings: [], vergangenheit: [] });
+  const points = [{ time: 1, price: 1 }];
+  DrawingsStore.getState().addDrawing({
+    type: "horizontal",
+    panelId: "alone",
+    symbol: "XAUUSD",
+    points,
+    color: "#fff",
+  });
+  const container = document.createElement("div");
+  const show = ({ symbol }: { symbol: string }) => {
+    const refs = usePanelRefs();
+    refs.containerRef.current = container;
+    usePanelLife(refs, "alone", symbol);
+  };
+  const { rerender } = renderHook(show, { initialProps: { symbol: "EURUSD" } });
+  const undo = () =>
+    document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true }));
+  document.body.append(container);
+  undo();
+  expect(DrawingsStore.getState().drawings).toHaveLength(1);
+  rerender({ symbol: "XAUUSD" });
+  container.remove();
+  undo();
+  expect(DrawingsStore.getState().drawings).toHaveLength(1);
+  document.body.append(container);
+  undo();
+  expect(DrawingsStore.getState().drawings).toEqual([]);
 });

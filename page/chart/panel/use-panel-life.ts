@@ -1,19 +1,27 @@
-import { useEffect } from "react";
+import { useCallback, useEffect } from "react";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { steadyNow } from "../../state/when";
 import { useEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { ChartDesignStore } from "../chart-design-store";
-import { drawingVisibleInPanel } from "../drawings/drawing";
+import { type Drawing, drawingVisibleInPanel } from "../drawings/drawing";
 import { DrawingsStore } from "../drawings/drawings-store";
+import { shownOnCharts } from "../drawings/undo-hotkeys";
 import type { PanelRefs } from "./panel-refs";
 
 /** The panel is known to the stores that keep something for open panels, and notes when it is used. */
 export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string, symbol: string): void {
-  useEvent("brantel:clear-drawings", () => {
-    const { panelGroups } = SymbolGroupStore.getState();
-    DrawingsStore.getState().clear((drawing) => drawingVisibleInPanel(drawing, panelId, symbol, panelGroups));
-  });
+  const isShown = useCallback(
+    (drawing: Drawing) => drawingVisibleInPanel(drawing, panelId, symbol, SymbolGroupStore.getState().panelGroups),
+    [panelId, symbol],
+  );
+  useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clear(isShown));
+  useEffect(() => {
+    // Behind another tab the panel goes on, off the page.
+    const isSeen = (drawing: Drawing) => containerRef.current?.isConnected === true && isShown(drawing);
+    shownOnCharts.add(isSeen);
+    return () => void shownOnCharts.delete(isSeen);
+  }, [containerRef, isShown]);
 
   useEffect(() => {
     ChartDesignStore.getState().registerPanel(panelId);
