@@ -219,7 +219,10 @@ test("an arrangement that gives way to another is had back whole, and no look at
 
   await shell.clickMenu("workspace.new");
   await expect.poll(() => dockOf(page)).toHaveLength(3);
-  for (const preset of PRESETS) await shell.clickMenu(`layout.reset.${preset}`);
+  for (const mode of ["Andocken", "Frei", "Andocken"]) {
+    await page.getByText(mode, { exact: true }).click();
+    for (const preset of PRESETS) await shell.clickMenu(`layout.reset.${preset}`);
+  }
   await shell.clickMenu("workspace.manage");
   await openSaved(page, "Vorherige Anordnung");
   await expect.poll(() => dockOf(page)).toEqual(dock);

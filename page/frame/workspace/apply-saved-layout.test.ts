@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { applySavedLayout } from "./apply-saved-layout";
-import { SavedLayoutsStore, symbolSnapshot } from "./saved-layouts-store";
+import { keepFormerArrangement } from "./former-arrangement";
+import { FORMER_ID, SavedLayoutsStore, symbolSnapshot } from "./saved-layouts-store";
 
 const groups = () => SymbolGroupStore.getState();
 const PANELS = ["chart-main", "chart-2", "chart-5"].map((id) => [id, { id, contentComponent: "chart" }]);
@@ -34,4 +36,14 @@ test("a saved layout brings back what each panel showed, its own timeframe and s
   change();
   applySavedLayout(ofEarlierVersion);
   expect(shown()).toEqual(["XAUUSD", { "chart-main": "H4", "chart-2": "D1", ...other }]);
+});
+
+test("panels that were arranged anew by hand are another arrangement, also where a saved layout has the same ones", () => {
+  save(false);
+  for (const width of [1_000, 1_200]) {
+    const arranged = { ...dockModel, grid: { width } };
+    WorkspaceStore.getState().setDockModel(arranged);
+    keepFormerArrangement();
+    expect(SavedLayoutsStore.getState().get(FORMER_ID)?.dockModel).toEqual(arranged);
+  }
 });

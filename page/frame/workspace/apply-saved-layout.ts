@@ -3,7 +3,7 @@ import { textOrNull } from "../../state/numbers";
 import type { ColourGroup } from "../../state/types";
 import { sendEvent } from "../../state/window-events";
 import { LINK_GROUP_ORDER, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { keepFormerArrangement } from "./former-arrangement";
+import { keepFormerArrangement, noteBuilt } from "./former-arrangement";
 import { replaceWorkspace, storeLiveLayout } from "./live-layout";
 import { panelsFromDockModel } from "./panel-records";
 import { type SavedLayout, SavedLayoutsStore } from "./saved-layouts-store";
@@ -22,6 +22,8 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
+  // A former arrangement has left the list when another one took its place there.
+  if (!layout.config) noteBuilt();
 }
 
 /** What a panel was given of its own since then would win over its group. Panels of other layouts keep theirs. */

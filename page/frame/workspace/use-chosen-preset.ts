@@ -1,7 +1,7 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
-import { keepFormerArrangement } from "./former-arrangement";
+import { isAsBuilt, keepFormerArrangement, noteBuilt } from "./former-arrangement";
 import { storeLiveLayout } from "./live-layout";
 
 /** Builds every preset that is chosen while the workspace is shown; what it starts with is its own affair. */
@@ -15,7 +15,13 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     built.current = wanted;
     build(layoutName);
     storeLiveLayout();
+    noteBuilt();
   }, [layoutName, resetCounter]);
+  // The other kind of workspace is still on the screen while this one is made after it.
+  const [isMadeAfter] = useState(() => !hasModel() && isAsBuilt());
+  useEffect(() => {
+    if (isMadeAfter) noteBuilt();
+  }, [isMadeAfter]);
   // The preset has taken the place of all arrangements in the store by then, and not yet on the screen.
   useEffect(
     () =>
@@ -25,4 +31,9 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     [],
   );
   useEvent("brantel:layout-reset", ({ name }) => WorkspaceStore.getState().applyDefaultLayout(name));
+}
+
+function hasModel(): boolean {
+  const { panelMode, dockModel, floatModel } = WorkspaceStore.getState().currentConfig;
+  return (panelMode === "float" ? floatModel : dockModel) !== undefined;
 }
