@@ -30,7 +30,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
   const terms = useCloseTerms(position, request);
   const isReading = !terms.ok && !rule && !errorKey;
   const fault = terms.ok || isReading ? null : rule ? terms.fault : `cryptoTrade.err.${errorKey}`;
-  const menge = terms.ok ? Number(terms.body.size) : part;
+  const menge = terms.ok ? terms.closes : part;
   return (
     <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
       <span>

@@ -267,6 +267,31 @@ test("a run that closes a part is stopped by a close of all, and its part goes t
   expect([account.closed, account.size]).toEqual([["0.2", "0.1"], 0]);
 });
 
+test.each([
+  ["the list of positions", true],
+  ["the list of positions", false],
+  ["the order panel", true],
+  ["the order panel", false],
+])(
+  "a close of all beside a run that closes a part names from %s what is closed in the end: held by its order %s",
+  async (place, isHeld) => {
+    const { position } = account;
+    if (!isHeld) account.position = () => ({ ...position(), available: account.size });
+    render(<MakerToastStack />);
+    render(PLACES[place]?.view?.());
+    account.start("close");
+    await settle(4000);
+    if (place === "the order panel") fireEvent.click(screen.getByRole("radio", { name: "Schliessen" }));
+    await settle();
+    press(t(place === "the order panel" ? "cryptoTrade.closeBtn" : "positions.close"));
+    await settle();
+    screen.getByText(/^(Wirklich 0.3 BTC|100 % schliessen: 0.3 LONG)/);
+    press(t(place === "the order panel" ? "cryptoTrade.closeConfirm" : "positions.kryptoAusfuehren"));
+    await settle(4000);
+    expect([account.closed, account.size]).toEqual([isHeld ? ["0.2", "0.1"] : ["0.3"], 0]);
+  },
+);
+
 test.each(["a chart", "a notice"])(
   "a run that closes a part goes on beside the close of the other one from %s",
   async (place) => {

@@ -22,8 +22,9 @@ import type { WayOut } from "./way-out";
 
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { size?: number };
 
-/** `fault`: a text of the dictionary. */
-export type CloseTerms = { ok: true; body: CryptoFuturesOrderRequest; isMaker: boolean } | { ok: false; fault: string };
+/** `closes`: in coins, with what a run that is closing a part has left. `fault`: a text of the dictionary. */
+export type CloseTerms =
+  { ok: true; body: CryptoFuturesOrderRequest; isMaker: boolean; closes: number } | { ok: false; fault: string };
 
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, fault: `cryptoTrade.err.${errorKey}` }) as const;
 const NO_RULE = refused("closeRuleUnavailable").fault;
@@ -42,9 +43,14 @@ export function closeTerms(
   const order = closingOrder({ symbol, holdSide, available }, size, rule);
   // Of a size that was there, the exchange's steps have left nothing.
   if (!order.ok) return refused(order.errorKey === "amountInvalid" ? "tooSmall" : order.errorKey);
-  const isFree = runsAt(makerRunKey(exchange, symbol, holdSide)).length === 0;
+  const runs = runsAt(makerRunKey(exchange, symbol, holdSide));
   const { aktivSchliessen } = MakerEntryStore.getState().e;
-  return { ...order, isMaker: aktivSchliessen && !sofort && isFree && mayRunToClose(rule) };
+  const isMaker = aktivSchliessen && !sofort && runs.length === 0 && mayRunToClose(rule);
+  // A close of all stops them, and their rest goes to the market as well.
+  const hurried = menge === undefined ? runs.filter(({ progress }) => progress.aktion === "close") : [];
+  const closes = hurried.reduce((sum, { progress }) => sum + Number(progress.restMenge), Number(order.body.size));
+  // Not every exchange takes it from what is free, and of what was filled a run may hear later than the list.
+  return { ...order, isMaker, closes: Math.min(withoutDust(closes), position.size ?? closes) };
 }
 
 /** For a question that stands open while they may change. */

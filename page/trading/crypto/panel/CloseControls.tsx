@@ -1,7 +1,7 @@
 import { faultText } from "../../../state/number-fault";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import { Button, formatProfit, Notice, NumberField, readTyped, Segmented, typedText } from "../../../ui";
+import { Button, formatProfit, Notice, NumberField, plainNumber, readTyped, Segmented, typedText } from "../../../ui";
 import { formatMoney } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { closePosition, closeTerms, useCloseTerms } from "../acts/close-position";
@@ -127,7 +127,7 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
   const request = { exchange, symbol, holdSide, cTime, ...(quantity !== undefined && { menge: quantity }) };
   const terms = useCloseTerms(position, request);
   const price = priceOf(prices);
-  const shown = terms.ok ? terms.body.size : "0";
+  const shown = plainNumber(terms.ok ? terms.closes : 0);
   const menge = `${shown} ${baseCoinOf(source)}`.trim();
   const about = price && [
     t("cryptoTrade.closeApprox", { usd: formatMoney(Number(shown) * price, 0) }),
