@@ -3,9 +3,11 @@ import type { TerminalApi } from "../../../../src/page-api/terminal";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import type { CryptoFuturesOrderRequest, CryptoSpotOrderRequest } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
+import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
+import { planOrders } from "../pair/pair-facts";
 import { lastCryptoPositions, subscribeCryptoPositions } from "../positions/positions-feed";
 import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
 import { replaceOrder } from "./replace-order";
@@ -208,6 +210,27 @@ test.each([
   await moveStop(90, 95);
   await vi.waitFor(() => expect(exchange.stops).toEqual(stops));
   expect(toast.list()[0]?.text).toContain(text);
+});
+
+test.each([
+  ["a stop is moved", "sell", "close", 95, [95]],
+  ["an order that has opened a position since it was told isn't placed again", "buy", "open", 105, []],
+] as const)("while the exchange takes four seconds for each answer %s", async (_, side, tradeSide, to, stops) => {
+  vi.useFakeTimers();
+  exchange = { ...exchange, stops: [], others: [{ ...stopAt(90, "90", side), tradeSide }] };
+  const leave = planOrders.subscribe({ ...PLACE, market: "futures" }, () => {});
+  await vi.advanceTimersByTimeAsync(100);
+  if (tradeSide === "open") exchange.others = [];
+  const { fetch } = (window.terminal as TerminalApi).api;
+  installHost({ api: { fetch: (request) => wait(4000).then(() => fetch(request)) } });
+  const quote = { symbol: "BTCUSDT", bidPr: "99", askPr: "101", ts: String(Date.now()) };
+  vi.stubGlobal("fetch", async () => Response.json({ code: "00000", data: [quote] }));
+  void moveStop(90, to, tradeSide);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(exchange).toMatchObject({ stops, others: [] });
+  leave();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 test.each([

@@ -11,7 +11,8 @@ import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
 import { askOrder } from "../orders/ask-order";
-import { plansOf, readOrders } from "../pair/pair-facts";
+import { parsePlanOrderLines } from "../orders/order-lines";
+import { planOrders, plansOf, readOrders } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
 import {
   type CancelCommand,
@@ -139,7 +140,7 @@ async function placeRest(
 const goneText = (cancel: CancelCommand) => t("trade.orderGone", { command: nameOfCommand(cancel) });
 
 const accountNow = ({ request }: CancelCommand): Promise<CryptoPositionsReply | null> =>
-  soonOrFailed(readCryptoPositions(request.exchange), ACCOUNT_LIMIT_MS).catch(() => null);
+  soonOrFailed(readCryptoPositions(request.exchange), LIST_LIMIT_MS).catch(() => null);
 
 interface Waiting {
   size: number;
@@ -155,8 +156,16 @@ const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - fil
 async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | null> {
   const { symbol, exchange, orderId } = request;
   if (kind === "cancelPlan") {
-    const plans = await plansOf(exchange, symbol);
-    const plan = plans.find((one) => String(one.orderId) === orderId);
+    const isMeant = (plan: CryptoPlanOrder) => String(plan.orderId) === orderId;
+    const asked = plansOf(exchange, symbol);
+    const plans = await soonOrFailed(asked, LIST_LIMIT_MS).catch(() => {
+      // When prices run, exchanges answer slowly. For a stop, what was told last does: the old one stays until the new one is
+      // there. An order that opens may have run since, and would be placed once more.
+      const last = planOrders.last({ exchange, symbol, market: "futures" }) ?? [];
+      const [line] = parsePlanOrderLines(last.filter(isMeant), symbol);
+      return line?.art === "schliessen" ? last : asked;
+    });
+    const plan = plans.find(isMeant);
     return plan ? { size: numberOf(plan.size), filled: 0, plans } : null;
   }
   const { market } = request;
@@ -168,8 +177,8 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
   return { size: numberOf(order.size), filled: isPositive(filled) ? filled : 0, clientOid: order.clientOid };
 }
 
-/** A move must not wait long for it. */
-const ACCOUNT_LIMIT_MS = 2000;
+/** A move must not wait long for them. */
+const LIST_LIMIT_MS = 2000;
 const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;
 
