@@ -254,6 +254,14 @@ test.each<[string, Make<ExchangeCommand>]>([
   expect([ran.length, isOpen(), told.filter(saysNo)]).toEqual([1, true, []]);
 });
 
+test("a stop that never arrived is called undone, also when more was bought since", async () => {
+  line = () => ({ status: 502, ok: false, data: { error: "exchange_unreachable" } });
+  const more = { ...long, market: "futures", action: "open" } as const;
+  setTimeout(() => crypto.account("bitget").order(more, "more"), 20_000);
+  await press((COMMANDS.plan["protects a position"] as Make<ExchangeCommand>)(held));
+  expect([ran.length, isOpen(), told.filter(saysNo).length]).toEqual([0, false, 1]);
+});
+
 test("a stop whose price the exchange has cut is not called undone", async () => {
   const path = "GET /api/crypto/trade/plan-order";
   const list = crypto.routes[path] as NonNullable<(typeof crypto.routes)[string]>;

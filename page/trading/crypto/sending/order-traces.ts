@@ -73,7 +73,7 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     // Only of futures orders it is certain under which name the exchange has them.
     if (trace !== "none" || request.market === "futures") return trace;
     const now = fillsIn(await soonOrFailed(readFills(exchange, symbol)));
-    return isAsBefore(fills, now, request, request.price);
+    return isAsBefore(fills !== undefined && now === fills, request, request.price);
   }
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
@@ -82,9 +82,11 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
     // The exchange may have cut its price or size.
     if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "untold";
-    // The price may have reached it meanwhile.
-    const now = heldBeside(request, await readCryptoPositions(exchange));
-    return isAsBefore(newStop.held, now, { ...request, market: "futures" }, request.executePrice);
+    // The price may have reached it meanwhile: a stop makes a position smaller, and an entry makes it larger.
+    const held = Number(newStop.held);
+    const now = Number(heldBeside(request, await readCryptoPositions(exchange)));
+    const isUntouched = request.action === "close" ? now >= held : now <= held;
+    return isAsBefore(isUntouched, { ...request, market: "futures" }, request.executePrice);
   }
   if (isPositionPlan(command)) return positionPlanTrace(command);
   const { orderId } = request;
@@ -117,14 +119,13 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
   return { what: "partly", filled: gefuellt, rest: Math.max(0, withoutDust(Number(size) - gefuellt)) };
 }
 
-/** Nothing came of an order when as much is held as before, and none waits at its price that could be it. */
-async function isAsBefore<T>(
-  held: T | undefined,
-  now: T | undefined,
+/** Nothing came of an order when nothing shows that it ran, and none waits at its price that could be it. */
+async function isAsBefore(
+  isUntouched: boolean,
   { exchange, market, symbol }: PairPlace,
   price: string | undefined,
 ): Promise<Trace> {
-  if (held === undefined || now !== held) return "untold";
+  if (!isUntouched) return "untold";
   const orders = price === undefined ? [] : await readOrders({ exchange, market, symbol });
   return orders?.every((order) => Number(order.price) !== Number(price)) ? "none" : "untold";
 }
