@@ -150,11 +150,16 @@ async function leverageTrace({ symbol, exchange, leverage, marginMode }: Leverag
   return isSet && (!marginMode || marginMode === futures.marginMode) ? { what: "ran" } : "none";
 }
 
-const LOOK_LIMIT_MS = 2000;
+/** For whoever waits at the button. */
+export const LOOK_LIMIT_MS = 2000;
 
 /** Null while the exchange can't say it, or is still filling an order at the market price. */
-export async function soonTraced({ request }: OrderCommand, key: string): Promise<LearnedOfExchange | null> {
-  const trace = await soonOrFailed(orderTrace(request, key), LOOK_LIMIT_MS).catch(() => null);
+export async function soonTraced(
+  { request }: OrderCommand,
+  key: string,
+  limitMs?: number,
+): Promise<LearnedOfExchange | null> {
+  const trace = await soonOrFailed(orderTrace(request, key), limitMs).catch(() => null);
   if (typeof trace !== "object") return null;
   return trace?.what === "placed" && request.orderType === "market" ? null : trace;
 }

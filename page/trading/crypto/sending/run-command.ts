@@ -16,7 +16,7 @@ import {
   runExchangeCommand,
   unclearOutcome,
 } from "./exchange-commands";
-import { soonTraced, traceOf } from "./order-traces";
+import { LOOK_LIMIT_MS, soonTraced, traceOf } from "./order-traces";
 
 /**
  * Sends what was pressed for and looks what became of it, where the answer alone can't tell. What makes something new is sent
@@ -107,7 +107,7 @@ async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeO
   const { request } = command;
   const { orderType, force } = request;
   const mayWait = orderType === "limit" && force !== "post_only";
-  const trace = await soonTraced(command, key);
+  const trace = await soonTraced(command, key, LOOK_LIMIT_MS);
   if (trace?.what === "partly") return { result: "partly", message: partlyText(trace) };
   if (!trace) {
     if (mayWait) return outcome;

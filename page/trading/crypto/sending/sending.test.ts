@@ -3,6 +3,7 @@ import type { ApiFetchRequest, ApiFetchResult } from "../../../../src/page-api/t
 import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
 import { installHost } from "../../../state/test-host";
 import { forgetAccount } from "../../../state/trade-route/forget-account";
+import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { CommandsStore, warningAt } from "../../commands/running-commands";
@@ -177,6 +178,18 @@ test.each([
     expect(told()).toEqual(learned);
   },
 );
+
+test("how much the market took is told as well while the exchange takes three seconds to look an order up", async () => {
+  [status, filled] = ["canceled", 0.2];
+  const slow = async (request: ApiFetchRequest) => {
+    if (request.method === "GET") await wait(3000);
+    return serve(request);
+  };
+  installHost({ api: { fetch: slow } });
+  await press();
+  await pass(30_000);
+  expect(told()).toEqual([expect.stringContaining(t("trade.partlyFilled", { filled: "0.2", rest: "0.3" }))]);
+});
 
 test.each<[string, Partial<CryptoFuturesOrderRequest>, string, string]>([
   ["filled", {}, "filled", t("cryptoTrade.orderReplay")],
