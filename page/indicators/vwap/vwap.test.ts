@@ -92,6 +92,22 @@ test("an anchor before the chart's first bar counts the history, loaded once", a
   expect(requests).toEqual([]);
 });
 
+test("older bars that come in front ask for nothing again, also while the history loads", async () => {
+  const from = START + 15_500 * HOUR;
+  const instance = { defId: "vwap", params: { anker: "manuell", ankerZeit: from } };
+  const recomputed = nextRecompute();
+  for (const count of [500, 700]) runIndicator(instance, hours.slice(-count), context("BTCUSD"));
+  await recomputed;
+  const asked = requests.length;
+  for (const count of [700, 900]) {
+    const bars = hours.slice(-count);
+    expect(lastOf(runIndicator(instance, bars, context("BTCUSD")), bars)).toBeCloseTo(vwapSince(from), 9);
+  }
+  await untilQuiet();
+  expect(requests).toHaveLength(asked);
+  expect(asked).toBe(3);
+});
+
 test("a request that fails is no start of the history", async () => {
   const from = START + 12_000 * HOUR;
   const instance = { defId: "vwap", params: { anker: "manuell", ankerZeit: from } };
