@@ -62,6 +62,9 @@ interface OlderPage {
   isStart: boolean;
 }
 
+/** A terminal that still fetches a symbol's history sends what it has: where it seems to begin, it is asked once more. */
+const DOUBT_MS = 10_000;
+
 /** All charts together ask an exchange no more often for what nobody has scrolled to. */
 const UNASKED_EVERY_MS = 1000;
 let nextUnaskedAt = 0;
@@ -73,6 +76,8 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isAtStart = false;
   let failures = 0;
+  let doubting: ReturnType<typeof setTimeout> | undefined;
+  let doubted: number | undefined;
 
   const look = (afterMs = SETTLE_MS) => {
     clearTimeout(timer);
@@ -118,6 +123,11 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     // The list may have lost its past meanwhile: then this page doesn't join on to it.
     if (barsRef.current[0]?.time === oldest.time) takePage(page, source);
     setLoading(false);
+    const first = barsRef.current[0]?.time;
+    if (needs.exhausted && source.kind === "broker" && first !== doubted) {
+      doubted = first;
+      doubting = setTimeout(loadPage, DOUBT_MS);
+    }
     // Who waits need not move, or be drawn again, for the next try.
     look(page.failed ? backOffMs(failures) : undefined);
   }
@@ -140,6 +150,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     }
     // The same candles stay in view, which have others before them now.
     isAtStart = false;
+    needs.historyStart = Number.NEGATIVE_INFINITY;
     if (!showBars(panel, merged)) return;
     if (source.kind === "broker") {
       if (history.cursor) history.cursor.consumed += received;
@@ -152,6 +163,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
   return () => {
     ending.abort();
     clearTimeout(timer);
+    clearTimeout(doubting);
     unsubscribe();
     needs.onNeed = null;
     if (history.loading) setLoading(false);

@@ -124,6 +124,19 @@ describe("a broker's chart", () => {
     expect(history).toHaveBeenCalledTimes(asked);
   });
 
+  test("has the whole history of a terminal that was still fetching it", async () => {
+    held = 700;
+    const { needs, barsRef } = panel();
+    await pass(0);
+    needs.need("EMA", { bars: 1700 });
+    await pass(1000);
+    expect(barsRef.current).toHaveLength(700);
+    held = 2200;
+    await pass(15_000);
+    expect(barsRef.current).toHaveLength(1700);
+    expect(needs.exhausted).toBe(false);
+  });
+
   test("loads what an average leans on, also after a failure, and no more", async () => {
     const { needs, barsRef } = panel();
     await pass(0);
