@@ -52,6 +52,17 @@ test("one lost answer doesn't make an account poorer, but says from when its mon
   expect(figure("Saldo")).toBe("1'200.00");
 });
 
+test("an account that tells nothing isn't on its way for ever", async () => {
+  BrokerStore.getState().setConnections([
+    { ...exchange, id: "a", platform: "mt5", broker: "Nordwind", state: "error" },
+  ]);
+  render(<AccountPanel />);
+  expect(screen.getByText(t("account.loading"))).toBeTruthy();
+  await settle(5000);
+  expect(screen.queryByText(t("account.loading"))).toBeNull();
+  expect(screen.getByText(/Nordwind/)).toBeTruthy();
+});
+
 test("an exchange that comes or goes costs the others nothing of what is known of them", async () => {
   const other = { ...exchange, id: "crypto-okx", broker: "OKX" };
   render(<AccountPanel />);

@@ -4,8 +4,20 @@ import { useAccountName } from "../../state/accounts/account-name";
 import { useConnectionAccountSummaries, useOpenSwap } from "../../state/accounts/account-summaries";
 import { useConnections } from "../../state/accounts/broker-store";
 import { type Sum, sumOf } from "../../state/told";
+import { useLasting } from "../../state/use-lasting";
 import { useT } from "../../texts";
-import { classes, Dot, formatMoney, formatProfit, gainColour, LoadingState, Panel, PanelBody, Select } from "../../ui";
+import {
+  classes,
+  Dot,
+  EmptyState,
+  formatMoney,
+  formatProfit,
+  gainColour,
+  LoadingState,
+  Panel,
+  PanelBody,
+  Select,
+} from "../../ui";
 import styles from "./AccountPanel.module.css";
 import { commonCurrency, hasMixedCurrencies, TOTAL_ROW_ID } from "./account-total";
 import { Buckets } from "./Buckets";
@@ -14,6 +26,9 @@ import { useCryptoAccountSummaries } from "./use-crypto-accounts";
 import { useMissingMoney } from "./use-missing-money";
 import { useRealisedToday } from "./use-realised-today";
 import { useShownAccount } from "./use-shown-account";
+
+/** Whoever has told nothing by then may be signed out for days. */
+const PATIENCE_MS = 4000;
 
 /** The money of one account, or of all together where they count in the same currency. */
 export function AccountPanel() {
@@ -33,9 +48,14 @@ export function AccountPanel() {
     summed.map(({ connectionId }) => connectionId).filter((id) => !id.startsWith("crypto-")),
   );
   const missing = useMissingMoney(accounts);
+  const isUntold = accounts.length === 0 && !account;
+  const isLate = useLasting(PATIENCE_MS, isUntold);
 
-  if (accounts.length === 0 && !account)
-    return isAnyThere ? <LoadingState title={t("account.loading")} /> : <NoAccount text="account.noBroker" />;
+  if (isUntold) {
+    if (!isAnyThere) return <NoAccount text="account.noBroker" />;
+    if (!isLate) return <LoadingState title={t("account.loading")} />;
+    return <EmptyState title={t("positions.neverSeen")} hint={missing.join(", ")} />;
+  }
   const entries = hasVanished && account ? [...accounts, account] : accounts;
   const old = summed.filter(({ isCurrent }) => !isCurrent || hasVanished);
   const nameOfRow = (row: AccountRow) => nameOf({ id: row.connectionId, broker: row.label });
