@@ -6,7 +6,7 @@ import { silentAccounts } from "../../state/accounts/silent-accounts";
 import { isSameMarket } from "../../state/accounts/symbols/instrument";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition, CryptoPositionsReply, PositionTpslPlan } from "../../state/server/crypto-types";
-import { type Told, wholeSumOf } from "../../state/told";
+import { sumOf, type Told, wholeSumOf } from "../../state/told";
 import { allPositions } from "../../trading/crypto/positions/position-figures";
 import { readCryptoPositions } from "../../trading/crypto/positions/positions-feed";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";
@@ -106,8 +106,13 @@ function exchangeAccount(reply: CryptoPositionsReply): CoachAccount {
   const told = { rows: allPositions(reply) ?? [], missing: allPositions(reply) ? [] : ["?"] };
   const profit = wholeSumOf(told, ({ unrealizedPL }) => unrealizedPL);
   const inFutures = finiteOrNull(reply.konto?.guthabenUsdt) ?? wholeSumOf(told, ({ marginSize }) => marginSize);
-  const coins = (reply.spot?.assets ?? []).reduce((sum, { valueUsdt }) => sum + (finiteOrNull(valueUsdt) ?? 0), 0);
-  const balance = inFutures === null ? null : toCents(coins + inFutures);
+  // Nobody can count on a coin without a price.
+  const { sum: coins } = sumOf(
+    { rows: reply.spot?.assets ?? [], missing: [] },
+    ({ valueUsdt }) => valueUsdt,
+    ({ coin }) => coin,
+  );
+  const balance = inFutures === null || coins === null ? null : toCents(coins + inFutures);
   const equity = balance === null || profit === null ? null : toCents(balance + profit);
   return { balance, equity, profit, currency: "USDT" };
 }

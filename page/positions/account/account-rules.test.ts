@@ -73,6 +73,14 @@ test("an exchange account is worth all its parts, or else what its positions tel
     freeMargin: null,
     buckets: { rows: [], missing: ["weitere Konten"] },
   });
+  const unpriced = { coin: "NEW", available: 5 };
+  const assets = [...(reply.spot?.assets ?? []), unpriced] as NonNullable<CryptoPositionsReply["spot"]>["assets"];
+  expect(summarizeCryptoAccount("c", "c", { ...reply, spot: { assets } }, null)).toMatchObject({
+    balance: 175,
+    buckets: { missing: ["weitere Konten", "NEW"] },
+  });
+  // Who tells nothing has told no zero.
+  expect(summarizeCryptoAccount("c", "c", { ok: true }, null)).toMatchObject({ balance: null, equity: null });
   // No list of positions is not the word that there are none, nor is a profit that isn't told one of 0.
   expect(summarizeCryptoAccount("c", "c", { ok: true }, balances)).toMatchObject({ profit: null, margin: null });
   const odd = { ok: true, futures: { positions: [{ marginSize: 50, unrealizedPL: -7.5 }, { marginSize: 25 }] } };

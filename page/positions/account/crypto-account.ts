@@ -45,18 +45,19 @@ export function summarizeCryptoAccount(
     (asset) => asset.valueUsdt,
     ({ coin }) => coin,
   );
-  const balance = total ?? toCents((coins.sum ?? 0) + (margin ?? 0));
+  const balance = total ?? (spot || positions ? toCents((coins.sum ?? 0) + (margin ?? 0)) : null);
+  const buckets = bucketsOf(balances);
   const inFutures = balances?.buckets.find(({ type }) => type === "futures")?.usdtValue ?? null;
   return {
     connectionId,
     label,
     balance,
-    equity: total ?? (profit === null ? null : toCents(balance + profit)),
+    equity: total ?? (balance === null || profit === null ? null : toCents(balance + profit)),
     margin,
     freeMargin: inFutures === null || margin === null ? null : toCents(Math.max(0, inFutures - margin)),
     profit,
     currency: "USDT",
-    buckets: bucketsOf(balances),
+    buckets: total === null ? { ...buckets, missing: [...buckets.missing, ...coins.missing] } : buckets,
   };
 }
 

@@ -49,6 +49,8 @@ const LONG = {
 let metaFault: ApiFetchResult | null;
 let leverage: number;
 let positions: object[] | "unknown";
+/** Beside the dollars. */
+let coins: object[];
 let price: number;
 let sent: { path: string; body: Record<string, unknown> }[];
 /** By their keys: the same one again is the same order. */
@@ -81,7 +83,7 @@ function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult 
   if (path === "/api/crypto/tpsl-schalter") return ok({ aktiv: false });
   if (path === "positions") {
     if (positions === "unknown") return { status: 500, ok: false };
-    const spot = { assets: [{ coin: "USDT", available: 1234.567, valueUsdt: 1234.567 }] };
+    const spot = { assets: [{ coin: "USDT", available: 1234.567, valueUsdt: 1234.567 }, ...coins] };
     return ok({ ok: true, futures: { positions }, spot });
   }
   return { status: 404, ok: false };
@@ -91,7 +93,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   orders.clear();
-  [metaFault, leverage, positions, price, sent] = [null, 10, [], 50_000, []];
+  [metaFault, leverage, positions, coins, price, sent] = [null, 10, [], [], 50_000, []];
   answer = () => ok({ orderId: "1", clientOid: "c", replay: false });
   installHost({ api: { fetch: async (request) => structuredClone(await serve(request)) } });
   vi.stubGlobal("fetch", async () =>
@@ -150,6 +152,12 @@ async function accept() {
   fireEvent.click(dialog.getByRole("button", { name: /^Verstanden/ }));
   await settle();
 }
+
+test("a total names the coins whose worth nobody tells", async () => {
+  coins = [{ coin: "NEW", available: 5 }];
+  const { container } = await open("spot");
+  expect(container.textContent).toContain("Spot gesamt:1'234.57 USDT ohne NEW");
+});
 
 test("a spot purchase spends what its button says", async () => {
   await open("spot");

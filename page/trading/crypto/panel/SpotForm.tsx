@@ -1,3 +1,5 @@
+import { Missing } from "../../../controls/Missing";
+import { sumOf } from "../../../state/told";
 import { useT } from "../../../texts";
 import { formatMoney, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
@@ -12,11 +14,16 @@ export function SpotForm({ source, onChange }: FormProps) {
   const t = useT();
   const { form, positions } = source;
   const assets = positions?.spot?.assets;
-  const money = (amount: number | undefined) => {
+  const usdt = assets?.find(({ coin }) => coin === "USDT");
+  const money = (amount: number | null) => {
     if (positions?.spotStatus === "keine_berechtigung") return t("cryptoTrade.spotKeinRecht");
-    return assets ? `${formatMoney(amount ?? 0)} USDT` : "…";
+    return assets ? `${formatMoney(amount)} USDT` : "…";
   };
-  const total = assets?.reduce((sum, { valueUsdt }) => sum + (Number.isFinite(valueUsdt) ? valueUsdt : 0), 0);
+  const { sum, missing } = sumOf(
+    { rows: assets ?? [], missing: [] },
+    ({ valueUsdt }) => valueUsdt,
+    ({ coin }) => coin,
+  );
   return (
     <>
       <MarketLine source={source} />
@@ -25,9 +32,18 @@ export function SpotForm({ source, onChange }: FormProps) {
         of={[
           {
             label: t("cryptoTrade.spotAvailable"),
-            value: money(assets?.find(({ coin }) => coin === "USDT")?.available),
+            value: money(usdt ? usdt.available : 0),
           },
-          { label: t("cryptoTrade.spotTotal"), value: money(total), isSpare: true },
+          {
+            label: t("cryptoTrade.spotTotal"),
+            value: (
+              <>
+                {money(sum)}
+                <Missing of={missing} />
+              </>
+            ),
+            isSpare: true,
+          },
         ]}
       />
       <div className={ticket.halves}>

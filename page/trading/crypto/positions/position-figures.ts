@@ -1,5 +1,6 @@
 import { finiteOrNull, isPositive } from "../../../state/numbers";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
+import { wholeSumOf } from "../../../state/told";
 
 interface Opened {
   cTime?: CryptoPosition["cTime"] | null;
@@ -32,17 +33,12 @@ export function totalUnrealizedPnl(
   price: number | null | undefined,
 ): number | null {
   if (!positions) return null;
-  const each = positions.map((position) => livePositionPnl(position, position.symbol === symbol ? price : null));
-  return each.reduce((sum: number | null, pnl) => (sum === null || pnl === null ? null : sum + pnl), 0);
+  const told = { rows: positions, missing: [] };
+  return wholeSumOf(told, (position) => livePositionPnl(position, position.symbol === symbol ? price : null));
 }
 
 export function totalMargin(positions: readonly CryptoPosition[] | null | undefined): number | "unknown" | null {
   if (!positions) return null;
-  let sum = 0;
-  for (const { marginSize } of positions) {
-    const margin = finiteOrNull(marginSize);
-    if (margin === null || margin < 0) return "unknown";
-    sum += margin;
-  }
-  return sum;
+  const marginOf = ({ marginSize = -1 }: CryptoPosition) => (marginSize >= 0 ? marginSize : null);
+  return wholeSumOf({ rows: positions, missing: [] }, marginOf) ?? "unknown";
 }
