@@ -80,17 +80,20 @@ export const useTradeMarks = (group: LinkGroup | null): readonly string[] => {
   );
 };
 
-export const useTradeTarget = (): TradeTarget | null => useSyncExternalStore(subscribeInputs, currentTarget);
+/** Renders with another answer, and not with every change of the stores that it is made of. */
+function useResolved<T>(resolve: () => T): T {
+  const answer = useShallow(resolve as (_: null) => T);
+  return useSyncExternalStore(subscribeInputs, () => answer(null));
+}
+
+export const useTradeTarget = (): TradeTarget | null => useResolved(() => resolveTradeTarget().target);
 
 export const useGroupTradeTarget = (group: LinkGroup): TradeTarget | null =>
-  useSyncExternalStore(subscribeInputs, currentGroupTargets[group]);
+  useResolved(() => resolveGroupTradeTarget(group).target);
 
 /** Of the page, or of a link group. */
 export const useAwayTradeTarget = (group: LinkGroup | null): string | undefined =>
-  useSyncExternalStore(
-    subscribeInputs,
-    () => (group === null ? resolveTradeTarget() : resolveGroupTradeTarget(group)).awayId,
-  );
+  useResolved(() => (group === null ? resolveTradeTarget() : resolveGroupTradeTarget(group)).awayId);
 
 function tradeHerePanels(): string[] {
   const { tradeHere } = TradeSourceStore.getState();
@@ -136,53 +139,5 @@ function routedId(panelId: string, symbol: string): string | null {
   return resolveSymbolRoute(binding, activeBroker, listed, connections).connectionId;
 }
 
-/** Everything in the stores that a target depends on. */
-function inputs(): readonly unknown[] {
-  const { connections, activeBroker, bindings, symbolNameSet, symbolsByConnection } = BrokerStore.getState();
-  const { tradeHere, viewSourceOverride, activeTradePanelId } = TradeSourceStore.getState();
-  const { panelGroups, groupSymbols } = SymbolGroupStore.getState();
-  return [
-    connections,
-    activeBroker,
-    bindings,
-    symbolNameSet,
-    symbolsByConnection,
-    tradeHere,
-    viewSourceOverride,
-    activeTradePanelId,
-    panelGroups,
-    groupSymbols,
-  ];
-}
-
 const subscribeInputs = (listener: () => void): (() => void) =>
   endOfAll([BrokerStore, TradeSourceStore, SymbolGroupStore].map((store) => store.subscribe(listener)));
-
-/** Views ask at every change of three stores: nothing is resolved anew until an input is another one. */
-function remembered(resolve: () => PanelTradeTarget): () => TradeTarget | null {
-  let seen: readonly unknown[] = [];
-  let target: TradeTarget | null = null;
-  return () => {
-    const now = inputs();
-    if (now.length === seen.length && now.every((input, at) => input === seen[at])) return target;
-    seen = now;
-    const next = resolve().target;
-    if (!sameTarget(next, target)) target = next;
-    return target;
-  };
-}
-
-function sameTarget(a: TradeTarget | null, b: TradeTarget | null): boolean {
-  if (!a || !b) return a === b;
-  return a.connectionId === b.connectionId && a.broker === b.broker && a.platform === b.platform && a.local === b.local;
-}
-
-const currentTarget = remembered(resolveTradeTarget);
-const ofGroup = (group: LinkGroup) => remembered(() => resolveGroupTradeTarget(group));
-const currentGroupTargets: Readonly<Record<LinkGroup, () => TradeTarget | null>> = {
-  blue: ofGroup("blue"),
-  green: ofGroup("green"),
-  red: ofGroup("red"),
-  yellow: ofGroup("yellow"),
-  none: () => null,
-};
