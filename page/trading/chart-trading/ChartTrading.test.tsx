@@ -19,7 +19,7 @@ import { ExchangePositionLines } from "../chart-lines/positions/ExchangePosition
 import { CommandsStore } from "../commands/running-commands";
 import { dispatchCloseRequest } from "../crypto/acts/close-requests";
 import { ASKER } from "../crypto/acts/test-account";
-import { MakerRunStore, RunsStore } from "../crypto/maker/maker-runs";
+import { RunsStore } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { keepRule } from "../crypto/pair/kept-rules";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
@@ -391,7 +391,8 @@ test("a close on a community exchange asks for nothing but that exchange, and wh
   const pressX = () => act(() => record.getState().lines.positions?.lines.cryptoEntries?.[0]?.onRemove?.());
   pressX();
   await press(t("cryptoTrade.communityAck.cancel"));
-  expect(MakerRunStore.getState().ausgang["bitget|BTCUSDT|long"]?.text).toBe(t("chartHandel.abgebrochen"));
+  const ends = Object.values(RunsStore.getState().runs).map(({ key, outcome }) => [key, outcome?.text]);
+  expect(ends).toEqual([["bitget|BTCUSDT|long", t("chartHandel.abgebrochen")]]);
 
   pressX();
   act(() => void fireEvent.click(screen.getByLabelText(t("cryptoTrade.communityAck.checkbox"))));
@@ -487,7 +488,7 @@ test("a close whose answer was lost is never called a failure", async () => {
   act(() => dispatchCloseRequest(CLOSE, ASKER));
   await settle(5000);
   expect(told().join()).toContain(t("cryptoTrade.err.closeOutcomeUnclear"));
-  expect(MakerRunStore.getState().ausgang).toEqual({});
+  expect(RunsStore.getState().runs).toEqual({});
   const before = orders().length;
   act(() => dispatchCloseRequest(CLOSE, ASKER));
   await settle();

@@ -6,7 +6,7 @@ import { toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue"
 import { useEvent } from "../../state/window-events";
 import { usePlaceInSight } from "../../ui";
 import { runOfOrder } from "../crypto/acts/take-away";
-import { MakerRunStore, makerRunKey } from "../crypto/maker/maker-runs";
+import { makerRunKey, useRunPrice } from "../crypto/maker/maker-runs";
 import { usePairPrices } from "../crypto/positions/pair-prices";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import styles from "./ChartTrading.module.css";
@@ -96,9 +96,8 @@ function useTradeLines(
 ) {
   const { market, draft, isBusy } = desk.state();
   const [moved, setMoved] = useState<{ id: string; price: number } | null>(null);
-  const priceOfRun = (side: "long" | "short") =>
-    MakerRunStore(({ preise }) => preise[makerRunKey(exchange, pair, side)] ?? null);
-  const [long, short] = [priceOfRun("long"), priceOfRun("short")];
+  const long = useRunPrice(makerRunKey(exchange, pair, "long"));
+  const short = useRunPrice(makerRunKey(exchange, pair, "short"));
   const draftKind = useDraftKind(desk, chart);
   const shown = useMemo(() => {
     const lines = tradeLines({

@@ -6,12 +6,12 @@ import { takeCloseIntent } from "./immediate-close";
 import {
   isRecentAbortedClose,
   leaveAtOnce,
-  MakerRunStore,
   makerMode,
   makerOutcome,
   makerRunKey,
   needsOrderCheck,
   noteRun,
+  RunsStore,
   recordMakerFailure,
 } from "./maker-runs";
 import { formatOrderSize, isPostOnlyRejection, makerStep, makerTargetPrice } from "./maker-step";
@@ -83,21 +83,21 @@ const outcome: MakerRunOutcome = {
 
 test("what failed before it began is told, unless a run goes on there or an order may lie there", () => {
   const key = makerRunKey("bitget", "BTCUSDT", "long");
-  const told = () => MakerRunStore.getState().ausgang[key];
+  const ends = () => Object.values(RunsStore.getState().runs).flatMap(({ outcome }) => outcome ?? []);
   const progress = { orderPreis: 1, schritte: 0, restMenge: "1", startMs: 0, ort: "server", aktion: "open" } as const;
   noteRun("r1", { key, progress });
   recordMakerFailure(key, "refused", "open", "1");
-  expect([told(), MakerRunStore.getState().fortschritt[key]]).toEqual([undefined, progress]);
+  expect(RunsStore.getState().runs).toEqual({ r1: { key, progress } });
   expect(ProtokollStore.getState().eintraege[0]).toMatchObject({ wo: "bitget BTCUSDT long", text: "refused" });
 
   const unknown = { ...outcome, grund: "zustand_unbekannt" } as const;
   noteRun("r1", { key, outcome: unknown });
   recordMakerFailure(key, "refused", "close", "1");
-  expect(told()).toBe(unknown);
+  expect(ends()).toEqual([unknown]);
 
   noteRun("r1", { key, outcome });
   recordMakerFailure(key, "refused", "close", "1");
-  expect(told()).toMatchObject({ art: "fehler", text: "refused" });
+  expect(ends()).toMatchObject([{ art: "fehler", text: "refused" }]);
 });
 
 test("a close follows a stopped run only while that is fresh and nothing may be left in the market", () => {

@@ -67,6 +67,10 @@ export const goingRuns = (runs: ByRun<MakerRun>, key?: string): GoingRun[] =>
     run.progress && (key === undefined || run.key === key) ? [{ ...run, id, progress: run.progress }] : [],
   );
 
+/** At which the order lies of the run that goes on there. */
+export const useRunPrice = (key: string): number | null =>
+  RunsStore(({ runs }) => goingRuns(runs, key).at(-1)?.progress.orderPreis ?? null);
+
 export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState().runs, key);
 
 /** The user wants all of the side closed. A run's rest is seen to when it has stopped. */
@@ -101,27 +105,6 @@ export function dismissEnd(id: string): void {
 export function forgetEnds(key: string): void {
   for (const [id, { key: of, progress, outcome }] of Object.entries(RunsStore.getState().runs))
     if (of === key && !progress && outcome && !needsOrderCheck(outcome)) dismissEnd(id);
-}
-
-/** The same by run key. */
-export const MakerRunStore = createStore(() => byKey({}));
-RunsStore.subscribe(({ runs }) => MakerRunStore.setState(byKey(runs)));
-
-function byKey(runs: ByRun<MakerRun>) {
-  const going = goingRuns(runs);
-  const ofGoing = <T>(field: (progress: MakerRunProgress) => T): ByRun<T> =>
-    Object.fromEntries(going.map(({ key, progress }) => [key, field(progress)]));
-  const ended = Object.values(runs).flatMap(({ key, outcome, isRead }) =>
-    outcome && !isRead ? [{ key, outcome }] : [],
-  );
-  return {
-    belegt: ofGoing(({ startMs }) => startMs),
-    preise: ofGoing(({ orderPreis }) => orderPreis),
-    fortschritt: ofGoing((progress) => progress),
-    ausgang: Object.fromEntries(
-      ended.sort((a, b) => a.outcome.zeitMs - b.outcome.zeitMs).map(({ key, outcome }) => [key, outcome]),
-    ) as ByRun<MakerRunOutcome>,
-  };
 }
 
 export const makerRunKey = (exchange: string, symbol: string, seite: MakerSide): string =>
