@@ -318,3 +318,19 @@ test("an entry that a run is closing is never closed a second time", async () =>
   await settle(3000);
   expect([account.closed, account.run()]).toEqual([[], expect.objectContaining({ menge: 0.1, laeuft: true })]);
 });
+
+test("what a close by maker has got isn't closed a second time, also while no list says so", async () => {
+  MakerEntryStore.getState().setze({ aktivSchliessen: true });
+  render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+  await settle(4000);
+  account.isRead = false;
+  fromPill(false);
+  await settle(400);
+  Object.assign(account.run(), { laeuft: false, isFilled: true });
+  account.size = 0.15;
+  await settle(5000);
+  MakerEntryStore.getState().setze({ aktivSchliessen: false });
+  fromPill(true);
+  await settle(3000);
+  expect(account.closed).toEqual([HALF]);
+});
