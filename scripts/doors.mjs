@@ -61,6 +61,16 @@ const faults = [...sources]
   .map((file) => `${file}: page/state holds no components`);
 /** They read statuses of their own roads: of exchanges, of the server as such, and of a service on this computer. */
 const READ_STATUSES = ["page/feeds/", "page/state/server/", "page/state/poll.ts", "page/info/whale/alarm/"];
+/** The requests that change an account. Sent from elsewhere, a command has no life: nobody asks whether it ran. */
+const CHANGES =
+  /\b(runExchangeCommand\(|bridge\??\.trade\b|(cryptoTradeApi|positionTpslApi|bridgeCommandsApi)\.(place|cancel|close|modify|order\(|setLeverage|nachzieherSt(art|opp)))/;
+const MAY_CHANGE = [
+  "page/trading/crypto/sending/",
+  "page/trading/crypto/maker/",
+  "page/trading/metatrader/sending/",
+  // Writes them down by itself.
+  "page/trading/crypto/stops/use-tpsl-order.ts",
+];
 const MAY_BIND = ["page/state/accounts/broker-store.ts", "page/state/workspace/panel-links.ts"];
 for (const file of sources) {
   const text = readFileSync(join(ROOT, file), "utf8");
@@ -77,6 +87,8 @@ for (const file of sources) {
   // Controls time a press by the clock of its event, which the page's own code doesn't get to see.
   if (readsClock && file !== "page/state/when.ts" && !file.startsWith("page/ui/"))
     faults.push(`${file}: asks the computer's clock, where state/when has one for each question`);
+  if (file.startsWith("page/") && CHANGES.test(text) && !MAY_CHANGE.some((place) => file.startsWith(place)))
+    faults.push(`${file}: changes an account by itself, where a command is written down, sent and asked about`);
   if (/\bsetBinding\b/.test(text) && !MAY_BIND.includes(file))
     faults.push(`${file}: chooses an account for the whole page, where showInPanel goes as far as the panel's symbol`);
   const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
@@ -91,19 +103,31 @@ for (const { from, to } of imports) {
   else if (PANEL_ROOMS.includes(room) && PANEL_ROOMS.includes(other) && to.endsWith(".tsx"))
     faults.push(`${from}: ${room} may not import a component of ${other} (${to})`);
 }
-/** What sends to an exchange. Whoever wants something done there asks an act, which holds for every place. */
-const SENDING = ["send-exchange-command", "start-order-run", "replace-order", "run-command"].map(
-  (file) => `page/trading/crypto/sending/${file}.ts`,
-);
-const MAY_SEND = [
-  "page/trading/crypto/acts/",
-  "page/trading/crypto/sending/",
-  // Takes up what was on its way when the last page ended.
-  "page/frame/signed-in-jobs.ts",
+/** What changes an account, and who may import it. */
+const ROADS = [
+  {
+    modules: ["send-exchange-command", "start-order-run", "replace-order", "run-command"].map(
+      (file) => `page/trading/crypto/sending/${file}.ts`,
+    ),
+    // The last one takes up what was on its way when the last page ended.
+    importers: ["page/trading/crypto/acts/", "page/trading/crypto/sending/", "page/frame/signed-in-jobs.ts"],
+    rule: "only an act sends to an exchange",
+  },
+  {
+    modules: ["page/trading/metatrader/sending/mt-commands.ts"],
+    // The last two hand it to `sendCommand`.
+    importers: [
+      "page/trading/metatrader/sending/",
+      "page/trading/metatrader/ticket/submit-order.ts",
+      "page/positions/close-all/close-positions.ts",
+    ],
+    rule: "only `sendCommand` changes a MetaTrader account",
+  },
 ];
 for (const { from, to } of imports)
-  if (SENDING.includes(to) && !MAY_SEND.some((folder) => from.startsWith(folder)))
-    faults.push(`${from}: only an act sends to an exchange (${to})`);
+  for (const { modules, importers, rule } of ROADS)
+    if (modules.includes(to) && !importers.some((place) => from.startsWith(place)))
+      faults.push(`${from}: ${rule} (${to})`);
 
 for (const [name, placeOf] of /** @type {const} */ ([
   ["rooms", roomOf],
