@@ -91,6 +91,9 @@ for (const file of sources) {
     faults.push(`${file}: changes an account by itself, where a command is written down, sent and asked about`);
   if (/\bsetBinding\b/.test(text) && !MAY_BIND.includes(file))
     faults.push(`${file}: chooses an account for the whole page, where showInPanel goes as far as the panel's symbol`);
+  // The next start deletes what was never handed to the host.
+  if (/\blocalStorage\b/.test(text) && /^page\/(?!state\/(storage\/|test-host))/.test(file))
+    faults.push(`${file}: keeps something by itself, where state/storage has a copy of it at the host`);
   const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
   if (readsStatus && !text.includes("refusalOf(") && !READ_STATUSES.some((place) => file.startsWith(place)))
     faults.push(`${file}: takes any status for the server's word, where refusalOf tells who has spoken`);
