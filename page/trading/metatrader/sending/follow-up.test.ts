@@ -180,6 +180,21 @@ test("it was not carried out once the next bridge lists neither position nor dea
   expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
 });
 
+test("deals that leave an order open are asked for ever more rarely", async () => {
+  answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+  await send();
+  run = "next";
+  deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: Date.now() / 1000 }];
+  const { bridge } = window.terminal as NonNullable<typeof window.terminal>;
+  const asked = vi.spyOn(bridge, "historyDeals");
+  for (let second = 0; second < 600; second++) {
+    await vi.advanceTimersByTimeAsync(1000);
+    push(OLD);
+  }
+  expect(asks()).toBe(true);
+  expect(asked.mock.calls.length).toBeLessThan(20);
+});
+
 test("what a bridge that may have outlived its terminal could still do isn't called undone until one runs alone", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   hasOthers = true;

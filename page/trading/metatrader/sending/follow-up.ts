@@ -21,6 +21,9 @@ const followUps = new Map<string, () => void>();
  */
 const SETTLED_MS = 20_000;
 
+/** Deals that leave it open rarely tell more later, and there may be thousands: they are asked for ever more rarely. */
+const [FIRST_PAUSE_MS, SLOWEST_MS] = [500, 5 * 60_000];
+
 /** Looks for what became of an open command until it is known: in the server's results, and on the account itself. */
 export function followUp(id: string, tell: (found: Learned) => void): void {
   if (followUps.has(id) || !openCommand(id)) return;
@@ -44,15 +47,21 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
   const settle = () => {
     settledAt = steadyNow();
   };
+  let pauseMs = FIRST_PAUSE_MS;
+  let dealsDueAt = 0;
   const askBridge = async (command: OpenCommand, pushedAt: number, found?: Learned) => {
     if (isAsking) return;
     isAsking = true;
-    if (found !== undefined) {
-      if (await isInDeals(command)) learn(found);
-    } else if (!isOver) {
+    if (found === undefined && !isOver) {
       isOver = await isBridgeReplaced(command);
       if (isOver) ends.push(startLimit(SETTLED_MS, settle));
-    } else if (pushedAt > settledAt && (await isMissingInDeals(command))) learn({ ran: false });
+    } else if ((found !== undefined || pushedAt > settledAt) && steadyNow() >= dealsDueAt) {
+      if (found === undefined) {
+        if (await isMissingInDeals(command)) learn({ ran: false });
+      } else if (await isInDeals(command)) learn(found);
+      dealsDueAt = steadyNow() + pauseMs;
+      pauseMs = Math.min(2 * pauseMs, SLOWEST_MS);
+    }
     isAsking = false;
   };
   ends.push(
