@@ -7,6 +7,7 @@ import { testBars } from "../engine/test-bars";
 import { subscribeIndicatorRecompute } from "../recompute";
 
 const HOUR = 3600;
+const DAY = 24 * HOUR;
 const MINUTES = testBars(9000, 300);
 const newestOf = ({ slots }: IndicatorRun, bars: readonly Candle[]) =>
   slots.map(({ output }) => output.value(bars.length - 1));
@@ -74,6 +75,32 @@ test.each(SOURCES.flatMap(([name, context]) => LEVELS.map(([id, params]) => [nam
     }
   },
 );
+
+test("a lost page of an exchange is not where its history begins", async () => {
+  const all = testBars(6600, 4 * HOUR);
+  const rows = [...new Set(all.map(({ time }) => time - (time % DAY)))].map((begin) => {
+    const day = all.filter(({ time }) => time >= begin && time < begin + DAY);
+    const [high, low] = [Math.max(...day.map((bar) => bar.high)), Math.min(...day.map((bar) => bar.low))];
+    return [begin * 1000, day[0]?.open, high, low, day.at(-1)?.close, 1] as const;
+  });
+  let pages = 0;
+  vi.stubGlobal("fetch", async (url: string) => {
+    const query = new URL(url).searchParams;
+    const older = rows.filter(([ms]) => ms < Number(query.get("endTime")));
+    const isLost = [2, 3].includes(++pages);
+    return Response.json(
+      isLost ? {} : { code: "00000", data: older.slice(-Math.min(200, Number(query.get("limit")))) },
+    );
+  });
+  vi.setSystemTime((all.at(-1)?.time ?? 0) * 1000);
+  const context = { ...base, timeframe: "H4", quelle: "bitget", marktTyp: "spot" } as const;
+  const instance = { defId: "pivots", params: { zeitraum: "jahr" } };
+  const bars = all.slice(-500);
+  const run = runIndicator(instance, bars, context);
+  await new Promise<void>((come) => subscribeIndicatorRecompute(come));
+  run.follow(bars);
+  expect(newestOf(run, bars)).toEqual(newestOf(runIndicator(instance, all, context), all));
+});
 
 test("where no longer candles come, the chart's own are needed", async () => {
   isAway = true;

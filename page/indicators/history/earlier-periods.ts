@@ -7,7 +7,7 @@ import type { Candle } from "../../state/types";
 import { worldTime } from "../../state/when";
 import { type Period, type Periods, periodBegin } from "../maths/times";
 import { BackgroundValues } from "./background-values";
-import { candlesBefore, marketKey, marketOf } from "./market-history";
+import { candlesSince, marketKey, marketOf } from "./market-history";
 
 type Prices = Pick<Candle, "open" | "high" | "low" | "close">;
 
@@ -73,8 +73,7 @@ function longerCandles(study: Study, from: number): readonly Candle[] | null {
   if (!isJoined) askedUntil.set(id, bars.at(-1)?.time ?? 0);
   const key = [id, askedUntil.get(id)].join();
   const load = async () => {
-    const count = Math.ceil((worldTime() / 1000 - from) / TIMEFRAME_SECONDS[source.timeframe]) + 1;
-    const candles = await source.newest(count);
+    const candles = await source.since(from);
     if (candles.length === 0) throw new Error(`No ${source.timeframe} candles of ${context.symbol}`);
     return candles;
   };
@@ -85,18 +84,20 @@ function longerCandles(study: Study, from: number): readonly Candle[] | null {
 function longerSource(context: IndicatorContext) {
   const market = marketOf(context);
   if (market) {
-    const newest = (count: number) => candlesBefore(market, "D1", worldTime(), count);
-    return { key: marketKey(market), timeframe: "D1", newest } as const;
+    const since = (from: number) => candlesSince(market, "D1", from);
+    return { key: marketKey(market), timeframe: "D1", since } as const;
   }
   const { account } = context;
   if (!account) return null;
   const { connectionId, symbol, isElsewhere } = account;
-  const newest = (count: number) =>
-    isElsewhere
+  const since = (from: number) => {
+    const count = Math.ceil((worldTime() / 1000 - from) / TIMEFRAME_SECONDS.H1) + 1;
+    return isElsewhere
       ? fetchServerHistory(symbol, "H1", count)
       : loadHistoryPaged(connectionId, symbol, "H1", () => {}, undefined, {
           firstPage: Math.min(count, HISTORY_MAX_COUNT),
           maxTotal: count,
         });
-  return { key: JSON.stringify([accountKey(connectionId), account]), timeframe: "H1", newest } as const;
+  };
+  return { key: JSON.stringify([accountKey(connectionId), account]), timeframe: "H1", since } as const;
 }

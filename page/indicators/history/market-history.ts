@@ -1,6 +1,8 @@
 import type { IndicatorContext } from "../../feeds/maths/study";
 import { fetchOlderCandles } from "../../feeds/rest/candles";
+import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
+import { worldTime } from "../../state/when";
 
 /** Where the bars of a chart come from, once it is known that they can be asked for. */
 export type Market = IndicatorContext & { quelle: NonNullable<IndicatorContext["quelle"]> };
@@ -24,4 +26,19 @@ export async function candlesBefore(
   const candles = await fetchOlderCandles(symbol, timeframe, quelle, beforeMs, count, signal, market);
   if (!candles) throw new Error(`No ${timeframe} candles of ${symbol} from ${quelle}`);
   return candles.sort((a, b) => a.time - b.time);
+}
+
+/** All since then, in seconds, or since the market began. A source may lose a page: what came before it isn't the whole. */
+export async function candlesSince(market: Market, timeframe: string, from: number): Promise<Candle[]> {
+  let candles: Candle[] = [];
+  let reached = worldTime() / 1000;
+  while (reached > from) {
+    const count = Math.ceil((reached - from) / timeframeSeconds(timeframe)) + 1;
+    const before = reached;
+    const older = (await candlesBefore(market, timeframe, before * 1000, count)).filter(({ time }) => time < before);
+    if (!older[0]) break;
+    candles = [...older, ...candles];
+    reached = older[0].time;
+  }
+  return candles;
 }
