@@ -100,10 +100,9 @@ test("candles of all roads are the same, and pages join", async () => {
   expect(strict.candles).toHaveLength(450);
   const end = (strict.candles.at(-10) as Candle).time * 1000;
   const paged = await fetchBitgetHistoryCandles("BTCUSD", "H1", 300, signal, end, "usdt-futures");
-  expect(paged).toHaveLength(400);
-  expect(paged.slice(-300)).toEqual(strict.candles.slice(-310, -10));
+  expect(paged).toEqual(strict.candles.slice(-310, -10));
   const binance = await fetchBinanceCandles("BTCUSD", "H1", 300, signal, end - 1);
-  expect(binance).toEqual(paged.slice(-300));
+  expect(binance).toEqual(paged);
 });
 
 test("history goes on to its beginning, and no candle is missing between two pages", async () => {

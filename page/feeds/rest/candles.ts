@@ -134,17 +134,21 @@ async function askBitgetHistory(...request: BitgetCandleRequest): Promise<Candle
   const [symbol, timeframe, count, signal, endTimeMs, market = "spot"] = request;
   const series = bitgetSeries(symbol, timeframe, market);
   if (!series) return null;
-  const query = { ...series, limit: BITGET_HISTORY_PAGE_SIZE, history: true };
   let held: Candle[] = [];
   let endTime = endOf(endTimeMs);
+  // The recent candles come five times as many a page.
+  let history = false;
   for (let page = 0; page < BITGET_HISTORY_MAX_PAGES && held.length < Math.max(count, 1); page++) {
-    const rows = bitgetData(await fetchFeedJson(bitgetCandlesUrl({ ...query, endTime }), signal));
-    if (!rows) return held.length > 0 ? held : null;
+    const limit = history ? BITGET_HISTORY_PAGE_SIZE : exchangeLimit(count - held.length);
+    const rows = bitgetData(await fetchFeedJson(bitgetCandlesUrl({ ...series, limit, history, endTime }), signal));
+    if (!rows && history) return held.length > 0 ? held : null;
     const oldest = held[0]?.time ?? Number.POSITIVE_INFINITY;
-    const older = candlesOf(rows).filter((bar) => bar.time < oldest);
-    if (!older[0]) break;
-    held = [...older, ...held];
-    endTime = older[0].time * 1000;
+    const older = candlesOf(rows ?? []).filter((bar) => bar.time < oldest);
+    if (older[0]) {
+      held = [...older, ...held];
+      endTime = older[0].time * 1000;
+    } else if (history) break;
+    else history = true;
   }
   return held;
 }
