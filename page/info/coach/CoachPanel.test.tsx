@@ -5,6 +5,7 @@ import { DrawingsStore } from "../../chart/drawings/drawings-store";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { AuthStore } from "../../state/server/auth-store";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
+import { forgetPanel } from "../../state/trade-route/forget-panel";
 import type { Connection } from "../../state/types";
 import { onEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
@@ -76,7 +77,10 @@ beforeEach(() => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XAUUSD");
   render(<CoachPanel />);
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  forgetPanel("coach");
+});
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>("button", { name });
 const field = () => screen.getByRole<HTMLInputElement>("textbox");
@@ -103,6 +107,12 @@ test("a conversation goes on where it was, and a failed answer is part of it", a
   reply = () => ({ text: "\nAKTIONEN: trade.closeAll" });
   await ask("Und nun?");
   expect(screen.getByRole("log").textContent).toContain("Fehler — bitte erneut versuchen.");
+
+  // As in a free window.
+  cleanup();
+  render(<CoachPanel />);
+  await ask("Noch da?");
+  expect(questions.at(-1)?.history).toContainEqual({ role: "user", content: "Kaufen?" });
 });
 
 test("one click runs one offered step, and nothing runs by itself", async () => {

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
+import { forgetWithPanel } from "../../state/trade-route/forget-panel";
 import type { Connection } from "../../state/types";
 import { useAppVersion } from "../../state/use-host-value";
 import { type Lookup, t } from "../../texts";
@@ -31,6 +32,8 @@ interface CoachState {
   /** Keys of texts. */
   failure: string | null;
   chat: readonly CoachLine[];
+  /** The last one, which a scan asks again. */
+  question: string;
   options: readonly CoachOption[];
   actions: readonly string[];
 }
@@ -41,9 +44,16 @@ const NOTHING: CoachState = {
   review: null,
   failure: null,
   chat: [],
+  question: "",
   options: [],
   actions: [],
 };
+
+/** Another arrangement draws the panel anew: its talk goes on there, until the user closes it. */
+let kept = NOTHING;
+forgetWithPanel((panelId) => {
+  if (panelId === "coach") kept = NOTHING;
+});
 
 const REVIEW_DAYS = { analyze: 30, deep: 90 };
 const LOG_LINES = 60;
@@ -61,10 +71,12 @@ type Ask = <T>(ask: () => Promise<T>) => Promise<T>;
 type Answer = CoachAnswer & Pick<CoachReply, "warnings"> & Pick<CoachLine, "missing">;
 
 export function useCoach() {
-  const [state, setState] = useState(NOTHING);
+  const [state, setState] = useState(kept);
+  useEffect(() => {
+    kept = { ...state, busy: null, collecting: 0 };
+  }, [state]);
   const change = (news: Partial<CoachState>) => setState((last) => ({ ...last, ...news }));
   const appVersion = useAppVersion();
-  const lastQuestion = useRef("");
   const isRunning = useRef(false);
   const closed = useRef<AbortSignal>(undefined);
   useEffect(() => {
@@ -136,7 +148,7 @@ export function useCoach() {
   const question = (text: string): boolean => {
     const trimmed = text.trim();
     if (trimmed === "" || isRunning.current) return false;
-    lastQuestion.current = trimmed;
+    change({ question: trimmed });
     talk(trimmed, async (ask, history) => {
       const { context, missing } = await ask(() => buildCoachContext(appVersion));
       return { ...answerOf(await ask(() => askCoach({ mode: "ask", question: trimmed, history, context }))), missing };
@@ -151,13 +163,12 @@ export function useCoach() {
       const request = { mode: "ask", question: t("coach.diagQuestion"), history, context } as const;
       const answer = answerOf(await ask(() => askCoach(request)));
       // A scan would ask the last question again.
-      const hasQuestion = lastQuestion.current !== "";
-      return { ...answer, options: answer.options.filter(({ kind }) => hasQuestion || kind !== "scan") };
+      return { ...answer, options: answer.options.filter(({ kind }) => state.question !== "" || kind !== "scan") };
     });
 
   /** Asks the last question again, about many markets. */
   const scan = (scanScope: ScanScope, label: string) => {
-    const text = lastQuestion.current;
+    const text = state.question;
     if (text === "") return;
     talk(label, async (ask, history) => {
       const market = shownMarket();
