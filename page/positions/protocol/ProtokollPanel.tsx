@@ -46,7 +46,11 @@ export function ProtokollPanel() {
         >
           {t("protokoll.kopieren")}
         </CopyButton>
-        <Button size="small" disabled={isEmpty} onClick={() => ProtokollStore.getState().leeren()}>
+        <Button
+          size="small"
+          disabled={rows.length === 0}
+          onClick={() => ProtokollStore.getState().leeren(filter === "alle" ? undefined : filter)}
+        >
           {t("protokoll.leeren")}
         </Button>
       </PanelToolbar>

@@ -10,7 +10,9 @@ test("keeps the newest entries, and goes on counting after it was cleared", () =
   const { eintraege } = ProtokollStore.getState();
   expect([eintraege.length, eintraege[0]?.text, eintraege.at(-1)?.text]).toEqual([500, "500", "1"]);
   const last = eintraege[0]?.nr ?? 0;
-  leeren();
+  leeren("fehler");
+  expect(ProtokollStore.getState().eintraege).toEqual(eintraege);
+  leeren("klick");
   logProtokoll("klick", "here", "next");
   expect(ProtokollStore.getState().eintraege[0]?.nr).toBe(last + 1);
 });

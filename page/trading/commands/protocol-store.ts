@@ -19,7 +19,8 @@ interface ProtokollState {
   /** Newest first. */
   eintraege: readonly ProtokollEntry[];
   schreib(entry: Omit<ProtokollEntry, "nr" | "zeitMs"> & { zeitMs?: number }): void;
-  leeren(): void;
+  /** Of one kind, or all. */
+  leeren(art?: ProtokollKind): void;
   /** The whole log, oldest first, to be sent on. */
   alsText(): string;
 }
@@ -36,7 +37,7 @@ export const ProtokollStore = createStore<ProtokollState>((set, get) => ({
     const entry: ProtokollEntry = { nr: written, zeitMs, art, wo, text, ...(zahlen && { zahlen }) };
     set(({ eintraege }) => ({ eintraege: [entry, ...eintraege].slice(0, PROTOKOLL_MAX_ENTRIES) }));
   },
-  leeren: () => set({ eintraege: [] }),
+  leeren: (art) => set(({ eintraege }) => ({ eintraege: art ? eintraege.filter((entry) => entry.art !== art) : [] })),
   alsText: () => get().eintraege.map(lineOf).reverse().join("\n"),
 }));
 
