@@ -35,6 +35,10 @@ export class ForeignClock {
     this._difference = Math.min(most, Math.max(this._difference, most - questionAgeMs));
   }
 
+  get isHeard(): boolean {
+    return Number.isFinite(this._difference);
+  }
+
   /** How long ago a message was written; at least one must have been heard. */
   ageOf(time: number): number {
     return wallNow() - time - this._difference;
@@ -42,7 +46,7 @@ export class ForeignClock {
 
   /** What this clock says when the computer's says `stamp`. The same, until something was heard. */
   at(stamp: number): number {
-    const isSure = Number.isFinite(this._difference) && Math.abs(this._difference) >= UNSURE_MS;
+    const isSure = this.isHeard && Math.abs(this._difference) >= UNSURE_MS;
     return isSure ? Math.round(stamp - this._difference) : stamp;
   }
 }

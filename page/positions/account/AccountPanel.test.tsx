@@ -5,6 +5,7 @@ import { AccountClockStore } from "../../state/accounts/account-clock";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
+import { ForeignClock, serverClock } from "../../state/when";
 import { t } from "../../texts";
 import { AccountPanel } from "./AccountPanel";
 import { useRealisedToday } from "./use-realised-today";
@@ -32,6 +33,7 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   BrokerStore.getState().resetBrokerAuswahl();
+  Object.assign(serverClock, new ForeignClock());
   vi.useRealTimers();
 });
 
@@ -117,6 +119,10 @@ test("a broker's own clock carries no trade of yesterday into today", async () =
   render(<AccountPanel />);
   act(() => figures.send({ connection_id: "mt", balance: 1000, equity: 1000, profit: 0 } as BridgeAccountEvent));
   await settle(100);
+  // They may as well be new ones, and this computer behind.
+  expect(AccountClockStore.getState().ofDeals).toEqual({});
+  serverClock.hear(Date.now());
+  await settle(60_000);
   expect(figure(t("account.plToday"))).toBe("+5.00");
 });
 

@@ -1,5 +1,5 @@
 import { createPersistedStore, repairEntries } from "../storage/create-store";
-import { worldTime } from "../when";
+import { serverClock, worldTime } from "../when";
 import { onOtherAccount } from "./identity";
 
 const HOUR = 3600;
@@ -52,8 +52,12 @@ export function tellAccountClock(connectionId: string, seconds: number, isSure =
   AccountClockStore.setState((state) => ({ ahead: { ...state.ahead, [connectionId]: ahead } }));
 }
 
-/** Some brokers date their deals by their own clock. What is dated well ahead of the world proves it. In seconds. */
+/**
+ * Some brokers date their deals by their own clock. What is dated well ahead of the world proves it, but not ahead of a
+ * computer that may be hours behind. In seconds.
+ */
 export function tellDealTime(connectionId: string, newest: number): void {
+  if (!serverClock.isHeard) return;
   const { ahead, ofDeals } = AccountClockStore.getState();
   const now = worldTime() / 1000;
   const most = aheadAt(ahead[connectionId] ?? 0, now);
