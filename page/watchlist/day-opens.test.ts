@@ -65,4 +65,8 @@ test("a new day begins within two minutes, whenever the list was opened", async 
   expect(book.of("BTCUSDT").open?.price).toBe(4);
   await vi.advanceTimersByTimeAsync(3 * 60_000);
   expect(book.of("BTCUSDT").open?.price).toBe(5);
+  // After a day's sleep it is not even one.
+  vi.setSystemTime(Date.now() + 24 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(book.of("BTCUSDT").open?.price).toBe(6);
 });

@@ -2,7 +2,7 @@ import { isExchange, type PriceAccount, priceAccountOf } from "../feeds/price-ac
 import { fetchBitgetCandles } from "../feeds/rest/candles";
 import { knownAccounts } from "../feeds/use-known-accounts";
 import { fetchHistoryPage } from "../state/prices/bar-history";
-import { worldTime } from "../state/when";
+import { steadyNow, worldTime } from "../state/when";
 import type { FigureBook } from "./figure-book";
 import type { WatchRow } from "./watch-rows";
 
@@ -10,6 +10,8 @@ import type { WatchRow } from "./watch-rows";
 const MISSING_AGAIN_MS = 60_000;
 /** Read again at the same minutes of each hour, as days begin there; and not once only, as the first price may be late. */
 const ALL_AGAIN_MS = 10 * 60_000;
+/** A timer waits on after a sleep of the computer, when the day may be another one. */
+const LOOK_EVERY_MS = 5000;
 
 /** Reads where each row's day began, one row after the other. Answers how to stop. */
 export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () => void {
@@ -29,7 +31,10 @@ export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () 
       if (hasEnded) return;
       if (price && price > 0) book.setOpen(symbol, { price, from });
     }
-    timer = setTimeout(pass, MISSING_AGAIN_MS);
+    waitUntil(steadyNow() + MISSING_AGAIN_MS);
+  };
+  const waitUntil = (next: number) => {
+    timer = setTimeout(() => (steadyNow() < next ? waitUntil(next) : void pass()), LOOK_EVERY_MS);
   };
   void pass();
   return () => {
