@@ -121,18 +121,23 @@ test("the candles don't move sideways with the length of a price on the axis", (
   chart = openTestChart();
   const bars = barsOf(0, 60);
   chart.setSeriesData(bars, 0);
+  const drawnWidth = () => {
+    // Only another size has it drawn at once.
+    for (const height of [401, 400]) chart.kit.resize(600, height, true);
+    return chart.candles.priceScale().width();
+  };
   const widthAt = (close: number) => {
     const { time, open } = bars[59] as Candle;
     bars[59] = { time, open, close, high: Math.max(open, close), low: Math.min(open, close), volume: 1 };
     chart.writeNewest(bars);
-    // Only another size has it drawn at once.
-    for (const height of [401, 400]) chart.kit.resize(600, height, true);
-    return chart.candles.priceScale().width();
+    return drawnWidth();
   };
   const before = widthAt(101);
   const wide = widthAt(12_345_678);
   expect(wide).toBeGreaterThan(before);
   expect(widthAt(101)).toBe(wide);
+  chart.restyle({ ...TEST_STYLE, fontSize: 10 }, bars);
+  expect(drawnWidth()).toBeLessThan(wide);
 });
 
 test.each([

@@ -171,6 +171,8 @@ export class PriceChart implements ChartCandleView {
 
   restyle(style: ChartStyle, bars: readonly Candle[]): void {
     if (style === this._style) return;
+    // Smaller text needs less room.
+    if (style.fontSize !== this._style.fontSize) this.candles.priceScale().applyOptions({ minimumWidth: 0 });
     this._style = style;
     this.kit.applyOptions(styleOptions(style));
     this._prices.restyle(style);
