@@ -1,4 +1,6 @@
-import { expect, test } from "vitest";
+import { renderHook } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import type { ChartOverlayProps } from "../../chart/contract";
 import type { Candle } from "../../state/types";
 import { testBars } from "../engine/test-bars";
 import { type Period, periodBegin, periodClock } from "../maths/times";
@@ -6,6 +8,7 @@ import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "
 import { computePriceStepProfile, profilePriceStep } from "./price-steps";
 import { ProfileOverlayStore, sanitizeProfileOverlayConfig } from "./profile-store";
 import { computeSessionProfiles, sessionKeyForBar } from "./session-profiles";
+import { VolumeProfile } from "./VolumeProfile";
 
 const DAY = 86_400;
 /** A Wednesday. */
@@ -137,6 +140,16 @@ test.each([
       expect(shown.length > 0).toBe(holds(each));
     }
   }
+});
+
+test("a profile of the week asks for all candles of the week", () => {
+  const need = vi.fn();
+  const refs = { barsRef: { current: [bar(1, 2, 1, START)] }, chartRef: {}, seriesRef: {} };
+  const look = { colours: {}, design: {} };
+  const chart = { ...refs, look, need, panelId: "week", timeframe: "H1" } as unknown as ChartOverlayProps;
+  ProfileOverlayStore.getState().setzen("week", { bereich: "woche" });
+  renderHook(() => VolumeProfile(chart));
+  expect(need).toHaveBeenCalledWith(expect.anything(), { since: START - 2 * DAY });
 });
 
 test("a setting out of its range takes its default", () => {
