@@ -44,6 +44,7 @@ export class BackgroundValues<T> {
     entry.isLoading = true;
     try {
       entry.value = await load();
+      entry.pausedUntil = 0;
     } catch {
       entry.pausedUntil = steadyNow() + FAILURE_PAUSE_MS;
     }
