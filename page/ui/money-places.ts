@@ -5,7 +5,7 @@ const LOOK_MS = 100;
 
 type Places = ReadonlyMap<Element, Box>;
 
-/** Where each button that money hangs on lies, and has lain in the last moment. */
+/** Tracks where the buttons that can cost money (`data-money`) are now, and where they were a moment ago. */
 export class MoneyPlaces {
   private _seen = new WeakMap<Element, { since: number; until: number }>();
   private _looks: { at: number; places: Places }[] = [];
@@ -15,18 +15,18 @@ export class MoneyPlaces {
     setInterval(() => isWindowSeen() && this._look(), LOOK_MS);
     onWindowSight(() => {
       if (!isWindowSeen()) return;
-      // Which of two was there first, nobody has seen.
+      // Forget everything, because the positions weren't recorded while the window was hidden.
       this._seen = new WeakMap();
       this.settle();
     });
   }
 
-  /** Where they lie now is where the user's own doing has put them. */
+  /** Forgets earlier positions, because the user's own action has moved the buttons to where they are now. */
   settle(): void {
     this._looks = [{ at: Number.NEGATIVE_INFINITY, places: this._placesOfNow() }];
   }
 
-  /** What lay there when a press of that time set out, and does no more. */
+  /** Returns the button that was at this point shortly before `time` but is no longer there, otherwise null. */
   goneFrom(x: number, y: number, time: number): Element | null {
     const isAt = ({ left, right, top, bottom }: Box) => left <= x && x < right && top <= y && y < bottom;
     const { places } = this._looks.findLast(({ at }) => at <= time - this._pastMs) ?? {};
@@ -34,7 +34,7 @@ export class MoneyPlaces {
     return there.some((button) => isAt(button.getBoundingClientRect())) ? null : (there.at(-1) ?? null);
   }
 
-  /** The one was gone before the other came. */
+  /** Returns true if `former` had disappeared before `button` appeared. */
   isAfter(former: Element, button: Element): boolean {
     const seen = (each: Element) => this._seen.get(each.closest("[data-money]") ?? each);
     const until = seen(former)?.until;
@@ -43,7 +43,7 @@ export class MoneyPlaces {
 
   private _look(): void {
     const at = performance.now();
-    // One that is old enough is all that is asked for.
+    // Of the looks that are old enough for `goneFrom`, keep only the latest.
     while (this._looks[1] && this._looks[1].at <= at - this._pastMs) this._looks.shift();
     this._looks.push({ at, places: this._placesOfNow() });
   }

@@ -2,37 +2,42 @@ import { MoneyPlaces } from "./money-places";
 import { isTextEntry } from "./text-entry";
 import { sayAt } from "./tooltip-layer";
 
-/** Nobody can hold back a press that was on its way for less, nor has read what came. */
+/** Reaction time: nobody can stop a press or read a new button in less time. */
 const ON_ITS_WAY_MS = 300;
 
-/** So long the page may still move after the wheel or a drag. */
+/** How long the page may still move after the user turned the wheel or dragged. */
 const COMES_TO_REST_MS = 150;
 
-/** A hand that rests still trembles. */
+/** Smaller pointer movements don't count, because a resting hand trembles. */
 const TREMBLE_PX = 3;
 
 const BUTTONS =
   "button, a[href], label, [role=menuitem], [role=menuitemcheckbox], [role=tab], [role=option], [data-money]";
 
 /**
- * A press is for the button that the hand was put on. What has come under a resting hand by itself takes no press for a
- * moment, and where money hangs on it not the first one at all; there a double click is one press. `why` is said at the
- * button: whoever presses again has read it. What the user's own doing brings, such as a question, is meant for him.
+ * Refuses a mouse press if the button has moved under the resting pointer by itself, because the user wanted to press
+ * what was there before. The user sees the text of `why` at the button and can press again.
  *
- * One rule for the whole page, heard before anybody else. A finger rests nowhere, and programs press as they like.
+ * - An ordinary button refuses presses only for a moment after it moved.
+ * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of
+ *   a double click has no effect on such a button.
+ * - If the button moved because of the user's own action, only a press within the reaction time is refused.
+ * - A touch is refused only on a button that can cost money, and only if the buttons moved just before.
+ * - A click that code triggers is never refused.
  */
 export function guardPresses(why: () => string): void {
   const places = new MoneyPlaces(ON_ITS_WAY_MS);
   const hand = { x: -1, y: -1 };
-  /** What the hand was put on, and what lies there by now. */
+  /** The button that the user pointed at. */
   let meant: Element | null = null;
+  /** The button that is under the pointer now. Differs from `meant` if a button moved there by itself. */
   let under: Element | null = null;
   let cameAt = 0;
-  /** Nobody has read it before. */
+  /** The earliest time at which the user can have read the button under the pointer. */
   let readAt = 0;
-  /** The pointer whose press doesn't count. */
+  /** The id of the pointer whose press was refused. The click that follows is dropped, too. */
   let dropped: number | null = null;
-  /** What the first click of a double click has pressed, and when. */
+  /** The button that was clicked last, and the time of the click. */
   let first: Element | null = null;
   let firstAt = 0;
 
@@ -40,14 +45,14 @@ export function guardPresses(why: () => string): void {
     meant = under = button;
     readAt = read;
   };
-  /** Also where it was gone for a while, as with its account, and is drawn anew. */
+  /** Returns true if both elements are the same button, even if the page removed the button and drew it again. */
   const isSame = (former: Element | null, button: Element) =>
     former !== null &&
     (button.contains(former) ||
       (isMoney(button) && places.isAfter(former, button) && deedOf(former) === deedOf(button)));
   const buttonAtHand = () => buttonAt(document.elementFromPoint(hand.x, hand.y));
 
-  /** While it is set the user himself moves what is shown. */
+  /** Set while the page moves because of the user's own action, such as a click or scrolling. */
   let settling: ReturnType<typeof setTimeout> | undefined;
   let toReadMs = 0;
   const bring = (restsAfterMs: number, toRead: number) => {
@@ -69,7 +74,7 @@ export function guardPresses(why: () => string): void {
     const button = buttonAt(target);
     const isOnTheWay = Math.hypot(x - hand.x, y - hand.y) > TREMBLE_PX;
     if (isOnTheWay && buttons > 0) bring(COMES_TO_REST_MS, 0);
-    // Or over an edge, by however little.
+    // The user moved the pointer, either a clear distance or just across the edge of a button.
     if (isOnTheWay || (button !== under && button !== buttonAtHand())) {
       Object.assign(hand, { x, y });
       mean(button);
@@ -108,12 +113,12 @@ export function guardPresses(why: () => string): void {
   };
 
   const click = (event: MouseEvent) => {
-    // Only a pointer's own click follows its press.
+    // Drop the click that belongs to the refused press. A click that code triggers has another pointer id.
     if (dropped !== null && (event as PointerEvent).pointerId === dropped) return drop(event);
     const button = buttonAt(event.target);
     const isSecond = event.detail > 1 && first !== null && button !== null;
     if (isSecond && (isMoney(button) || event.timeStamp - firstAt < ON_ITS_WAY_MS)) {
-      // It may also ask in its own place: who keeps pressing has then read it.
+      // The first click has put another button or a question under the pointer, and the user can't have read it yet.
       if (!button.contains(first) || (isMoney(button) && nameOf(button).includes("?"))) return refuse(event, button);
       if (isMoney(button)) return drop(event);
     }
@@ -144,7 +149,7 @@ const buttonAt = (target: EventTarget | null) => (target instanceof Element ? ta
 const isMoney = (button: Element) => button.closest("[data-money]") !== null;
 const nameOf = (button: Element) => button.getAttribute("aria-label") ?? button.textContent;
 
-/** What it does, and to what. The figures, which change, stand at its end. */
+/** Returns a text that identifies the button's action. Leaves out prices in the label, because they change. */
 function deedOf(button: Element): string {
   const whose = button.closest("[data-money]")?.getAttribute("data-money");
   const owner = button.closest("tr, [data-price-line]");
@@ -152,7 +157,7 @@ function deedOf(button: Element): string {
   return [whose, owner?.id, owner?.getAttribute("data-price-line"), button.className, name].join();
 }
 
-/** Held down they would act again and again, on whatever comes next. In a text they repeat, and so does undoing. */
+/** Returns true if a key must not repeat while it is held down. Keys for editing, undo and zoom may repeat. */
 function actsOnce({ key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
   if (ctrlKey || metaKey) return /^[^acvxyz=+-]$/i.test(key);
   if (key === "Enter") return !(target instanceof HTMLTextAreaElement);

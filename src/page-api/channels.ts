@@ -1,4 +1,4 @@
-/** Every request channel between page and host. Both sides build their allow-lists from these two tables. */
+/** All request channels to the main process. Both sides build their allow-lists from the two lists in this file. */
 export const INVOKE_CHANNEL_NAMES = [
   "terminal:window:minimize",
   "terminal:window:toggle-maximize",

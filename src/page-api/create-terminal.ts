@@ -7,15 +7,15 @@ const SUBSCRIBE_CHANNELS: ReadonlySet<string> = new Set(PUSH_CHANNEL_NAMES);
 
 type Listener = (event: unknown, payload: unknown) => void;
 
-/** The shell's messaging, as far as the page API needs it. */
+/** The part of `ipcRenderer` that the page API needs. */
 export interface Messaging {
-  // biome-ignore lint/suspicious/noExplicitAny: the answers' types stand in TerminalApi, the host's side keeps them.
+  // biome-ignore lint/suspicious/noExplicitAny: TerminalApi declares the types of the results.
   invoke(channel: string, ...args: unknown[]): Promise<any>;
   on(channel: string, listener: Listener): unknown;
   removeListener(channel: string, listener: Listener): unknown;
 }
 
-/** The object `terminal`. Nothing of the messaging itself can be reached through it. */
+/** Creates the object `terminal`. The page can't reach the messaging functions themselves through this object. */
 export function createTerminal(messaging: Messaging, argv: readonly string[], platform: string): TerminalApi {
   const ask = (channel: string) => () => safeInvoke(messaging, channel, []);
   const ask1 = (channel: string) => (arg?: unknown) => safeInvoke(messaging, channel, [arg]);
@@ -121,12 +121,12 @@ function safeInvoke(messaging: Messaging, channel: string, args: unknown[]) {
 
 function subscribe(messaging: Messaging, channel: string, callback: unknown): () => void {
   if (!SUBSCRIBE_CHANNELS.has(channel) || typeof callback !== "function") return () => {};
-  // A listener of its own for each subscription, so that the same callback may be registered twice.
+  // Create a new listener for each subscription, so that the same callback can be registered twice.
   const listener: Listener = (_event, payload) => {
     try {
       callback(payload);
     } catch {
-      // One view's mistake must not keep the next push from anybody.
+      // An error in one view must not stop the other listeners.
     }
   };
   messaging.on(channel, listener);

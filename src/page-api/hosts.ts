@@ -1,8 +1,8 @@
-/** Set by the build: true for a local world of stand-ins, false for everything that is packaged. */
+/** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
 interface Hosts {
-  /** The domain of the product and the one of its maker; each has a bare host and the sub-hosts www, app, bridge and updates. */
+  /** Domains of the product and its maker, each used alone and with the subdomains www, app, bridge and updates. */
   readonly productDomain: string;
   readonly makerDomain: string;
   readonly binanceRest: string;
@@ -24,7 +24,7 @@ const REAL: Hosts = {
   okxStream: "ws.okx.com",
 };
 
-/** Names that exist nowhere: the shell leads them to the stand-ins' port on this machine. */
+/** These names don't exist on the internet. The program connects them to the simulated servers on this computer. */
 const LOCAL: Hosts = {
   productDomain: "kestrova.test",
   makerDomain: "brantel.test",
@@ -40,12 +40,11 @@ export const HOSTS: Hosts = __LOCAL_WORLD__ ? LOCAL : REAL;
 
 const webHostsOf = (domain: string) => [domain, `www.${domain}`, `app.${domain}`];
 
-/** The hosts that answer the server's routes. */
 export const SERVER_HOSTS: readonly string[] = [...webHostsOf(HOSTS.productDomain), ...webHostsOf(HOSTS.makerDomain)];
 export const SERVER_ORIGINS: readonly string[] = SERVER_HOSTS.map((host) => `https://${host}`);
 export const DEFAULT_SERVER_ORIGIN = `https://${HOSTS.productDomain}`;
 
-/** Their public market data, which the page asks for itself. */
+/** The exchanges' hosts for public market data, which the page requests directly. */
 export const EXCHANGE_HOSTS = {
   rest: [HOSTS.binanceRest, HOSTS.bitgetRest, HOSTS.okxRest],
   streams: [HOSTS.binanceStream, HOSTS.bitgetStream, HOSTS.okxStream],
@@ -54,7 +53,7 @@ export const EXCHANGE_HOSTS = {
 /** The server issues bridge keys only to requests that carry this value as X-Requested-With. */
 export const KEY_REQUEST_MARKER = "BrantelTerminal";
 
-/** The whale-alarm service on this machine: plain HTTP, as it never leaves the loopback interface. */
+/** The whale-alarm service on this computer. Plain HTTP is safe here, because the requests never leave the computer. */
 export const WHALE_SERVICE_ORIGIN = "http://127.0.0.1:8791";
 /** The block explorer that shows the wallets of the whale alarm. */
 export const EXPLORER_HOST = "etherscan.io";

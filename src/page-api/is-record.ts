@@ -2,6 +2,6 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** Of a list from outside, whose odd entries must not cost the others; none of what is no list. */
+/** Returns the records in a list from outside and skips other entries. Anything but a list gives an empty list. */
 export const recordsOf = (list: unknown): Record<string, unknown>[] =>
   Array.isArray(list) ? list.filter(isRecord) : [];

@@ -1,14 +1,15 @@
 /**
- * Why the accounts of this computer go on here and are missing everywhere else, as the status of the bridge's key tells it;
- * and whether the user may ask for another key. Each one can cost another computer of his its own.
+ * The reasons why the bridge can't sign in to the server with its key. The MetaTrader accounts of this computer still
+ * work here, but other computers can't see them. If `mayRenew` is true, the user may request a new key. A new key can
+ * make the key of another computer invalid.
  */
 const KEPT_OUT: Readonly<Record<string, { mayRenew: boolean }>> = {
-  /** The server has let this key in before. */
+  /** The server accepted the key earlier, but refuses it now. */
   key_refused: { mayRenew: true },
   key_never_accepted: { mayRenew: false },
-  /** It came in the place of another one, and didn't help. */
+  /** The key replaced a refused key, but the server refuses the new key, too. */
   key_blocked: { mayRenew: false },
-  /** Keys may have been made whose answers got lost. */
+  /** The server may have made keys, but its answers got lost. */
   key_unanswered: { mayRenew: true },
 };
 

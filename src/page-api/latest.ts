@@ -1,6 +1,6 @@
 /**
- * For questions whose answers may overtake each other. Each call is a new question; what it gives back tells whether it is
- * still the newest.
+ * For requests whose answers may arrive in the wrong order. Call the returned function for each request: it returns a
+ * function that tells whether this request is still the newest.
  */
 export function latest(): () => () => boolean {
   let newest = 0;

@@ -1,10 +1,9 @@
-/** So late is no timer of a computer that is awake. */
+/** If a timer fires this late, the computer was asleep. */
 const LATE_MS = 2_000;
 
 /**
- * Calls back once a wait has taken too long, and gives back the function that ends it. On Windows and macOS timers count
- * the computer's sleep: at the wake-up they are over at once, before whoever is waited for could say a word. So a limit
- * that comes seconds late begins anew.
+ * Calls `onOver` after `ms`. Returns a function that cancels the call. If the computer was asleep, the time starts
+ * again after the wake-up, because otherwise the limit would end before any answer can arrive.
  */
 export function startLimit(ms: number, onOver: () => void): () => void {
   let timer: ReturnType<typeof setTimeout>;

@@ -1,18 +1,18 @@
-/** The program's own page: the only document that gets `terminal` and that the host answers. */
+/** Only the program's own page gets `window.terminal`. The main process refuses requests from any other page. */
 
 export const PAGE_SWITCH = "--kestrova-page=";
 
-/** Whether an address leads to the page's document, whatever its query or fragment. */
+/** Returns true if the address is that of the program's page. Query and fragment don't matter. */
 export function isOwnPage(address: string, page: string): boolean {
   const own = placeOf(page);
   return own !== null && placeOf(address) === own;
 }
 
-/** Not the origin: the address of a shell's own protocol has none outside of the browser. */
+/** Doesn't use `url.origin`, because Node.js returns "null" for the program's own protocol. */
 function placeOf(address: string): string | null {
   const url = URL.parse(address);
   return url && `${url.protocol}//${url.host}${url.pathname}`;
 }
 
-/** In the document of the program's page: what the host has kept for it. */
+/** The id of the HTML element in which the page finds the main process's copy of the storage. */
 export const KEPT_ELEMENT = "kept";

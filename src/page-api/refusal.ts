@@ -1,22 +1,22 @@
 import { isRecord } from "./is-record";
 
-/** What the server itself has said against a request. */
+/** The rejection of a request by the server itself. */
 export interface Refusal {
   status: number;
-  /** Its own name for the reason; empty without one. */
+  /** The server's code for the reason; empty if it gave none. */
   code: string;
 }
 
 /**
- * Who has spoken? Before the server stand gateways, company firewalls and the sign-in pages of hotels. They answer with
- * words of their own, and know neither its users nor what these have there. Takes an answer of the host, or what a failed
- * call was rejected with. Null unless the server itself has refused.
+ * Returns the rejection if the server itself refused the request, otherwise null. Gateways, company firewalls and hotel
+ * sign-in pages also answer with error codes, but know nothing about the user's account. `answer` is a result from the
+ * main process, or the error of a failed call.
  */
 export function refusalOf(answer: unknown): Refusal | null {
   const { status, data, text } = isRecord(answer) ? answer : {};
   const { ok, error } = isRecord(data) ? data : {};
   if (typeof status !== "number" || (status < 400 && ok !== false)) return null;
-  // That a session is over may be told in plain words.
+  // The server answers in JSON, and in plain text only for 401. Any other text, such as HTML, isn't from the server.
   const isOthers = typeof text === "string" && (status === 401 ? /^\s*</ : /\S/).test(text);
   return isOthers ? null : { status, code: typeof error === "string" ? error : "" };
 }

@@ -1,12 +1,12 @@
-/** What the two clocks may drift apart between two looks without the computer having slept. */
+/** If `Date.now()` advances this much more than `performance.now()` between two calls, the computer was asleep. */
 const DRIFT_MS = 1000;
 
 let slept = 0;
 let ahead = Date.now() - performance.now();
 
 /**
- * Milliseconds that measure how old something is. They never run backwards: a computer clock that is set back must not
- * keep old figures young. They go on through the computer's sleep, which `performance.now()` may leave out.
+ * Returns a time in ms for measuring age. This time never runs backwards: otherwise, old data would look new after the
+ * computer's clock was set back. It includes the computer's sleep, which `performance.now()` may leave out.
  */
 export function steadyNow(): number {
   const running = performance.now();
@@ -16,8 +16,8 @@ export function steadyNow(): number {
   return running + slept;
 }
 
-/** A moment that the computer's clock stamped. Whatever it stamped before it was set back counts as long ago. */
+/** Converts a `Date.now()` time to a `steadyNow` time. A future time counts as old, because the clock was set back. */
 export const steadyTimeOf = (stamp: number): number => steadyNow() - Math.abs(Date.now() - stamp);
 
-/** What the computer's clock says today of a moment of `steadyNow`. */
+/** Converts a `steadyNow` time to a `Date.now()` time, by the computer's current clock. */
 export const clockStampOf = (moment: number): number => Date.now() - (steadyNow() - moment);

@@ -4,7 +4,7 @@ type Params = Record<string, unknown>;
 type Unsubscribe = () => void;
 type On<P> = (callback: (payload: P) => void) => Unsubscribe;
 
-/** The object `terminal` on the page's window: the page's only way to the host. */
+/** The object `window.terminal`, the page's only way to reach the main process. */
 export interface TerminalApi {
   readonly platform: string;
   readonly window: {
@@ -12,7 +12,7 @@ export interface TerminalApi {
     toggleMaximize(): Promise<boolean>;
     close(): Promise<true>;
     hideToTray(): Promise<true>;
-    /** To the front, from wherever it is. */
+    /** Brings the window to the front, even if it is minimised or in the tray. */
     show(): Promise<true>;
     onState: On<T.WindowState>;
   };
@@ -23,7 +23,7 @@ export interface TerminalApi {
     logsTail(lines?: number): Promise<string[]>;
   };
   readonly storage: {
-    /** The host keeps a copy of what the page does. Completes with whether all of it lies on the disk. */
+    /** Updates the main process's copy of the page's storage. Resolves to true once the whole copy is on the disk. */
     keep(changed: readonly T.KeptText[]): Promise<boolean>;
   };
   readonly screenshot: { capture(rect: T.CaptureRect): Promise<T.ScreenshotResult> };
@@ -33,7 +33,7 @@ export interface TerminalApi {
     stop(boerse?: string): Promise<boolean>;
     onEreignis: On<T.PositionsStreamEvent>;
   };
-  /** The server's prices; `instruments` are its ids, joined by commas. */
+  /** Prices from the server. `instruments` is a comma-separated list of the server's instrument ids. */
   readonly marketStream: {
     start(instruments: string): Promise<boolean>;
     stop(instruments: string): Promise<true>;
@@ -42,7 +42,7 @@ export interface TerminalApi {
   readonly autostart: { get(): Promise<boolean>; set(on: boolean): Promise<boolean> };
   readonly status: {
     get(): Promise<T.ServerBridgeStatus>;
-    /** For the user: a proxy that he has turned down may ask him again. */
+    /** Call only when the user asks: a proxy may then request a password again, even if the user declined before. */
     refresh(): Promise<T.ServerBridgeStatus>;
     onUpdate: On<T.ServerBridgeStatus>;
   };
@@ -61,12 +61,12 @@ export interface TerminalApi {
     logout(): Promise<{ ok: boolean; error?: string }>;
   };
   readonly menu: {
-    /** The texts by their keys. */
+    /** `labels` contains the menu's texts by their keys. */
     rebuild(labels: Record<string, string>): Promise<true>;
     onCommand: On<T.MenuCommand>;
   };
   readonly bridge: {
-    /** `run` names the bridge program that was started last; with `hasOthers` an earlier one may still be at work. */
+    /** `run` is the id of the latest bridge process. `hasOthers` is true if an earlier process may still be running. */
     getState(): Promise<{ state: T.BridgeLifecycleState; run?: string; hasOthers?: boolean }>;
     getStatus(): Promise<T.BridgeStatusSnapshot | null>;
     version(): Promise<unknown>;
@@ -87,7 +87,7 @@ export interface TerminalApi {
     stop(): Promise<T.LifecycleResult>;
     getUpdateStatus(): Promise<T.BridgeUpdateStatus>;
     keyStatus(): Promise<T.BridgeKeyStatus | null>;
-    /** For a computer whose key the server refuses; only when its user says so. */
+    /** Replaces a bridge key that the server refuses. Call only when the user asks for a new key. */
     renewKey(): Promise<T.LifecycleResult>;
     onStatus: On<T.BridgeStatusSnapshot>;
     onState: On<T.BridgeLifecycleState>;
@@ -100,7 +100,7 @@ export interface TerminalApi {
   };
   readonly whale: {
     status(): Promise<T.WhaleKeyStatus>;
-    /** `replaces`: also in the place of a key that can't be used any more; ask the user first. */
+    /** If `replaces` is true, the new key may replace an unusable key. Use this only if the user has agreed. */
     keyErzeugen(replaces?: boolean): Promise<T.WhaleNewKey>;
     bootstrapAbschliessen(userId: string, rolle: string): Promise<T.WhaleIdentity>;
     sign(bytesB64: string): Promise<string>;
@@ -110,7 +110,7 @@ export interface TerminalApi {
 
 declare global {
   interface Window {
-    /** Missing when the page runs outside the program. */
+    /** Undefined when the page runs outside the program. */
     terminal?: TerminalApi;
   }
 }

@@ -1,32 +1,32 @@
-/** The records that cross between host and page. They are copied on the way: no identity survives. */
+/** Data exchanged by the page and the main process. Objects are copied on the way, so don't compare references. */
 
 export interface ApiFetchRequest {
   url: string;
   method?: string;
-  /** A record is sent as JSON, a text as it is. */
+  /** An object is sent as JSON, a string unchanged. */
   body?: unknown;
   headers?: Record<string, string>;
 }
 
 export interface ApiFetchResult {
-  /** 0 when no response came; absent when the host refused to send the request. */
+  /** 0 when no response came; absent when the main process refused to send the request. */
   status?: number;
   ok?: boolean;
   data?: unknown;
-  /** The body when it is not in `data`. */
+  /** The response body, if it isn't in `data`. */
   text?: string | null;
   error?: string;
-  /** When the server answered, by its own clock; in ms. */
+  /** When the server answered, in ms by the server's clock. */
   answeredAt?: number;
 }
 
 export interface AuthStatus {
   authenticated: boolean;
-  /** Only of a signed-in user; null when the server did not tell. */
+  /** Only set for a signed-in user; null when the server didn't say who the user is. */
   userId?: string | null;
-  /** Why the server could not be asked. */
+  /** Why the sign-in couldn't be checked. */
   error?: string;
-  /** Beside an error: whoever was signed in last still holds his session, as far as this computer knows. */
+  /** Only set with `error`: true if this computer still has the session cookie of the last user. */
   hasSession?: boolean;
 }
 
@@ -73,7 +73,7 @@ export interface Tick {
   symbol: string;
   bid: number;
   ask: number;
-  /** Null for a tick that the server relayed. */
+  /** Null if the tick came through the server. */
   time: number | null;
 }
 
@@ -116,7 +116,7 @@ export interface ServerBridgeStatus {
   connections: ServerBridgeConnection[];
   fetchedAt: number | null;
   message: string | null;
-  /** A proxy lets nothing through before its user signs in there, and he has said no. */
+  /** True if a proxy requires a sign-in, and the user has declined. */
   isTurnedAway?: boolean;
 }
 
@@ -140,7 +140,7 @@ export interface BridgeUpdateStatus {
   message?: string | null;
   reason?: string;
   note?: string;
-  /** Only in the answer of the get channel. */
+  /** Only set in the result of `getUpdateStatus`. */
   activeVersion?: string | null;
 }
 
@@ -150,7 +150,7 @@ export interface PositionsStreamEvent {
   [more: string]: unknown;
 }
 
-/** What the server sent, or "opened" and "closed" of the line itself. */
+/** A message from the server. If `type` is "opened" or "closed", the event is about the connection itself. */
 export interface MarketStreamEvent {
   type?: unknown;
   instruments: string;
@@ -180,11 +180,11 @@ export interface LocalSelfTestReport {
 
 export interface WindowState {
   maximized: boolean;
-  /** False in the tray and in the taskbar, which the page can't know by itself: there it goes on as in sight. */
+  /** False while the window is minimised or in the tray. `document.visibilityState` doesn't show this. */
   seen: boolean;
 }
 
-/** A key of the page's storage and its text; null for one that was removed. */
+/** A key of the page's storage and its text; null if the key was removed. */
 export type KeptText = [key: string, text: string | null];
 
 export interface MenuCommand {
@@ -218,7 +218,7 @@ export interface TickSubscription {
   subscriber: string;
 }
 
-/** Who the whale service knows this device as; user and role are null until it was registered. */
+/** How the whale service identifies this device. `userId` and `rolle` are null until the device is registered. */
 export interface WhaleIdentity {
   userId: string | null;
   geraetId: string;
@@ -250,7 +250,7 @@ export interface WhaleHttpRequest {
 export interface WhaleHttpResponse {
   status: number;
   statusText: string;
-  /** At most the content type. */
+  /** Contains at most the content type. */
   headers: [string, string][];
   bodyB64: string;
 }

@@ -1,16 +1,16 @@
-/** What the user waits for. An order that arrives later isn't the one any more that he pressed for. */
+/** For requests that the user waits for. If an order arrived later, it would no longer be what the user wanted. */
 const SOON_MS = 15_000;
-/** What the terminal sends by itself, or what takes the server its time. */
+/** For requests that the terminal sends by itself, or that take the server a long time. */
 const LONG_MS = 120_000;
 
 interface Write {
-  /** So long its answer is waited for, and not a moment longer does the request stay on the line. The server is told so. */
+  /** The request is cancelled if no answer arrives within this time. The server is told this limit, too. */
   answerMs: number;
-  /** It makes something new, and bears a key: under the same one that is made once, however often the request arrives. */
+  /** True if the request needs a key. If it arrives twice with the same key, the server carries it out only once. */
   isKeyed?: true;
 }
 
-/** All that the page asks the server to change. What isn't here, or comes without its key, doesn't compile. */
+/** All requests that change something on the server. An unlisted request, or one without its key, doesn't compile. */
 export const WRITES = {
   "POST /api/crypto/trade/order": { answerMs: SOON_MS, isKeyed: true },
   "DELETE /api/crypto/trade/order": { answerMs: SOON_MS },
@@ -47,10 +47,10 @@ type Writes = typeof WRITES;
 type KeyedWrite = { [W in keyof Writes]: Writes[W] extends { isKeyed: true } ? W : never }[keyof Writes];
 type PathIn<W, M extends Method> = W extends `${M} ${infer P}` ? P | `${P}?${string}` : never;
 
-/** What a method may be sent to; what needs a key stands apart. */
+/** The paths that a method may be used with: `KeyedPath` for requests that need a key, `WritePath` for all others. */
 export type KeyedPath<M extends Method> = PathIn<KeyedWrite, M>;
 export type WritePath<M extends Method> = PathIn<Exclude<keyof Writes, KeyedWrite>, M>;
 
-/** How long the answer to a request is waited for. */
+/** Returns how long to wait for the answer to a request, in ms. */
 export const answerLimitOf = (method: string, path: string): number =>
   (WRITES as Record<string, Write>)[`${method} ${path.replace(/\/+$/, "")}`]?.answerMs ?? LONG_MS;

@@ -4,8 +4,9 @@ import { readJson, writeText } from "./local-storage";
 import type { ServerCopy } from "./server-copies";
 
 /**
- * To be called when the sync of a copy begins. On a machine that never saw the server's copy the value of this moment is
- * what all later changes are told apart from, also after a restart.
+ * Returns the base of a server copy: the local value from when it was last in sync with the server. Later changes are
+ * found by comparison with the base. If there is no base yet, the current value becomes the base. Call this function
+ * when the sync of a copy begins.
  */
 export function openBase<T>(source: ServerCopy<T>): T | undefined {
   const known = readBase(source);
@@ -15,7 +16,7 @@ export function openBase<T>(source: ServerCopy<T>): T | undefined {
   return first;
 }
 
-/** The local value at the time when all of it was at the server. */
+/** Returns the stored base of a copy (see `openBase`), or undefined if there is none. */
 export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefined {
   const record = readJson(markOf(name));
   if (!isRecord(record) || isStored?.() === false) return undefined;
@@ -23,14 +24,14 @@ export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefi
   return record.unsaved === true ? (withoutUnsaved(read(), record.parts) as T) : undefined;
 }
 
-/** The value itself must be stored first: what is in the base and not in the value counts as deleted. */
+/** Stores the base, but writes the stores first: an entry that is stored only in the base would count as deleted. */
 export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
   if (flushPersistedStores()) writeText(markOf(name), JSON.stringify({ base }));
 }
 
 const markOf = (name: string) => `terminal.user-mark.${name}` as const;
 
-/** Earlier versions noted only that something had not been uploaded, of the settings also which ones. */
+/** Builds the base from a record of an earlier version, which stored only the names of the parts not yet uploaded. */
 function withoutUnsaved(value: unknown, parts: unknown): unknown {
   if (!isRecord(value)) return [];
   const unsaved = Array.isArray(parts) ? parts : [];

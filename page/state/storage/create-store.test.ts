@@ -7,7 +7,7 @@ const initial = () => ({ names: ["a"], byPanel: {} as Record<string, number>, co
 const makeStore = () => createPersistedStore({ key: KEY }, () => ({ ...initial(), add: () => "added" }));
 const stored = () => JSON.parse(localStorage.getItem(KEY) ?? "null");
 
-/** The methods of the real storage can't be watched. */
+/** Replaces localStorage, because the methods of the real one can't be spied on. */
 function watchStorage(write: (key: string, text: string) => void) {
   const real = localStorage;
   const setItem = vi.fn(write);

@@ -6,60 +6,60 @@ import { parseJson, readText, writeText } from "./local-storage";
 import { endStorageFull, tellStorageFull } from "./storage-full";
 
 /**
- * A store of the page. Read it in a view with a selector (`useStore((s) => s.field)`), elsewhere with
- * `getState`, `setState` and `subscribe`. An updater that answers the current record itself changes nothing.
+ * A store of the page's state. Components read it with a selector (`useStore((s) => s.field)`), other code uses
+ * `getState`, `setState` and `subscribe`. An updater that returns the current state object changes nothing.
  */
 export type Store<S> = UseBoundStore<StoreApi<S>>;
 
 export type PersistedStore<S> = Store<S> & {
-  /** Reads the stored record again, as at load. What is never stored stays as it is. */
+  /** Loads the stored record again. Fields that are never stored keep their values. */
   rehydrate(): void;
   readonly storageKey: string;
-  /** False when the last change found no room, or what lies there can't be read: what the store lacks is no deletion. */
+  /** False if reading or writing failed. A missing entry then doesn't mean that the user deleted the entry. */
   isStored(): boolean;
 };
 
 type Init<S> = (set: StoreApi<S>["setState"], get: StoreApi<S>["getState"]) => S;
 
 export interface PersistOptions<S> {
-  /** One for each store, ending in a version suffix. */
+  /** Must be unique: two stores with the same key would overwrite each other's records. */
   key: StoreKey;
   version?: number;
-  /** The fields to keep; all data fields when absent. */
+  /** Returns the fields to store. Default: all fields except functions. */
   stored?: (state: S) => Partial<S>;
-  /** Builds the state at every load, also when nothing is stored; `layOver` when absent. */
+  /** Builds the state on every load. `stored` is undefined when nothing is stored. Default: `layOver`. */
   merge?: (stored: unknown, initial: S) => S;
   migrate?: (stored: unknown, storedVersion: number) => unknown;
   afterLoad?: (state: S) => void;
-  /** For a store that a drag changes at every move: one write for all changes within this time. */
+  /** Combines all changes within this time into one write, for a store that changes with every mouse move of a drag. */
   writeDelayMs?: number;
 }
 
 interface Loaded {
   reload(): void;
   rehydrate(): void;
-  /** What a store that never changed would have stored. */
+  /** The string that the store would write in its initial state. */
   defaultText: string;
 }
 
 const persistedStores = new Map<string, Loaded>();
 const delayedWrites = new Set<() => void>();
-/** They found no room. */
+/** Writes that failed, usually because the storage is full. */
 const failedWrites = new Set<() => void>();
 
-/** Writes what waits, and tries again what found no room. Answers whether everything is stored now. */
+/** Runs the delayed writes and retries the failed ones. Returns true if everything is stored now. */
 export function flushPersistedStores(): boolean {
   for (const write of [...delayedWrites, ...failedWrites]) write();
   return failedWrites.size === 0;
 }
 
-/** What is stored some time after it has changed, such as where the panels stand. */
+/** Functions that bring a store up to date before its last write, for example with the current panel layout. */
 const lateStorers = new Set<() => void>();
 
-/** `store` is called before the page may end. */
+/** Registers a function that brings a store up to date. The function is called before the page may unload. */
 export const storeBeforeEnd = (store: () => void): void => void lateStorers.add(store);
 
-/** Writes everything that is held back, for when the page may end. Answers whether all of it is stored now. */
+/** Writes everything that is still pending, because the page may unload. Returns true if everything is stored now. */
 export function flushWrites(): boolean {
   for (const store of lateStorers) store();
   return flushPersistedStores();
@@ -68,20 +68,20 @@ export function flushWrites(): boolean {
 export const defaultTextOf = (key: string): string | undefined => persistedStores.get(key)?.defaultText;
 
 globalThis.window?.addEventListener("pagehide", flushWrites);
-// The host hands the next page what it has by then, and a page that is gone reaches it no more.
+// Run all `pagehide` listeners early: during the real `pagehide`, changes no longer reach the main process's copy.
 globalThis.window?.addEventListener("beforeunload", () => window.dispatchEvent(new Event("pagehide")));
 
-/** After the storage was handed to another user: every store takes what is there now, or its defaults. */
+/** Call after the storage was switched to another user. Every store loads that user's record, or its defaults. */
 export function reloadPersistedStores(): void {
   for (const [key, { reload }] of persistedStores) attempt(key, reload);
 }
 
-/** After these keys were written from outside. Other keys belong to no store that was loaded yet. */
+/** Loads the stores with these keys again. Call after other code has changed their stored records. */
 export function rehydrateStores(keys: readonly string[]): void {
   for (const key of keys) attempt(key, persistedStores.get(key)?.rehydrate);
 }
 
-/** What one store can't read must not keep the whole page from going on. */
+/** Logs an error instead of throwing it, so that one unreadable record doesn't stop the whole page. */
 function attempt(key: string, load: (() => void) | undefined): boolean {
   try {
     load?.();
@@ -101,7 +101,7 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
   const store = createStore(init);
   const initial = store.getState();
   let kept: Partial<S> = {};
-  /** What lies in the storage, while this version reads less than that, and what it reads of it. */
+  /** Set if this version can read only a part of the stored record. `read` is that part. */
   let unread: { record: StoredRecord; read: Partial<S> } | undefined;
   let canRead = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -114,7 +114,7 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
   const write = () => {
     const wasFull = failedWrites.size > 0;
     forgetWrites();
-    // Whatever a later version has added stays, and so does what can't be read for another reason.
+    // Keep the parts of the stored record that this version can't read, such as fields that a later version added.
     const record = unread
       ? { ...unread.record, state: joinValues(unread.read, kept, unread.record.state) }
       : { state: kept, version };
@@ -135,7 +135,7 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
     store.setState({ ...loaded, ...unstored }, true);
     afterLoad?.(store.getState());
   };
-  // Subscribed first: whoever hears of a change finds it in the storage already, unless the store delays its writes.
+  // Subscribe before all other listeners, so that a change is already stored when they are called.
   store.subscribe((state) => {
     const fields = stored(state);
     if (sameFields(fields, kept)) return;
@@ -155,8 +155,8 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
 }
 
 /**
- * The stored fields over the initial ones. A field keeps its default when the stored value is of another kind, since views
- * rely on it; actions can't be replaced from outside.
+ * Returns the initial state with the stored fields on top. A stored value of another type than the initial one is
+ * ignored, because views rely on the type. Functions are never replaced.
  */
 export function layOver<S extends object>(stored: unknown, initial: S): S {
   if (!isRecord(stored)) return { ...initial };
@@ -172,8 +172,8 @@ export function layOver<S extends object>(stored: unknown, initial: S): S {
 }
 
 /**
- * The stored records by id in one field of a stored state, each entry as `repair` answers it; those it answers nothing
- * for are left out.
+ * Returns the entries of one field of a stored state, each passed through `repair`. An entry for which `repair` returns
+ * undefined is left out.
  */
 export function repairEntries<T>(
   stored: unknown,
@@ -194,7 +194,7 @@ interface StoredRecord {
   version: number;
 }
 
-/** In the form of this version, or of a later one. */
+/** Reads the stored record and migrates its state. Keeps the version number if a later version wrote the record. */
 function readRecord(
   key: StoreKey,
   version: number,
@@ -204,7 +204,7 @@ function readRecord(
   if (text === null) return undefined;
   const record = parseJson(text);
   if (!isRecord(record)) {
-    // Damaged. The next change must not take the place of what somebody may still make out.
+    // The text is damaged. Move it to another key, so that the next write doesn't destroy what may be recoverable.
     if (writeText(`terminal.user-mark.unread.${key}`, text)) writeText(key, null);
     return undefined;
   }

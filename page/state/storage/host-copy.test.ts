@@ -3,7 +3,7 @@ import type { KeptText } from "../../../src/page-api/types";
 
 const keep = vi.fn(async (_: readonly KeptText[]): Promise<unknown> => true);
 
-/** A page of the program, whose document holds what the host has kept. */
+/** Loads the module again, in a document that contains the main process's copy of the storage. */
 async function startPage(kept: Record<string, string> | null) {
   vi.resetModules();
   document.body.innerHTML = `<script type="application/json" id="kept">${JSON.stringify(kept)}</script>`;

@@ -4,7 +4,7 @@ import { endStorageFull, tellStorageFull } from "./storage-full";
 
 type Texts = Record<string, string>;
 
-/** Versions that knew no copy at the host wrote it at their end: since then the browser's entries are the newer ones. */
+/** Older versions changed this entry on exit. If the main process's copy has another value, localStorage is newer. */
 const LAST_WRITE = "terminal.last-write";
 const AGAIN_MS = 5_000;
 
@@ -12,9 +12,9 @@ let isFull = false;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * On a full disk the browser's storage takes every change, and at the end loses it with much that lay there before. So the
- * host keeps a copy and hands it to each page within its document. `put` makes the browser's entries the same. Answers
- * whether there is a host.
+ * Compares localStorage with the main process's copy when the page starts, and replaces the older one with the newer.
+ * The copy is needed because the browser can lose stored data when the disk is full. The main process puts the copy
+ * into the page's document. Returns false if the page runs without a main process.
  */
 export function openHostCopy(put: (...entry: KeptText) => unknown): boolean {
   const place = globalThis.document?.getElementById(KEPT_ELEMENT);
@@ -24,7 +24,7 @@ export function openHostCopy(put: (...entry: KeptText) => unknown): boolean {
   const here: Texts = { ...localStorage };
   const isNewerHere = !kept || (here[LAST_WRITE] !== undefined && here[LAST_WRITE] !== kept[LAST_WRITE]);
   if (!isNewerHere) for (const entry of changesBetween(here, kept)) put(...entry);
-  // Also without any change: what the page before has changed may not be kept yet.
+  // Call this even if nothing changed, because changes of the previous page may not be on the disk yet.
   void handToHost(isNewerHere ? changesBetween(kept ?? {}, here) : []);
   return true;
 }
@@ -35,7 +35,7 @@ function changesBetween(from: Texts, to: Texts): KeptText[] {
   return [...gone.map((key): KeptText => [key, null]), ...changed];
 }
 
-/** The user hears of it for as long as it can't be kept, and no longer. */
+/** Sends changes to the main process. While the disk is full, shows a message and tries again every few seconds. */
 export async function handToHost(changed: readonly KeptText[]): Promise<void> {
   const isKept = await window.terminal?.storage.keep(changed);
   if (isFull !== (isKept === false)) (isFull ? endStorageFull : tellStorageFull)();

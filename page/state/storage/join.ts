@@ -1,15 +1,15 @@
 import { isRecord } from "../../../src/page-api/is-record";
 
 /**
- * The three-way join of a user's work. `base` is what both sides had when they last agreed. What was added there stays,
- * what was deleted here goes, what was changed here wins.
+ * Three-way merge of two lists. `base` is what both sides last agreed on. The changes of both sides are kept; where
+ * they conflict, `ours` wins.
  */
 export function joinLists<T>(
   base: readonly T[],
   ours: readonly T[],
   theirs: readonly T[],
   idOf: (entry: T) => string,
-  /** Of an entry that was changed on both sides. */
+  /** Called for each entry that both sides changed. Returns the merged entry. Default: the entry of `ours`. */
   choose: (ours: T, theirs: T, base: T | undefined) => T = (own) => own,
 ): T[] {
   if (isSame(ours, base)) return [...theirs];
@@ -31,20 +31,20 @@ export function joinLists<T>(
   ];
   const [before, now] = [base.map(idOf).filter((id) => here.has(id)), ours.map(idOf).filter((id) => known.has(id))];
   if (isSame(before, now)) return joined;
-  // Put in another order here: what is new there comes last.
+  // `ours` has a new order, so use that order. Put the entries that are only in `theirs` at the end.
   const places = new Map(ours.map((entry, at) => [idOf(entry), at]));
   const placeOf = (entry: T) => places.get(idOf(entry)) ?? ours.length;
   return joined.sort((a, b) => placeOf(a) - placeOf(b));
 }
 
 /**
- * The same for a value of any kind. Records are joined key by key, so many levels deep; below that a record is one
- * thing, since half of one and half of another would be neither; but what only the other side has ever known stays.
+ * Three-way merge of two values of any type. Records are merged key by key, but only `levels` deep, because a mixture
+ * of two deeper records could be invalid. Deeper records are taken from `ours`, plus the keys that only `theirs` added.
  */
 export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels = Number.POSITIVE_INFINITY): unknown {
   if (isSame(ours, base)) return theirs;
   if (isSame(theirs, base)) return ours;
-  // A list that was cleared may have left its record: what the other side added to it stays all the same.
+  // Treat a missing list as an empty list, so that entries which the other side added aren't lost.
   const [here, there] = levels === 0 ? [ours ?? [], theirs ?? []] : [ours, theirs];
   if (areNamed(here) && areNamed(there))
     return joinLists(
@@ -67,7 +67,7 @@ export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels
   );
 }
 
-/** As JSON: the order of a record's keys says nothing, and a key without a value is none. */
+/** Compares two values by content. The order of keys doesn't matter, and an undefined value equals a missing key. */
 export function isSame(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (Array.isArray(a))
@@ -76,7 +76,7 @@ export function isSame(a: unknown, b: unknown): boolean {
   return [...Object.keys(a), ...Object.keys(b)].every((key) => isSame(own(a, key), own(b, key)));
 }
 
-/** Whether `whole` says all that `part` says, and perhaps more. */
+/** Returns true if `whole` contains everything in `part`. Lists must also have the same length. */
 export function holds(whole: unknown, part: unknown): boolean {
   if (Array.isArray(part))
     return Array.isArray(whole) && whole.length === part.length && part.every((entry, at) => holds(whole[at], entry));

@@ -27,7 +27,7 @@ const sent = { account: "mt5-1", action: "open", symbol: "X", side: "buy", size:
 const request = { symbol: "BTCUSDT", exchange: "okx" };
 const zones = { source: "liq", minNotionalUsd: 5, style: "lines", maxZones: 3, buch: "spot", staerkste: 1 };
 
-/** Of each row what a user may have left there: a text, or what is stored of a store's state. */
+/** For each row, an example of what a user may have stored: a string, or the stored part of a store's state. */
 const SAMPLES: Record<keyof typeof KEPT, Sample> = {
   "brantel-terminal-settings-v1": {
     of: () => import("../settings-store"),
@@ -181,10 +181,10 @@ const SAMPLES: Record<keyof typeof KEPT, Sample> = {
 };
 
 const ROWS = Object.entries(SAMPLES) as [keyof typeof KEPT, Sample][];
-/** A row for many keys stands for each of them. */
+/** A row that ends in a dot or colon stands for many keys, so add a suffix to get one of them. */
 const keyOf = (row: string) => (/[.:]$/.test(row) ? `${row}x` : row) as KeptKey;
 
-/** As after a start: with all modules anew. */
+/** Loads all modules again, as a new start of the program does. */
 async function startPage() {
   vi.resetModules();
   made.clear();
@@ -196,7 +196,6 @@ async function startPage() {
   };
 }
 
-/** Leaves in the storage what a user may have there. */
 function leaveSamples(): void {
   for (const [row, sample] of ROWS) {
     const version = made.get(row)?.options.version ?? 0;
@@ -266,7 +265,7 @@ test("what a later version has added outlives a change made here, also in what g
 
 const count = (text = "") => text.split('"later"').length - 1;
 
-/** With a field more in each record, and an entry more in each list of named ones. */
+/** Adds a field to each record and an entry to each list of records with ids, as a later version might do. */
 function withLater(value: unknown): unknown {
   if (Array.isArray(value)) {
     const entries = value.map(withLater);

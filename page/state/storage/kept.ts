@@ -1,10 +1,12 @@
 /**
- * For whom something is kept: the user on all his computers, as the copy of his settings takes it along; the user on this
- * computer, for what means something else elsewhere or has a copy of its own; or this computer, whoever signs in.
+ * Who uses a stored entry:
+ * - "user": one user, on all computers. The settings sync copies the entry.
+ * - "userHere": one user, on this computer. The settings sync doesn't copy the entry.
+ * - "computer": everyone who signs in on this computer.
  */
 type For = "user" | "userHere" | "computer";
 
-/** All that the page keeps between two starts. A name that ends in a point or colon stands for all that begin with it. */
+/** All keys that the page stores. A name that ends in a dot or colon stands for all keys that begin with it. */
 export const KEPT = {
   "brantel-terminal-settings-v1": "user",
   "brantel-symbol-groups-v1": "user",
@@ -27,37 +29,37 @@ export const KEPT = {
   "brantel-fensterposition-v1": "user",
   "kestrova-kalenderbanner-mini": "user",
 
-  // The server has a copy of each, but for the named layouts.
+  // The saved layouts aren't synced. Each of the other entries has its own copy on the server.
   "brantel-drawings-v2": "userHere",
   "brantel-favorites-v1": "userHere",
   "brantel-alerts-v1": "userHere",
   "brantel-terminal-workspace-v1": "userHere",
   "brantel-saved-layouts-v1": "userHere",
-  // They name MetaTrader accounts: on another computer another account has the same id.
+  // These entries contain ids of MetaTrader accounts. On another computer, the same id can mean another account.
   "brantel-trade-wahl-v1": "userHere",
   "brantel-trade-source-v1": "userHere",
   "brantel-account-clocks-v1": "userHere",
   "brantel-broker-names-v1": "userHere",
   "brantel-broker-aufgeloest-v1": "userHere",
   "brantel-terminal-chart-positions-filter-v1": "userHere",
-  // Every computer reads them for itself.
+  // Each computer loads the pair rules and news by itself.
   "brantel-pair-rules-v1": "userHere",
   "brantel-terminal-dismissed-news-events": "userHere",
   "brantel-terminal-news-display-count": "userHere",
-  // What the next order from a chart buys, by exchange, symbol and unit; spot or futures, by panel.
+  // The size of the next order from a chart, and each panel's choice of spot or futures.
   "brantel.chartorder.menge.": "userHere",
   "cryptoTrade.markt:": "userHere",
-  // A stop whose sending stayed unclear, by exchange, pair and side.
+  // Commands whose outcome isn't known yet, and facts about accounts.
   "tpsl-unclear:": "userHere",
   "terminal.user-mark.open-commands": "userHere",
   "terminal.user-mark.open-exchange-commands": "userHere",
   "terminal.user-mark.open-maker-runs": "userHere",
   "terminal.user-mark.account-names": "userHere",
   "terminal.user-mark.accounts": "userHere",
-  // What this computer remembers of each of the server's copies.
+  // This prefix is mainly used for the bases of the server copies (see `copy-base.ts`).
   "terminal.user-mark.": "userHere",
 
-  // An entry for each user. The settings' copy takes it along all the same.
+  // This entry contains the choices of all users. The settings sync copies only those of the current user.
   "brantel-broker-wahl-v1": "computer",
   "brantel-terminal-dismissed-update-versions": "computer",
   "terminal.whale-confirmations": "computer",
@@ -65,18 +67,20 @@ export const KEPT = {
   "terminal.heatmap.": "computer",
   "terminal.liqmap.source": "computer",
   "terminal.liq.view": "computer",
-  // Whose the storage is, and what the others left.
+  // The user whose data the stores use now.
   "terminal.storage-owner": "computer",
+  // Exists only while a sign-in isn't complete.
   "terminal.new-session": "computer",
+  // The data of all other users (see `user-storage.ts`).
   "terminal.aside.": "computer",
 } as const satisfies Record<string, For>;
 
 type Row = keyof typeof KEPT;
 type Family = Extract<Row, `${string}.` | `${string}:`>;
 
-/** A store has a row of its own. */
+/** The keys that a store may use: only full names, no prefixes. */
 export type StoreKey = Exclude<Row, Family>;
-/** What isn't in the table can't be kept. */
+/** The keys that may be written. A key that isn't in the table doesn't compile. */
 export type KeptKey = StoreKey | `${Family}${string}`;
 
 const FAMILIES = (Object.keys(KEPT) as Row[]).filter((row) => /[.:]$/.test(row));
@@ -84,7 +88,7 @@ const FAMILIES = (Object.keys(KEPT) as Row[]).filter((row) => /[.:]$/.test(row))
 function keptFor(key: string): For {
   const row = Object.hasOwn(KEPT, key) ? (key as Row) : FAMILIES.find((family) => key.startsWith(family));
   if (row) return KEPT[row];
-  // Of a later version of the program.
+  // The key comes from a later version of the program.
   return /^(brantel|kestrova)-/.test(key) ? "user" : "computer";
 }
 

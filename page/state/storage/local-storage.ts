@@ -2,12 +2,12 @@ import { quietly } from "../quietly";
 import { handToHost, openHostCopy } from "./host-copy";
 import type { KeptKey } from "./kept";
 
-/** The page's local storage, which may be full or forbidden: reads then give nothing and writes are dropped. */
+/** Access to localStorage. If localStorage is full or forbidden, reads find nothing, and writes return false. */
 
 const hasHost = quietly(() => openHostCopy(put)) ?? false;
 let isHidden: ((key: string) => boolean) | null = null;
 
-/** Hidden keys read as missing and can't be written; null shows all again. Answers whether any were hidden before. */
+/** Hides the matching keys from reads and writes; null shows all keys again. Returns whether any were hidden before. */
 export function hideKeys(keys: typeof isHidden): boolean {
   const hadHidden = isHidden !== null;
   isHidden = keys;
@@ -19,7 +19,7 @@ export function readText(key: string): string | null {
   return quietly(() => localStorage.getItem(key)) ?? null;
 }
 
-/** Answers whether the text is stored now. Null removes the key. */
+/** Returns true if the text is stored now. Null removes the key. */
 export function writeText(key: KeptKey, text: string | null): boolean {
   if (isHidden?.(key) || !put(key, text)) return false;
   if (hasHost) void handToHost([[key, text]]);
@@ -38,30 +38,30 @@ function put(key: string, text: string | null): boolean {
 
 const writeListeners = new Set<(key: string) => void>();
 
-/** Calls back with the key of every value that is written. Answers how to stop. */
+/** Calls `listener` with the key of every value that is written. Returns a function that ends the subscription. */
 export function onWrite(listener: (key: string) => void): () => void {
   writeListeners.add(listener);
   return () => void writeListeners.delete(listener);
 }
 
-/** Undefined for a missing, unreadable or damaged value. */
+/** Returns undefined for a missing, unreadable or damaged value. */
 export function readJson(key: string): unknown {
   return parseJson(readText(key) ?? "");
 }
 
-/** A stored list of texts, without whatever else stands there. */
+/** Reads a stored list of strings. Entries of other types are skipped. */
 export function readTexts(key: string): Set<string> {
   const stored = readJson(key);
   return new Set(Array.isArray(stored) ? stored.filter((entry) => typeof entry === "string") : []);
 }
 
 export function parseJson(text: string): unknown {
-  // At the start most keys are missing, and for the place of a failure the engine would read all the page's code again.
+  // Don't parse the empty text that stands for a missing key, because throwing the parser's error is slow.
   if (text === "") return undefined;
   return quietly(() => JSON.parse(text) as unknown);
 }
 
-/** As this version has named them, or another one. */
+/** Returns all keys in localStorage. Some may come from another version of the program. */
 export function storedKeys(): KeptKey[] {
   const keyAt = (_: unknown, at: number) => localStorage.key(at) as KeptKey;
   return quietly(() => Array.from({ length: localStorage.length }, keyAt)) ?? [];

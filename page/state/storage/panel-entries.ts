@@ -3,13 +3,13 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore, type PersistedStore, repairEntries } from "./create-store";
 import type { StoreKey } from "./kept";
 
-/** What each chart panel has of an overlay, which it switches on and off. */
+/** The settings of one chart overlay, by panel. `toggle` switches the overlay on or off in a panel. */
 interface Entries<T> {
   byPanel: Record<string, T>;
   toggle(panelId: string): void;
 }
 
-/** A store of one overlay's settings for each chart panel. A stored entry of any kind is built anew field by field. */
+/** Creates a store for an overlay's settings in each chart panel. `repair` builds valid settings from any entry. */
 export function createPanelStore<T extends { enabled: boolean }, A extends object>(
   key: StoreKey,
   defaults: Readonly<T>,
@@ -36,7 +36,7 @@ export function createPanelStore<T extends { enabled: boolean }, A extends objec
   );
 }
 
-/** A store of one overlay without any. */
+/** Creates a store for an overlay without settings, which is only on or off in each chart panel. */
 export function createSwitchStore(key: StoreKey): PersistedStore<Entries<boolean>> {
   return createPersistedStore<Entries<boolean>>(
     { key, merge: (stored, initial) => ({ ...initial, byPanel: repairEntries(stored, "byPanel", Boolean) }) },

@@ -1,40 +1,40 @@
 /**
- * Something of the user's that the server keeps a copy of. The sync knows no store by name: a store describes its copy
- * here, at the end of its own file, and may do so long after the sign-in.
+ * Describes a part of the user's data that is synced with a copy on the server. Each store registers its description at
+ * the end of its own file, which may be loaded long after the sign-in.
  */
 export interface ServerCopy<T> {
-  /** The reserved workspace that holds the copy; also names what this machine remembers of it. */
+  /** The name of the reserved workspace that contains the copy. The key of the copy's base ends in this name. */
   name: string;
   read(): T;
-  /** Puts a joined value in place. */
+  /** Replaces the local value with a merged one. */
   replace(value: T): void;
-  /** Calls back at each change. Answers how to stop. */
+  /** Calls `changed` on every change of the local value. Returns a function that ends the subscription. */
   watch(changed: () => void): () => void;
-  /** Null for a damaged copy: the local value then stays. */
+  /** Returns the valid content of the server's copy, or null if the copy is damaged. */
   accept(copy: unknown): T | null;
-  /** `base` is the local value at the time when all of it was at the server. */
+  /** Merges the local value `ours` with the server's value `theirs`. `base` is the value before both changes. */
   join(base: T, ours: T, theirs: T): T;
   isEmpty(value: T): boolean;
-  /** False when the storage lost the value: its absence then is no deletion. Always true when absent. */
+  /** Returns false if the storage lost the value, so that a missing value doesn't count as deleted. Default: true. */
   isStored?(): boolean;
-  /** What of the value is sent; all of it when absent. */
+  /** Returns the part of the value that is uploaded. Default: the whole value. */
   forUpload?(value: T): T;
-  /** What the user hears when the server takes no more; that some of his work doesn't fit when absent. */
+  /** Returns the message for a value that is too large to upload. Default: a general message. */
   tooLarge?(value: T): string;
-  /** Adds what `accept` left out of the copy: a later version on another computer may know it. */
+  /** Returns `value` plus the entries that `accept` skipped, because a later version may be able to read them. */
   withUnknown?(value: T, copy: unknown): unknown;
   /**
-   * For what decides how the screen looks: a change made on another computer is taken over with the sign-in, never while
-   * the user works.
+   * True if changes from other computers are applied only at sign-in, and never while the user works. This is for
+   * settings that change how the screen looks.
    */
   isTakenAtSignIn?: boolean;
-  /** For a copy with a route of its own in place of a reserved workspace. `load` answers undefined when there is none. */
+  /** Server routes for a copy without a reserved workspace. `load` resolves to undefined when there is no copy yet. */
   route?: { load(): Promise<unknown>; save(value: unknown): Promise<unknown> };
-  /** From the last change to the upload; 3000 ms when absent. */
+  /** The time from the last change to the upload. Default: 3000 ms. */
   delayMs?: number;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: each copy is consistent in itself; the sync only passes values through
+// biome-ignore lint/suspicious/noExplicitAny: each copy uses one type throughout, and the sync only passes values on
 export type AnyCopy = ServerCopy<any>;
 
 const copies: AnyCopy[] = [];
@@ -47,7 +47,7 @@ export function registerServerCopy<T>(copy: ServerCopy<T>): void {
   for (const follower of followers) follower(copy);
 }
 
-/** Calls back for every copy, present and future, until the answered function is called. */
+/** Calls `follower` for every copy that is or will be registered. Returns a function that ends the subscription. */
 export function followCopies(follower: (copy: AnyCopy) => void): () => void {
   followers.add(follower);
   for (const copy of [...copies]) follower(copy);

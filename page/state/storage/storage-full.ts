@@ -3,7 +3,7 @@ import { toast } from "../../ui/toast";
 
 const TOAST = "storage-full";
 
-/** Said once, until it is over. */
+/** Shows one message, however often this function is called. The message stays until `endStorageFull` is called. */
 export function tellStorageFull(): void {
   toast.show({ id: TOAST, tone: "error", text: t("storage.full") });
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createPersistedStore } from "./create-store";
 import { handStorageTo } from "./user-storage";
 
-/** A storage with so much room that may end at any write, as a program does that is killed. */
+/** A fake localStorage with limited room. It ignores writes after `writesLeft`, as if the program had been killed. */
 const storage = {
   texts: new Map<string, string>(),
   room: Number.POSITIVE_INFINITY,

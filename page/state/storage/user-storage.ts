@@ -7,7 +7,7 @@ import { tellStorageFull } from "./storage-full";
 
 const OWNER_KEY = "terminal.storage-owner";
 
-/** Owns the stores after a sign-in for which the server could not say who it was. */
+/** The owner of the storage if the user is signed in, but the server didn't say who the user is. */
 export const UNNAMED = "";
 
 export function storageOwner(): string | null {
@@ -15,23 +15,23 @@ export function storageOwner(): string | null {
 }
 
 /**
- * Makes the stores those of this user. What another user left, perhaps not uploaded yet, is put aside under his id
- * and comes back with him. To be called before any view learns of the new user. It may be cut short at any point: the
- * next call goes on from there.
+ * Switches the stores to this user's data. The previous user's data is stored under other keys, and is restored when
+ * the previous user signs in again. Call this function before any view shows the new user. If the program ends during
+ * the switch, the next call completes the switch.
  */
 export function handStorageTo(userId: string): void {
   const owner = storageOwner();
-  // What was changed while the stores were hidden is not the owner's: it is not written any more.
+  // Flush before `hideKeys(null)`: changes that were made while the keys were hidden must not be written.
   flushPersistedStores();
   const wasHidden = hideKeys(null);
   const hasOwn = storedKeys().some((key) => key.startsWith(asideOf(userId)));
   if (owner === userId && !hasOwn && !wasHidden) return;
-  // Never claimed before, or only by somebody without a name, who was this user then.
+  // The storage has no owner yet, or the server has only now said who the owner is. The data stays where it is.
   if (owner === null || (owner === UNNAMED && !hasOwn)) return void writeText(OWNER_KEY, userId);
 
   const bringAlong = owner === UNNAMED ? unnamedWork() : () => {};
   if (owner !== userId && !(putAside(owner) && writeText(OWNER_KEY, userId))) {
-    // No room: the former user's work stays where it is, and nobody else sees or changes it.
+    // There is no room to move the previous user's data aside. Leave the data in place, hidden until that user returns.
     bringBack(owner);
     hideKeys(belongsToUser);
     tellStorageFull();
@@ -41,7 +41,7 @@ export function handStorageTo(userId: string): void {
   removeKeys(isUnnamedAside);
 }
 
-/** Somebody signs in anew. Whoever worked here without a name can't be told any more: his stores are nobody's. */
+/** Call at a new sign-in. Deletes the data of an unnamed user, because nobody can tell any more whose data it is. */
 export function endUnnamedStorage(): void {
   removeKeys(isUnnamedAside);
   if (storageOwner() !== UNNAMED) return;
@@ -50,7 +50,10 @@ export function endUnnamedStorage(): void {
   reloadPersistedStores();
 }
 
-/** Answers what joins the lists that were changed before the server named the user with those he had here already. */
+/**
+ * Remembers the changes that were made before the server named the user. Returns a function that merges these changes
+ * into the user's earlier data. Call that function after the stores were switched to this data.
+ */
 function unnamedWork(): () => void {
   const joins = registeredCopies.map((copy) => {
     const base = readBase(copy);
@@ -81,7 +84,7 @@ function removeKeys(isMeant: (key: string) => boolean): void {
   for (const key of storedKeys()) if (isMeant(key)) writeText(key, null);
 }
 
-/** At no moment is the text nowhere, unless the storage has no room for it twice. */
+/** Writes the new key, then removes the old key. If the storage is too full for both, removes the old key first. */
 function moveText(from: KeptKey, to: KeptKey): boolean {
   const text = readText(from);
   if (text === null || writeText(to, text)) return writeText(from, null);

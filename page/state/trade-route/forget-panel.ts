@@ -20,13 +20,10 @@ function forgetAccounts(panelId: string): void {
   for (const key of Object.keys(bindings)) if (key.startsWith(bindingKey(panelId, ""))) clearBinding(key);
 }
 
-/** For all that an order is made of, as its account and size. What a panel shows, and how, is there for the next one. */
+/** Registers a function that deletes a closed panel's order data. The function must not delete display settings. */
 export const forgetWithPanel = (forget: Forget): void => void forgetters.add(forget);
 
-/**
- * To be called when the user closes a panel, and never when it is hidden or another arrangement takes its place: that
- * changes nothing but the screen.
- */
+/** Call only when the user closes a panel: hiding a panel or changing the layout must not affect its order data. */
 export function forgetPanel(panelId: string): void {
   for (const forget of forgetters) forget(panelId);
 }

@@ -7,15 +7,15 @@ import { forgetWithPanel } from "./forget-panel";
 export interface OpenTicket {
   panelId: string;
   symbol: string;
-  /** The connection that it trades on; null without any. */
+  /** The id of the connection that the ticket trades on; null if there is none. */
   account: string | null;
-  /** Of an exchange. */
+  /** Only set for an exchange. */
   market?: CryptoMarket;
 }
 
 type KnownTicket = OpenTicket & { isShown: boolean };
 
-/** One for each panel, until that is closed: what a minimised one would order stays on the charts. */
+/** Contains the last ticket of each open panel. Tickets of hidden panels stay, because charts show their orders. */
 const TicketsStore = createStore<{ tickets: readonly KnownTicket[] }>(() => ({ tickets: [] }));
 forgetWithPanel((panelId) =>
   TicketsStore.setState(({ tickets }) => ({ tickets: tickets.filter((one) => one.panelId !== panelId) })),
@@ -33,18 +33,18 @@ export function useOpenTicket({ panelId, symbol, account, market }: OpenTicket):
   }, [panelId, symbol, account, market]);
 }
 
-/** Whose ticket a panel showed last; undefined while it has shown none. */
+/** Returns the account of the ticket that the panel showed last; undefined if the panel has not shown a ticket yet. */
 export const accountInTicket = (panelId: string): string | null | undefined =>
   TicketsStore.getState().tickets.find((one) => one.panelId === panelId)?.account;
 
-/** Of all tickets that a chart could show and drag, the panel of the one that was used last. */
+/** Returns the panel whose matching ticket was used last. Hidden tickets count only if no visible ticket matches. */
 export function useTicketInUse(isMeant: (ticket: OpenTicket) => boolean): string | null {
   const meant = TicketsStore((state) => state.tickets).filter(isMeant);
   const shown = meant.filter(({ isShown }) => isShown);
   return useLastUsed((shown.length > 0 ? shown : meant).map(({ panelId }) => panelId));
 }
 
-/** The one that was used last stands first. */
+/** Returns the open tickets of an account. The ticket that was used last comes first. */
 export function useTicketsAt(account: string | null): readonly OpenTicket[] {
   const tickets = TicketsStore((state) => state.tickets);
   const there = useMemo(() => tickets.filter((one) => one.account === account), [tickets, account]);

@@ -1,13 +1,13 @@
 import { createStore } from "../storage/create-store";
 
-/** What Quick Buy and Quick Sell send when they are pressed now. */
+/** What the Quick Buy and Quick Sell buttons would send if they were pressed now. */
 export interface QuickOrder {
   symbol: string;
-  /** What the account is called. */
+  /** The account's display name, not its id. */
   account: string;
-  /** Null while the ticket would send nothing. */
+  /** Null for a side on which the ticket would send nothing. */
   lots: { buy: number | null; sell: number | null };
 }
 
-/** Told by the ticket that carries them out, while it can be seen; null without one. */
+/** Set by the visible ticket that carries out quick orders. Null when there is no such ticket. */
 export const QuickOrderStore = createStore<{ order: QuickOrder | null }>(() => ({ order: null }));

@@ -2,7 +2,7 @@ import { isSameEverywhere } from "../account-ids";
 import { bindingKey } from "../accounts/connection-rules";
 import type { Connection, SymbolBinding } from "../types";
 
-/** Through which connection a symbol is traded and charted; "market" is none. */
+/** The connection through which a symbol is traded and charted. "market" means that there is none. */
 export type SymbolRoute =
   | { kind: "broker" | "crypto"; connectionId: string; broker: string; platform: string }
   | { kind: "market"; connectionId: null; broker: null; platform: null };
@@ -10,13 +10,13 @@ export type SymbolRoute =
 export interface BoundSymbols {
   bindings: Readonly<Record<string, SymbolBinding>>;
   connections: readonly Connection[];
-  /** Of the panel that asks, by `placeOf`. */
+  /** The panel's link group, or the panel's id if the panel is in no group. See `placeOf`. */
   place?: string | undefined;
 }
 
 /**
- * The account that the user has chosen for the symbol. Where another one bears its id by now, the binding names nobody who is
- * there: the user is asked, as while an account is away.
+ * Returns the account that the user chose for the symbol. If the account's id now belongs to a different account, the
+ * returned id matches no account, so that the user is asked again.
  */
 export function bindingOf(symbol: string, { connections, ...bound }: BoundSymbols): SymbolBinding | undefined {
   const binding = lastChoiceFor(symbol, bound);
@@ -25,7 +25,7 @@ export function bindingOf(symbol: string, { connections, ...bound }: BoundSymbol
   return { ...binding, connectionId: `${binding.broker}, once ${binding.connectionId}` };
 }
 
-/** As it was chosen. Each time it is another record, also for the same account. */
+/** Returns the user's last choice of an account. Each choice is a new object, so that callers can tell them apart. */
 export function lastChoiceFor(
   symbol: string,
   { bindings, place }: Pick<BoundSymbols, "bindings" | "place">,
@@ -35,7 +35,7 @@ export function lastChoiceFor(
   return key === undefined ? undefined : bindings[key];
 }
 
-/** Bridge and server may know an account by its broker or by its label, and at first by neither. */
+/** Returns true unless the broker or label shows that the user chose a different account. */
 function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Connection): boolean {
   if (isSameEverywhere(connectionId)) return true;
   if (platform && !isSameName(platform, account.platform)) return false;
@@ -46,7 +46,7 @@ function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Con
 
 const isSameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
-/** The binding and the active broker are asked in this order, but a broker account wins over an exchange. */
+/** Uses the chosen account or else the active broker. If only one of them is a MetaTrader account, uses that one. */
 export function resolveSymbolRoute(
   binding: SymbolBinding | null | undefined,
   activeBroker: Connection | null,

@@ -2,12 +2,12 @@ import { cryptoCatalogueEntry, exchangeOfConnection, toExchangeSymbol } from "..
 import { isSymbolListComplete } from "../accounts/symbols/symbol-list-status";
 import type { Connection } from "../types";
 
-/** "unbekannt" is not "nein": the list may be missing or incomplete. */
+/** "unbekannt" (unknown) doesn't mean "nein" (no): the account's symbol list may be missing or incomplete. */
 export type Tradability = "ja" | "nein" | "unbekannt";
 
 export type SymbolsByConnection = Readonly<Record<string, ReadonlySet<string>>>;
 
-/** Whatever a bridge calls its accounts: `__proto__` is an id like any other. */
+/** Checks with `hasOwn`, because a bridge may use any string as an account id, even `__proto__`. */
 export const listedNames = (all: SymbolsByConnection, connectionId: string): ReadonlySet<string> | undefined =>
   Object.hasOwn(all, connectionId) ? all[connectionId] : undefined;
 

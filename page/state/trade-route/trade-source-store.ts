@@ -3,17 +3,17 @@ import { createPersistedStore } from "../storage/create-store";
 import { notePanelUsed } from "../workspace/used-panels";
 
 interface TradeSourceState {
-  /** Panel id -> the connection whose prices the panel shows in place of the automatic source. */
+  /** The connection that the user chose as the source of a panel's prices, by panel id. */
   viewSourceOverride: Record<string, string>;
-  /** Panel id -> orders started from the chart and the quick-trade commands go to this panel's connection. */
+  /** True for each panel that is marked "trade here", by panel id. Orders then go to that panel's connection. */
   tradeHere: Record<string, boolean>;
-  /** The "trade here" panel used last. */
+  /** The panel marked "trade here" that was used last. */
   activeTradePanelId: string | null;
   setViewSourceOverride(panelId: string, connectionId: string | null): void;
   setTradeHere(panelId: string, here: boolean): void;
   markActiveTradePanel(panelId: string): void;
   clearPanel(panelId: string): void;
-  /** For all panels that it was chosen for. */
+  /** Clears all panels for which this connection was chosen. */
   clearAccount(connectionId: string): void;
 }
 

@@ -9,18 +9,18 @@ import { bindingOf, resolveSymbolRoute } from "./symbol-route";
 import { isTradeableOn } from "./tradability";
 import { TradeSourceStore } from "./trade-source-store";
 
-/** Blocked: the panel is marked "trade here" and can't be traded from now. No order goes out, to no account. */
 export interface PanelTradeTarget {
   target: TradeTarget | null;
+  /** True if the panel is marked "trade here" but can't trade now. Orders must not go to another account instead. */
   blocked: boolean;
-  /** The account that was chosen for the panel, while it is away. */
+  /** The account that was chosen for the panel, if that account is disconnected or disabled. */
   awayId?: string;
 }
 
 const NONE: PanelTradeTarget = { target: null, blocked: false };
 const BLOCKED: PanelTradeTarget = { target: null, blocked: true };
 
-/** Where an order goes that names no panel: the "trade here" panel used last decides. */
+/** Returns the page's "trade here" account. If several panels are marked, the panel that was used last decides. */
 export function resolveTradeTarget(): PanelTradeTarget {
   const { activeTradePanelId } = TradeSourceStore.getState();
   const panels = tradeHerePanels();
@@ -29,7 +29,7 @@ export function resolveTradeTarget(): PanelTradeTarget {
   return resolveAll(panels);
 }
 
-/** The same over the panels of one link group, without the trade panels themselves. */
+/** Returns the account of the "trade here" charts in one link group. Trade panels don't count. */
 function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
   if (group === "none") return NONE;
   const { panelGroups } = SymbolGroupStore.getState();
@@ -68,7 +68,7 @@ export function connectionTradeTarget(
   return enabled && connectionId ? tradeTargetOf(connections.find(({ id }) => id === connectionId)) : null;
 }
 
-/** Which charts are marked "trade here", and for which accounts: of the page, or of a link group. */
+/** For each "trade here" panel in the group, returns its id and account as a string. Null stands for all groups. */
 export const useTradeMarks = (group: LinkGroup | null): readonly string[] => {
   const groups = SymbolGroupStore((state) => state.panelGroups);
   return TradeSourceStore(
@@ -80,7 +80,7 @@ export const useTradeMarks = (group: LinkGroup | null): readonly string[] => {
   );
 };
 
-/** Renders with another answer, and not with every change of the stores that it is made of. */
+/** Renders again only when the result changes, not on every change of the stores that `resolve` reads. */
 function useResolved<T>(resolve: () => T): T {
   const answer = useShallow(resolve as (_: null) => T);
   return useSyncExternalStore(subscribeInputs, () => answer(null));
@@ -91,7 +91,7 @@ export const useTradeTarget = (): TradeTarget | null => useResolved(() => resolv
 export const useGroupTradeTarget = (group: LinkGroup): TradeTarget | null =>
   useResolved(() => resolveGroupTradeTarget(group).target);
 
-/** Of the page, or of a link group. */
+/** Returns the "trade here" account of the group if that account is disconnected. Null stands for all groups. */
 export const useAwayTradeTarget = (group: LinkGroup | null): string | undefined =>
   useResolved(() => (group === null ? resolveTradeTarget() : resolveGroupTradeTarget(group)).awayId);
 
@@ -102,7 +102,10 @@ function tradeHerePanels(): string[] {
     .sort();
 }
 
-/** Its chart drops such a choice, but only once it is on the screen. */
+/**
+ * Returns true if the account chosen for the panel doesn't trade the panel's symbol. A visible chart then removes its
+ * "trade here" mark by itself, but a hidden chart can't.
+ */
 function lacksSymbol(panelId: string): boolean {
   const { connections, symbolsByConnection } = BrokerStore.getState();
   const chosenId = TradeSourceStore.getState().viewSourceOverride[panelId];
@@ -122,7 +125,7 @@ function resolveAll(panels: readonly string[]): PanelTradeTarget {
   return results.find((result) => result.blocked) ?? results[0] ?? NONE;
 }
 
-/** The connection when it lists the symbol for certain. */
+/** Returns the connection's id if the connection certainly trades the symbol, otherwise null. */
 function tradeableId(connectionId: string, symbol: string): string | null {
   const { connections, symbolsByConnection } = BrokerStore.getState();
   const connection = connections.find(({ id }) => id === connectionId);
@@ -133,7 +136,7 @@ function routedId(panelId: string, symbol: string): string | null {
   const known = BrokerStore.getState();
   const { activeBroker, symbolNameSet, connections } = known;
   const binding = bindingOf(symbol, { ...known, place: placeOf(panelId) });
-  // A bound symbol is never traded elsewhere because its own account is away.
+  // If the account chosen for the symbol can't trade now, don't use another account instead.
   if (binding && !tradeableId(binding.connectionId, symbol)) return null;
   const listed = symbolNameSet.has(symbol.toUpperCase());
   return resolveSymbolRoute(binding, activeBroker, listed, connections).connectionId;

@@ -1,23 +1,24 @@
 /*
- * Which account gets this order? An account is a `Connection`: a MetaTrader account or an exchange.
+ * Decides which account gets the orders of a trade panel. An account is a `Connection`: a MetaTrader account or an
+ * exchange. Only accounts that trade the panel's symbol are used (`tradability.ts`).
  *
- * A trade panel asks `accountOfPanel`. The first step that knows the answer decides:
+ * The user can name an account in four ways. If the user named several accounts, the first in this list is used:
  *
- * 1. While an account's symbols load, nobody is asked and nothing is sent,     accounts/symbols/symbol-list-status.ts
- *    unless the user has named one that is known to trade the symbol
- * 2. Only accounts that trade the symbol count: yes, no, or not known yet      tradability.ts
- * 3. His answer in this panel, until he chooses or marks another account       `answer` in trading/use-panel-connection.ts
- * 4. The account of the chart marked "trade here"; he is asked while it's away  trade-target.ts
- * 5. The account chosen for the symbol in the panel's link group, or in itself  `showInPanel` in workspace/panel-links.ts
- * 6. The only one left, unless the user has named another
- * 7. His answer in this panel before the page was loaded                       state/trade-choices.ts
- * 8. The one that was the only one until now, if he trades with it already     `heldBrokerId` of the broker store
- * 9. He is asked
+ * 1. The user answered the panel's question "which account?" (`answer` in `trading/use-panel-connection.ts`).
+ * 2. The user marked a chart "trade here" (`trade-target.ts`).
+ * 3. The user chose an account for the symbol, in the panel or its link group (`workspace/panel-links.ts`).
+ * 4. The user answered the panel's question before the page was last loaded (`state/trade-choices.ts`).
  *
- * The main panel's account then becomes the active broker, which the rest of the page shows. Orders of menu and shortcut
- * go through the main panel, and none goes out while a chart marked "trade here" can't be traded from.
+ * An answer no longer counts when the user later chooses an account or marks a chart. While the named account is
+ * disconnected, no other account replaces it: the panel asks the user.
  *
- * An account that was named and is away is never replaced by another one.
+ * If the user named no account, the panel uses the only account that trades the symbol. If there are several, the panel
+ * asks the user. But if the user began to trade while there was only one, the panel keeps that account (`heldId`).
+ *
+ * While symbol lists are loading, the panel has no account, unless the user named one that certainly trades the symbol.
+ *
+ * The main trade panel's account becomes the active broker, which the rest of the page shows. Menu commands and
+ * shortcuts send their orders through the main trade panel.
  */
 import type { BrokerReason } from "../accounts/broker-store";
 import { rememberedTradeChoice, type TradeChoices } from "../trade-choices";
@@ -29,48 +30,50 @@ export interface PanelQuestion {
   connections: readonly Connection[];
   symbolsByConnection: SymbolsByConnection;
   isLoading: boolean;
-  /** His answer in the panel: whatever was chosen before holds no longer for it. */
+  /** The account that the user chose when this panel asked. This answer overrides all earlier choices. */
   answeredId: string | undefined;
-  /** Of the chart that is marked "trade here". */
+  /** The account of the chart that is marked "trade here", if that account can trade now. */
   targetId: string | undefined;
-  /** The same, while it is away. */
+  /** The account of the chart that is marked "trade here", if that account is disconnected. */
   awayId: string | undefined;
-  /** Some chart is, whether or not its account is known yet. */
+  /** True if any chart is marked "trade here", even if its account isn't known yet. */
   isMarked: boolean;
+  /** The account that the user chose for the symbol, in the panel or its link group. */
   boundId: string | undefined;
+  /** The accounts that the user chose earlier when this panel asked, by symbol. */
   remembered: TradeChoices;
-  /** Until now the only one for the symbol, and the user trades with it already. */
+  /** The account that the user began to trade with while no other account traded the symbol. */
   heldId: string | null;
 }
 
 export interface PanelAccount {
   choice: TradeConnectionChoice;
   connectionId: string | null;
-  /** The user was asked, and can be asked again. */
+  /** True if the user chose this account when the panel asked. */
   isPicked: boolean;
-  /** Others could be meant by now. */
+  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
   isHeld: boolean;
 }
 
 export function accountOfPanel(question: PanelQuestion): PanelAccount {
   const { symbol, connections, symbolsByConnection, answeredId, heldId } = question;
   const isLoading = question.isLoading && !isNamedListed(question);
-  // What was meant before that chart was marked holds no longer.
+  // While the "trade here" account is disconnected, only an answer in this panel can name another account.
   const isAway = answeredId === undefined && isTargetAway(question);
   const targetId = answeredId ?? (isAway ? question.awayId : question.targetId);
   const boundId = isAway || answeredId !== undefined ? undefined : question.boundId;
-  // Nor does an answer that was given while the chosen account was away serve for the next time: he is asked again.
+  // Ignore earlier answers if the user named an account in another way, even if that account is disconnected.
   const remembered = isAway || boundId ? {} : question.remembered;
   const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
   const choice =
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  // Chosen for the symbol since, it would stay whatever is asked.
+  // An answer that names the account chosen for the symbol changes nothing, so `isPicked` stays false.
   const isAnswered =
     choice.art === "eindeutig" && choice.treffer.connectionId === answeredId && answeredId !== question.boundId;
   const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
-  // Never in the place of one that the user has named and that is away.
+  // Don't use `heldId` if the user named an account, even if that account is disconnected.
   const isNamed = Boolean(targetId || boundId) || Object.hasOwn(remembered, symbol);
   const isHeld = pickedId === null && !isNamed && heldId !== null && ids.includes(heldId);
   return {
@@ -81,7 +84,7 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
   };
 }
 
-/** Whom the user has named waits for no other account's list. */
+/** Returns true if the user named an account that certainly trades the symbol. Then no other symbol list is needed. */
 function isNamedListed({ symbol, connections, symbolsByConnection, ...question }: PanelQuestion): boolean {
   const { answeredId, targetId, isMarked, boundId, remembered } = question;
   const unmarkedId = isMarked ? undefined : (boundId ?? (Object.hasOwn(remembered, symbol) && remembered[symbol]));
@@ -108,8 +111,8 @@ export type TradeConnectionChoice =
   | { art: "unbekannt" | "keine"; geprueft: TradeConnectionEntry[] };
 
 /**
- * Which connection the trade panel sends a symbol's orders to. Where more than one could be meant the user is asked:
- * an order must never go to another account than he thinks.
+ * Chooses the connection that gets the trade panel's orders for a symbol. If the user could mean more than one, the
+ * result is a question, because an order must never go to an account that the user doesn't expect.
  */
 export function chooseTradeConnection(
   symbol: string,
@@ -136,13 +139,13 @@ export function chooseTradeConnection(
   return { art: ungeprueft.length > 0 ? "unbekannt" : "keine", geprueft };
 }
 
-/** Coins can be sold in the exchange's ticket alone. It stays while the server says that it can't reach the exchange. */
+/** Treats an exchange as connected even if the server can't reach it, because coins can be sold only in its ticket. */
 const withWayOut = (connection: Connection): Connection =>
   connection.platform === "crypto" && connection.state === "connecting"
     ? { ...connection, state: "connected" }
     : connection;
 
-/** Whether the active broker must move to the connection that was chosen in the trade panel. */
+/** Returns true if the connection chosen in the trade panel must become the active broker. */
 export function shouldFollowTradeChoice(
   chosenId: string | null,
   activeId: string | null,
@@ -151,14 +154,14 @@ export function shouldFollowTradeChoice(
   return Boolean(chosenId) && (chosenId !== activeId || grund !== "chart");
 }
 
-/** Whether the trade panel must hand back the broker that it made active. */
+/** Returns true if the active broker was set by the trade panel, but the panel no longer has an account. */
 export function shouldRevertChartChoice(chosenId: string | null, loadsPending: boolean, grund: BrokerReason): boolean {
   return !chosenId && !loadsPending && grund === "chart";
 }
 
 /**
- * The one account that is left when the chosen one is gone, or not there yet while the bridge starts, must not get its
- * orders unasked.
+ * Turns the choice into a question if the user chose another account for this symbol earlier. That account may have
+ * been removed, or may not be connected yet because the bridge is still starting.
  */
 function unlessAnotherWasMeant(
   found: Extract<TradeConnectionChoice, { art: "eindeutig" }>,

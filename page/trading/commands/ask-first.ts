@@ -4,17 +4,17 @@ import { type CommandPlace, CommandsStore, warningAt } from "./running-commands"
 
 interface Question {
   place: CommandPlace;
-  /** What stands against the command. */
+  /** Why the user is asked, for example because an earlier command may still be running. */
   warning: string;
-  /** Names the command that would be sent. */
+  /** Describes the command that would be sent. */
   command: string;
   onYes: () => void;
 }
 
-/** By panel. */
+/** The questions that are shown now, by panel id. */
 const questions = new Map<string, Pick<Question, "place" | "warning">>();
 
-/** Asks in the panel itself, and only there: elsewhere nobody sees what he says yes to. */
+/** Asks the user before a command is sent. The question appears only in the panel that sends the command. */
 export function askFirst(panelId: string, { place, warning, command, onYes }: Question): void {
   questions.set(panelId, { place, warning });
   toast.show({
@@ -28,13 +28,13 @@ export function askFirst(panelId: string, { place, warning, command, onYes }: Qu
   });
 }
 
-/** Its ground has gone. */
+/** Removes the panel's question. Call when the user needn't be asked any more. */
 export function dropQuestion(panelId: string): void {
   questions.delete(panelId);
   toast.dismiss(questionOf(panelId));
 }
 
-// What is known by now, or was answered in another panel, is no question any more.
+// Remove a question when its warning has changed, for example because the user has answered in another panel.
 CommandsStore.subscribe(() => {
   for (const [panelId, { place, warning }] of questions) if (warningAt(place) !== warning) dropQuestion(panelId);
 });

@@ -14,9 +14,9 @@ import { OpenCommandsStore } from "../metatrader/sending/open-commands";
 import { sendCommand } from "../metatrader/sending/send-command";
 import { CommandsStore } from "./running-commands";
 
-/** By how much the computer's clock is ahead of the world's. */
+/** How far the computer's clock is ahead of the real time, in ms. */
 let ahead = 0;
-/** For how long the computer has slept while its steady clock ran on, as some do. */
+/** How long the computer slept while `performance.now()` went on counting, as it does on some systems. */
 let sleptOn = 0;
 
 const setAhead = (ms: number) => {
@@ -29,9 +29,9 @@ const MINUTES = 60_000;
 const HOURS = 60 * MINUTES;
 
 interface ComputerClock {
-  /** At the press. */
+  /** The value of `ahead` when the command is sent. */
   ahead?: number;
-  /** Two seconds after it. */
+  /** Called two seconds after the command was sent. */
   change?: () => void;
 }
 
@@ -52,9 +52,9 @@ const CLOCKS: Record<string, ComputerClock> = {
 
 interface LostCommand {
   send: () => unknown;
-  /** How many seconds after the press it shows that it ran: of those that the computer is awake. Never, when absent. */
+  /** Seconds awake from the press until the command's effect shows. Absent: the effect never shows. */
   showsAfter?: number;
-  /** It has left a deal alone, by a broker whose clock is so many hours ahead of UTC. */
+  /** Set if the only trace of the command is a deal: how many hours the broker's clock is ahead of UTC. */
   dealAhead?: number;
 }
 
@@ -97,7 +97,7 @@ const LOST: Record<string, LostCommand> = {
 
 const NO_ANSWER: ApiFetchResult = { status: 0, ok: false, error: "timeout" };
 
-/** Another one in each play: what was done a moment ago is remembered of it. */
+/** Each test uses a new account, because the program remembers the latest commands of an account. */
 let account: string;
 const positions = pushChannel<BridgePositionsEvent>();
 let deals: object[];
@@ -105,7 +105,7 @@ let run: string;
 let isShown: boolean;
 let end: () => void;
 
-// Once for all plays: time goes on from one to the next.
+// Install the fake clock once, so that the time also moves forward from one test to the next.
 beforeAll(() => void vi.useFakeTimers());
 afterAll(() => void vi.useRealTimers());
 beforeEach(() => {
@@ -143,7 +143,7 @@ afterEach(() => {
   setAhead(0);
 });
 
-/** Lets the seconds pass in which the computer is awake. In each the server answers something, and the bridge lists. */
+/** Lets time pass while the computer is awake. Every second, the server answers and the bridge sends positions. */
 async function pass(seconds: number): Promise<void> {
   for (let second = 0; second < seconds; second += 1) {
     serverClock.hear(worldNow(), 0);
@@ -156,7 +156,7 @@ async function pass(seconds: number): Promise<void> {
 const texts = () => toast.list().map(({ text }) => text);
 const says = (text: string) => texts().some((told) => told.endsWith(t(text, { command: "" })));
 
-/** Long enough for any wait to be over. */
+/** Longer than the program waits for anything. */
 const ALL_S = 400;
 
 describe.each(Object.entries(LOST))("%s", (_, { send, showsAfter, dealAhead }) => {

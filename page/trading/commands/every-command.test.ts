@@ -24,9 +24,9 @@ import {
 } from "../metatrader/sending/mt-commands";
 import { type CommandAction, CommandsStore } from "./running-commands";
 
-/** An account that holds a long position and some coins, with one of each thing that can be changed. */
+/** An account that holds a long position, some coins, and one order of each kind that can be changed. */
 interface Held {
-  /** The market's, times so much. */
+  /** Returns the market price times `share`. */
   price: (share: number) => string;
   orderId: string;
   planId: string;
@@ -87,10 +87,10 @@ const COMMANDS: { [K in ExchangeCommand["kind"]]: Record<string, Make<Extract<Ex
   },
 };
 
-/** They remove one thing by its id, and can hit nothing else however late they come. */
+/** Commands that remove one order by its id. They may be sent late, because they can't affect anything else. */
 const REMOVALS: readonly ExchangeCommand["kind"][] = ["cancel", "cancelPlan", "deletePlan"];
 
-/** What the line makes of a change that leaves so long after the press. */
+/** Simulates the connection to the server. `age` is the time from the press to the request, in ms. */
 type Line = (carryOut: () => ApiFetchResult, age: number) => ApiFetchResult | Promise<ApiFetchResult>;
 
 const NO_ANSWER: ApiFetchResult = { status: 0, ok: false, error: "timeout" };
@@ -125,7 +125,7 @@ let held: Held;
 let line: Line;
 let isSilent: boolean;
 let pressedAt: number;
-/** In ms after the press: when changes left, and when they were carried out. */
+/** When requests were sent, and when the server carried them out, in ms after the press. */
 let sent: number[];
 let ran: number[];
 let told: { text: string; at: number }[];
@@ -175,7 +175,7 @@ beforeEach(() => {
   [line, isSilent, sent, ran, told] = [losesAnswers, false, [], [], []];
   ends = [
     resumeExchangeCommands(),
-    // As the panels do in which the buttons stand.
+    // Subscribe to the same data as the panels that contain the buttons.
     spotFills.subscribe({ ...pair, market: "spot" }, () => {}),
     planOrders.subscribe({ ...pair, market: "futures" }, () => {}),
     subscribeCryptoPositions(() => {}, "bitget"),
@@ -241,7 +241,7 @@ test.each<[string, Make<ExchangeCommand>]>([
   ["a stop that the price has reached", COMMANDS.plan["opens one at a stop"] as Make<ExchangeCommand>],
 ])("%s: not called undone by an exchange that doesn't find the order", async (_, make) => {
   crypto.faults.cause("forgetOrder", true, 1000);
-  // Nobody can ask before it is too late.
+  // All reads fail for 30 s after the order, so the program can't check the order in time.
   line = (carryOut) => {
     isSilent = true;
     setTimeout(() => {

@@ -1,15 +1,15 @@
 /**
- * What became of a command, on whatever account:
- * - "done": carried out.
- * - "partly": carried out in part, and over.
- * - "refused": turned down by who should carry it out, for a known reason. Nothing was done.
- * - "unclear": it may have been carried out, or may still be. Whatever isn't known for certain is this.
- * - "unsent": it never got to who should carry it out.
+ * What became of a command, on any account:
+ * - "done": the command was carried out.
+ * - "partly": only a part of the command was carried out. The rest will not follow.
+ * - "refused": the command was rejected for a known reason, so nothing was done.
+ * - "unclear": nobody knows yet if the command was or will be carried out. Use this whenever the result isn't certain.
+ * - "unsent": the command never reached the broker or exchange.
  */
 export type CommandResult = "done" | "partly" | "refused" | "unclear" | "unsent";
 
 export interface CommandOutcome {
   result: CommandResult;
-  /** For the user, as it is. */
+  /** Shown to the user unchanged. */
   message: string;
 }

@@ -3,27 +3,28 @@ import { steadyNow } from "../../state/when";
 import type { CommandOutcome } from "./outcome";
 
 /*
- * What changes something belongs to the press that asked for it. Later the price is another one, and the user may have acted
- * upon what he was told, here or in another program.
+ * A command may be sent only within seconds after the user pressed the button or key. After that, the price may have
+ * changed, or the user may already have traded in another program.
  */
 const LEAVES_WITHIN_MS = 5000;
 const REPEATED_FOR_MS = 4000;
 const REPEATED_EVERY_MS = 400;
 const WAITS_FOR_MS = 120_000;
 
-/** Until when it may go out. Times of presses are those of the steady clock. */
+/** Returns the latest time at which the command may be sent. `pressedAt` is always a `steadyNow` time. */
 export const leavesBy = (pressedAt: number): number => pressedAt + LEAVES_WITHIN_MS;
 
-/** The computer slept over it, or something took too long to look up. */
+/** Returns true if the command may no longer be sent, because the computer slept or a lookup took too long. */
 export const isTooLate = (pressedAt: number): boolean => steadyNow() > leavesBy(pressedAt);
 
-/** What could only go once something else had ended counts as pressed for at that moment, unless that took minutes. */
+/** Returns the press time of a command that had to wait for another command: now, unless the wait took minutes. */
 export const pressedOnceFree = (pressedAt: number): number =>
   steadyNow() - pressedAt > WAITS_FOR_MS ? pressedAt : steadyNow();
 
 /**
- * Sends it, and again under its key while nobody knows what became of it, for as long as the press lasts. `learn`: what the
- * answer to a repetition tells of the first attempt; null for nothing.
+ * Sends a command. While the outcome is unclear, sends the command again, until `REPEATED_FOR_MS` after the press.
+ * `send` must use the same key each time, so that the command isn't carried out twice. `learn` gets the answer to a
+ * repeated command, and returns the outcome, or null if the outcome is still unclear.
  */
 export async function sendPressed<O extends CommandOutcome>(
   pressedAt: number,

@@ -6,7 +6,7 @@ export type ProtokollKind = "klick" | "order" | "fuellung" | "storno" | "fehler"
 export type ProtokollFigures = Readonly<Record<string, string | number>>;
 
 export interface ProtokollEntry {
-  /** From 1 over the life of the page, also after the log was cleared. */
+  /** Starts at 1 when the page is loaded, and continues after the log was cleared. */
   nr: number;
   zeitMs: number;
   art: ProtokollKind;
@@ -16,12 +16,12 @@ export interface ProtokollEntry {
 }
 
 interface ProtokollState {
-  /** Newest first. */
+  /** The newest entry comes first. */
   eintraege: readonly ProtokollEntry[];
   schreib(entry: Omit<ProtokollEntry, "nr" | "zeitMs"> & { zeitMs?: number }): void;
-  /** Of one kind, or all. */
+  /** Removes the entries of one kind, or all entries if no kind is given. */
   leeren(art?: ProtokollKind): void;
-  /** The whole log, oldest first, to be sent on. */
+  /** Returns the whole log as text. The oldest entry comes first. */
   alsText(): string;
 }
 
@@ -29,7 +29,7 @@ export const PROTOKOLL_MAX_ENTRIES = 500;
 
 let written = 0;
 
-/** What the terminal did for the user with an exchange, for as long as the page lives. */
+/** A log of what the terminal did with the user's orders since the page was loaded. */
 export const ProtokollStore = createStore<ProtokollState>((set, get) => ({
   eintraege: [],
   schreib: ({ art, wo, text, zahlen, zeitMs = wallNow() }) => {
@@ -44,7 +44,7 @@ export const ProtokollStore = createStore<ProtokollState>((set, get) => ({
 export const logProtokoll = (art: ProtokollKind, wo: string, text: string, zahlen?: ProtokollFigures): void =>
   ProtokollStore.getState().schreib({ art, wo, text, ...(zahlen && { zahlen }) });
 
-/** Such as "preis=64000 rest=0.5". */
+/** Returns text such as "preis=64000 rest=0.5". */
 export const figuresText = (figures: ProtokollFigures, separator: string): string =>
   Object.entries(figures)
     .map(([name, value]) => `${name}=${value}`)

@@ -1,14 +1,16 @@
 /*
- * The life of a command, whatever account it is for:
+ * Every command follows these steps, on any account:
  *
- * 1. One at a time runs at a place, and where one may still run, the user is asked first    this file, ask-first.ts
- * 2. It is written down before it leaves: a page that is loaded anew must know of it        stored-commands.ts
- * 3. It leaves with its press, or not at all                                                press.ts
- * 4. It comes to one of five outcomes, told where the user sees it                          outcome.ts, tell-outcome.ts
- * 5. While that is "unclear", it is asked about until it is known, also by the next page
+ * 1. `running-commands.ts`: While a command is running, no other command for the same symbol or position is sent.
+ * 2. `ask-first.ts`: If an earlier command may still be running, the user is asked before the next one is sent.
+ * 3. `stored-commands.ts`: The command is stored before it is sent, so that a reloaded page still knows the command.
+ * 4. `press.ts`: The command is sent within seconds after the press, or not at all.
+ * 5. `outcome.ts`, `tell-outcome.ts`: The command has one of five outcomes, and the user sees which one.
+ * 6. If the outcome is unclear, the terminal checks the command until the outcome is known, even after a reload.
  *
- * Sent and followed up are MetaTrader's by `sendCommand` and those of exchanges by `sendExchangeCommand`. Only a new stop
- * or target of a position keeps its own notes, and is sent again from its dialog: `useTpslOrder`.
+ * `sendCommand` does this for MetaTrader accounts, and `sendExchangeCommand` for exchanges. A new stop or target for an
+ * exchange position is different: `useTpslOrder` sends it, and the terminal doesn't check an unclear outcome. Instead,
+ * the user can send the same stop or target again from the dialog.
  */
 
 import { BrokerStore } from "../../state/accounts/broker-store";
@@ -16,8 +18,11 @@ import { createStore } from "../../state/storage/create-store";
 import { awakeNow } from "../../state/when";
 
 /**
- * Where one command at a time may be on its way: an order's account and symbol, or an open position, named by its ticket
- * or, where an exchange gives none, by symbol and side.
+ * What a command applies to. Only one command may run at a time for the same place. These fields are set:
+ *
+ * - for a new order: `account` and `symbol`
+ * - for a position at an exchange: `account`, `symbol` and `side`
+ * - for any other position, and for an open order: `account` and `ticket`
  */
 export interface CommandPlace {
   account: string;
@@ -35,35 +40,35 @@ export interface RunningCommand {
 
 interface OpenQuestion {
   places: readonly string[];
-  /** What must be said before another command goes there. */
+  /** The warning to show before another command is sent to one of these places. */
   warning: string;
 }
 
 interface CommandRegister {
-  /** By place, in the order in which they began. */
+  /** The running commands of each place. The oldest command comes first. */
   running: ReadonlyMap<string, readonly RunningCommand[]>;
-  /** By the command's id: what may still run, or ran in part. */
+  /** The commands that may still be running or were only partly carried out, by command id. */
   open: ReadonlyMap<string, OpenQuestion>;
-  /** By place and side: when an order was last pressed for. */
+  /** The time when the user last pressed the button or key for an order, by place and side. */
   pressed: ReadonlyMap<string, number>;
 }
 
 const NOTHING: CommandRegister = { running: new Map(), open: new Map(), pressed: new Map() };
 
 /**
- * The commands of the whole page, whoever sent them. It outlives every view: another panel, or the same one after its
- * tab was left, must not send a second command into the first.
+ * The running and unclear commands of all panels. The panels share this store, so that no panel sends a command while
+ * another panel's command for the same place is running.
  */
 export const CommandsStore = createStore<CommandRegister>(() => NOTHING);
 
 export const runningAt = ({ running }: Pick<CommandRegister, "running">, place: CommandPlace) =>
   running.get(keyOf(place))?.at(-1);
 
-/** Getting out waits for no stop that is on its way: whichever comes first, the other does no harm. */
+/** Returns true if `running` blocks `action`. A position may be closed while its stop or target is being changed. */
 export const isInTheWay = (running: RunningCommand | undefined, action: CommandAction): boolean =>
   running !== undefined && !(running.action === "modify" && (action === "close" || action === "part"));
 
-/** Runs the action, with all that it looks up before it sends, unless one is in its way; answers whether it did. */
+/** Marks the place as busy while `action` runs. Returns false, without running it, if another command is in the way. */
 export async function whileFree(
   place: CommandPlace,
   command: RunningCommand,
@@ -85,24 +90,24 @@ export async function whileFree(
   }
 }
 
-/** From now on the next command at these places asks first. */
+/** From now on, the user is asked before the next command at these places, until `closeQuestion` is called. */
 export function leaveOpen(id: string, places: readonly CommandPlace[], warning: string): void {
   CommandsStore.setState(({ open }) => ({ open: new Map(open).set(id, { places: places.map(keyOf), warning }) }));
 }
 
-/** It is known what became of the command. */
+/** Call when the outcome of the command is known, so the user needn't be asked about it any more. */
 export const closeQuestion = (id: string): void =>
   CommandsStore.setState(({ open }) => (open.has(id) ? { open: without(open, id) } : {}));
 
-/** What to say before another command goes to this place; null when nothing stands against it. */
+/** Returns the warning to show before another command is sent to this place, or null if there is none. */
 export function warningAt(place: CommandPlace): string | null {
   const warnings = questionsAt(place).map(([, { warning }]) => warning);
   return warnings.length > 0 ? warnings.join(" ") : null;
 }
 
 /**
- * The user has read the warnings that stand there now, and wants another command all the same. Answers what takes them
- * away, for when that command has gone out: until then they hold.
+ * Call when the user has read the warnings for this place and still wants to send the command. Returns a function that
+ * removes these warnings. Call that function after the command was sent, and not at all if sending failed.
  */
 export function answerQuestions(place: CommandPlace): () => void {
   const read = questionsAt(place);
@@ -111,17 +116,17 @@ export function answerQuestions(place: CommandPlace): () => void {
   };
 }
 
-/** A held shortcut repeats, at first after up to a second. */
+/** Must be longer than a second, because a key that is held down may start to repeat only then. */
 const ONE_PRESS_MS = 1200;
 
-/** Button and shortcut at the same moment are one order, and so is a key that is held down. */
+/** Returns true if this order's button or key was already pressed a moment ago. Both presses count as one order. */
 export const isSamePress = (place: CommandPlace): boolean =>
   awakeNow() - (CommandsStore.getState().pressed.get(keyOf(place)) ?? Number.NEGATIVE_INFINITY) < ONE_PRESS_MS;
 
 export const notePress = (place: CommandPlace): void =>
   CommandsStore.setState(({ pressed }) => ({ pressed: new Map(pressed).set(keyOf(place), awakeNow()) }));
 
-/** Nothing came of it: it may be tried again at once. */
+/** Call when the press led to no order, so that the user can press again at once. */
 export const forgetPress = (place: CommandPlace): void =>
   CommandsStore.setState(({ pressed }) => ({ pressed: without(pressed, keyOf(place)) }));
 

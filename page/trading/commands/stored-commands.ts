@@ -2,8 +2,8 @@ import { createPersistedStore, repairEntries } from "../../state/storage/create-
 import type { StoreKey } from "../../state/storage/kept";
 
 /**
- * Commands whose outcome isn't known yet, by their ids. Written before a command leaves, and stored: a page that is loaded
- * anew in the middle of an order must not take the next press for the first one.
+ * Creates a store for commands whose outcome isn't known yet. Add every command before it is sent: if the page is
+ * reloaded before the answer arrives, the command must still be known.
  */
 export function storedCommands<C extends object, F extends string = "commands">(
   key: StoreKey,

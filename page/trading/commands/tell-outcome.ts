@@ -3,26 +3,26 @@ import type { CommandOutcome } from "./outcome";
 import { logProtokoll } from "./protocol-store";
 
 export interface ToldCommand {
-  /** Of the command: what is learned of it later takes the place of what was told first. */
+  /** The command's id. A new message about the same command replaces the old message. */
   id: string;
-  /** Names side, size, symbol and account. */
+  /** Contains side, size, symbol and account. */
   name: string;
-  /** The panel that it was sent from. */
+  /** The panel that sent the command. */
   panelId: string;
   /**
-   * The position that it was for, told from those of other accounts. What is told of one position, or of orders, takes the
-   * place of what was said before.
+   * The key of the position that the command was for, unique across all accounts. Undefined for an order. Each new
+   * message replaces the panel's last message about the same position. All orders of a panel share one message.
    */
   ticket?: string | undefined;
-  /** A failure must not be overlooked, as of a close: the trader would believe that he is out. */
+  /** True if a failure message must stay until the user closes it, for example when a position could not be closed. */
   isVital?: boolean;
 }
 
 const SHOWN_MS = 5000;
-/** It says more, and whoever pressed looked elsewhere by then. */
+/** Errors are shown longer than successes, because their texts are longer. */
 const FAULT_SHOWN_MS = 12_000;
 
-/** The one place that tells what became of a command: at the panel that sent it while that is seen, else over the page. */
+/** Shows a command's outcome in the panel that sent the command, or above the page if that panel is hidden. */
 export function tellOutcome(
   { id, name, panelId, ticket, isVital }: ToldCommand,
   { result, message }: CommandOutcome,
@@ -43,17 +43,17 @@ export function tellOutcome(
 
 interface LearnedCommand extends Pick<ToldCommand, "id" | "panelId"> {
   text: string;
-  /** It was carried out, or lies in the market. */
+  /** True if the command was carried out, or if its order is waiting in the market. */
   isThere: boolean;
-  /** Account and symbol, for the log. */
+  /** The account and symbol, for the log. */
   where: string;
 }
 
-/** By panel: the good news that wait to be read. More of them would push the ticket itself out of sight. */
+/** The ids of the success messages in each panel. Too many messages would push the ticket out of view. */
 const goodNews = new Map<string, string[]>();
 const GOOD_NEWS_SHOWN = 2;
 
-/** What became of a command that was unclear. It stays until it is read, and the log keeps it. */
+/** Shows and logs the outcome of a command that was unclear before. The message stays until the user closes it. */
 export function tellLearned({ id, panelId, text, isThere, where }: LearnedCommand): void {
   logProtokoll(isThere ? "order" : "meldung", where, text);
   toast.show({ id, text, place: panelId, tone: isThere ? "success" : "warning", duration: null });
@@ -64,8 +64,8 @@ export function tellLearned({ id, panelId, text, isThere, where }: LearnedComman
 }
 
 /**
- * A failure that stays until it is read may be overtaken by then: `follow` is given what to say in its place, and answers
- * how to end it. It ends with the message.
+ * Corrects a failure message if it turns out to be wrong, for example because the position was closed after all.
+ * `follow` must watch the position, call `say` with the corrected text, and return a function that stops watching.
  */
 export function correctLater(
   panelId: string,
@@ -85,13 +85,13 @@ export function correctLater(
   });
 }
 
-/** Why nothing was sent, at the panel where it was wanted. Without a duration it stays until it was read. */
+/** Tells the user in the panel why nothing was sent. With `duration` null, the message stays until it is closed. */
 export function tellFault(panelId: string, text: string, duration: number | null = FAULT_SHOWN_MS): void {
   toast.dismiss(lastOf(panelId));
   toast.show({ id: faultOf(panelId), text, place: panelId, tone: "error", duration });
 }
 
-/** What it was about has changed. */
+/** Removes the panel's `tellFault` message. Call when the situation that the message describes has changed. */
 export const dropFault = (panelId: string): void => toast.dismiss(faultOf(panelId));
 
 const lastOf = (panelId: string, ticket = "") => `told:${panelId}:${ticket}`;
