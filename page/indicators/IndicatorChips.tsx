@@ -6,7 +6,7 @@ import { classes, IconButton } from "../ui";
 import { type IndicatorInstance, IndicatorStore, useIndicators } from "./indicator-store";
 import { instanceLabel } from "./instance-label";
 
-/** The panel's indicators in the row below the chart. */
+/** The panel's indicators as small labels with buttons, for the chart's legend. */
 export const IndicatorChips = (chart: ChartOverlayProps) =>
   useIndicators(chart.panelId).map((instance) => <InstanceChip key={instance.id} chart={chart} instance={instance} />);
 
@@ -25,7 +25,7 @@ function InstanceChip({ chart, instance }: { chart: ChartOverlayProps; instance:
         className={styles.name}
         data-tooltip={t("chart.indDoppelklick")}
         onDoubleClick={openSettings}
-        // A press of the keyboard comes as a click without a count.
+        // The keyboard can't double-click. Its clicks have `detail` 0, so open the settings on those.
         onClick={({ detail }) => detail === 0 && openSettings()}
       >
         {text}

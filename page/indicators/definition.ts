@@ -1,53 +1,53 @@
 import type { Column, Study } from "../feeds/maths/study";
 
-/** What a chart indicator is: its lines, its parameters, its maths and its drawing aids. The catalogue lists all of them. */
+/** An indicator that charts can show: its lines, its parameters, its calculation and its look. */
 export interface IndicatorDefinition {
-  /** Kept in every instance as `defId`; also the key of its explanation. */
+  /** Stored in every instance as `defId`. The indicator's explanation has the same key. */
   id: string;
   label: string;
   shortName: string;
   category: IndicatorCategory;
   description: string;
-  /** Over the candles, or in a pane below them. */
+  /** "overlay": drawn over the candles. "subpane": drawn in a pane below the candles. */
   target: "overlay" | "subpane";
-  /** How slots without an own `stil` are drawn. */
+  /** How to draw the slots that have no `stil`. */
   style: "line" | "multiline" | "cloud" | "dots" | "histogram";
   multipleAllowed?: boolean;
-  /** In drawing order. */
+  /** The lines, columns and dots of the indicator, in drawing order. */
   slots: readonly IndicatorSlot[];
-  /** In the order of the settings dialog. */
+  /** In the order in which the settings dialog shows the parameters. */
   params: readonly IndicatorParam[];
   thresholds?: readonly IndicatorThreshold[];
   fuellungen?: readonly IndicatorFill[];
-  /** The fixed value range of its pane. */
+  /** The fixed value range of the pane's axis. Default: the range of the values in view. */
   festerBereich?: { min: number; max: number };
-  /** Labels at each continuous run of a slot's line; `true` is all slots with the value at the run's start. */
+  /** Writes a label at each unbroken section of a line. `true`: for all slots, with the value at the start. */
   beschriftet?: true | RunLabelOptions;
-  /** Its lines never widen the price scale. */
+  /** True if the lines don't widen the axis of their subpane. Overlays never widen the price axis. */
   ohneSkala?: boolean;
-  /** Lays out the columns of an instance and answers what each slot shows of them; the values themselves come later. */
+  /** Defines how the values are calculated, and returns what each slot shows. `Study` calculates the values later. */
   compute: (study: Study, params: IndicatorParams) => Readonly<Record<string, Column | SlotOutput>>;
 }
 
-/** What a slot shows, by the index of the bar. */
+/** What a slot shows. Each function takes the index of a bar. */
 export interface SlotOutput {
   value: Column;
-  /** The colour of a single point. */
+  /** The colour of a single column or dot. Default: the colour of the slot. */
   colour?: (at: number) => string;
-  /** A new period begins here. */
+  /** Returns true if a new period begins at this bar. The line is interrupted there. */
   starts?: (at: number) => boolean;
-  /** Drawn so many bars later, or earlier when negative. */
+  /** Draws the values this many bars later; a negative number draws them earlier. */
   shift?: number;
-  /** The newest bar decides over so many bars before it as well, and over itself alone where nothing is said. */
+  /** How many bars before the newest one can still get another value when the newest bar changes. Default: 0. */
   reach?: number;
 }
 
-/** The parameters of an instance, by their keys. */
+/** Reads the parameters of an instance by key. A missing or invalid value is replaced by the definition's default. */
 export interface IndicatorParams {
   number(key: string): number;
   flag(key: string): boolean;
   choice(key: string): string;
-  /** All that the instance holds, also what the definition doesn't declare. */
+  /** All stored values of the instance, including keys that the definition doesn't declare, such as `ankerZeit`. */
   readonly values: Readonly<Record<string, IndicatorValue>>;
 }
 
@@ -77,7 +77,7 @@ export interface NumberParam extends ParamBase {
   default: number;
 }
 
-/** Any choice from a fixed list, not only of a price source. */
+/** A choice from a fixed list. Despite the type's name "source", the list can contain anything, not only prices. */
 export interface ChoiceParam extends ParamBase {
   type: "source";
   options: readonly { value: string; label: string }[];
@@ -91,7 +91,7 @@ export interface BooleanParam extends ParamBase {
 
 export type IndicatorParam = NumberParam | ChoiceParam | BooleanParam;
 
-/** A fixed level on the indicator's scale; dashed unless `stil` says otherwise. */
+/** A horizontal line at a fixed value of the indicator. Default for `stil`: "gestrichelt" (dashed). */
 export interface IndicatorThreshold {
   value: number;
   label: string;
@@ -99,7 +99,7 @@ export interface IndicatorThreshold {
   stil?: "durchgezogen" | "gepunktet" | "gestrichelt";
 }
 
-/** Between two slots or fixed values; the second colour is for where they have crossed. */
+/** Fills the area between two slots or fixed values. `farbeUmgekehrt` is the colour where `oben` lies below `unten`. */
 export interface IndicatorFill {
   oben: string | number;
   unten: string | number;

@@ -1,4 +1,4 @@
-/** What the indicators offer for choice, and the colours they start with. */
+/** The choices in the indicators' settings, and the default colours of the lines. */
 
 export const PRICE_SOURCES = [
   { value: "close", label: "Close" },
@@ -12,7 +12,7 @@ export const PRICE_SOURCES = [
 
 export type PriceSource = (typeof PRICE_SOURCES)[number]["value"];
 
-/** Where a VWAP starts its sum. */
+/** Where a VWAP starts: each day, week or month, at the all-time high or low, at a picked candle or the oldest one. */
 export const VWAP_ANCHORS = [
   { value: "tag", label: "Je Tag" },
   { value: "woche", label: "Je Woche" },
@@ -36,7 +36,7 @@ export const INDICATOR_PALETTE = {
   pink: "#ec4899",
 } as const;
 
-/** Default colours of particular lines. */
+/** The default colours of lines that don't use `INDICATOR_PALETTE`. */
 export const INDICATOR_COLOURS = {
   rsi: "#7E57C2",
   rsiMa: "#FFEB3B",

@@ -3,44 +3,44 @@ import { createPersistedStore, repairEntries } from "../state/storage/create-sto
 import { worldTime } from "../state/when";
 import { findIndicatorDef, type IndicatorDefinition, type IndicatorValue } from "./catalogue";
 
-/** One indicator on one chart panel. */
+/** An indicator that the user has added to a chart panel. */
 export interface IndicatorInstance {
   id: string;
   defId: string;
   /**
-   * Every parameter of the definition, and two that none declares: `fenster` (own or shared pane) and `ankerZeit`
-   * (seconds, where a VWAP anchored by hand starts).
+   * The values of the definition's parameters, and two that no definition declares: `fenster` ("gemeinsam" if the
+   * indicator shares a pane with others) and `ankerZeit` (the picked start of a VWAP, in UTC seconds).
    */
   params: Record<string, IndicatorValue>;
-  /** By slot. */
+  /** The colour of each slot, by slot key. */
   colors: Record<string, string>;
-  /** By slot, in px. */
+  /** The line width of each slot in px, by slot key. */
   widths: Record<string, number>;
   displayName?: string;
-  /** Kept, but not drawn. */
+  /** True if the user has hidden the indicator on the chart. */
   versteckt?: boolean;
 }
 
-/** What the settings of an indicator change. */
+/** The part of an instance that the settings dialog changes. */
 export type IndicatorLook = Pick<IndicatorInstance, "params" | "colors" | "widths">;
 type IndicatorPatch = Partial<IndicatorLook & Pick<IndicatorInstance, "displayName">>;
 
 interface IndicatorState {
-  /** By chart panel, in the order in which they were added; outlives the panels. */
+  /** The indicators of each chart panel, the oldest first. They stay stored when the panel is closed. */
   byPanel: Record<string, IndicatorInstance[]>;
   get(panelId: string): readonly IndicatorInstance[];
-  /** Answers the new instance's id, or null for an indicator that the catalogue does not have. */
+  /** Returns the id of the new instance, or null if the catalogue doesn't have the indicator. */
   add(panelId: string, defId: string): string | null;
-  /** Merges key by key. */
+  /** Changes only the keys that `patch` contains, also within `params`, `colors` and `widths`. */
   update(panelId: string, id: string, patch: IndicatorPatch): void;
-  /** Takes the three records as they are: a key that they don't have is gone. */
+  /** Replaces the three records completely: keys that `look` doesn't contain are removed. */
   replace(panelId: string, id: string, look: IndicatorLook): void;
   toggleVersteckt(panelId: string, id: string): void;
   remove(panelId: string, id: string): void;
   clearPanel(panelId: string): void;
 }
 
-/** What every panel without indicators has: always the same list, so that its readers see no change. */
+/** The list of every panel without indicators. It is always the same array, so subscribers don't render again. */
 export const NO_INSTANCES: readonly IndicatorInstance[] = Object.freeze([]);
 
 let addedInThisRun = 0;
@@ -111,7 +111,7 @@ function createIndicatorInstance({ id, params, slots }: IndicatorDefinition): In
   };
 }
 
-/** A damaged period of millions would keep its chart computing at each start. */
+/** Limits each number to its parameter's range. A damaged period of millions would block the chart at every start. */
 function withinRange(instance: IndicatorInstance): IndicatorInstance {
   const params = { ...instance.params };
   for (const param of findIndicatorDef(instance.defId)?.params ?? []) {

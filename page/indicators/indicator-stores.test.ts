@@ -10,7 +10,7 @@ import { POSITIONEN_DEFAULTS, PositionenStore } from "./overlays/positionen-stor
 import { ZyklusStore } from "./overlays/switch-stores";
 import { ZONES_DEFAULTS, ZonesStore } from "./overlays/zones-store";
 
-// Before the stores are made, as at a start of the page.
+// Write the stored records before the stores are created, as at a start of the page.
 vi.hoisted(() => {
   for (const topic of ["indicators", "chart-design", "liq-blasen", "positionen", "zyklus", "zones"])
     localStorage.setItem(`brantel-${topic}-v1`, JSON.stringify({ state: { byPanel: { a: {} } }, version: 1 }));
@@ -20,7 +20,7 @@ const ALL = [IndicatorStore, ChartDesignStore, LiqBlasenStore, PositionenStore, 
 
 const atStart = ALL.map((store) => store.getState().byPanel);
 
-test("what was stored is there from the start, repaired", () => {
+test("each store loads and repairs its stored record when it is created", () => {
   expect(atStart).toEqual([
     {},
     { a: {} },
@@ -35,7 +35,7 @@ beforeEach(() => {
   for (const store of ALL) stateFrom(store as PersistedStore<unknown>, null);
 });
 
-test.each([null, 5, "text", []])("a stored map of panels that is %j counts as empty", (damaged) => {
+test.each([null, 5, "text", []])("if %j is stored instead of the panels, the store starts empty", (damaged) => {
   for (const store of ALL)
     expect(stateFrom(store as PersistedStore<unknown>, { byPanel: damaged, global: damaged })).toMatchObject({
       byPanel: {},
@@ -43,7 +43,7 @@ test.each([null, 5, "text", []])("a stored map of panels that is %j counts as em
   expect(ChartDesignStore.getState().global).toEqual({});
 });
 
-test("the catalogue holds together", () => {
+test("the definitions in the catalogue are consistent", () => {
   expect(new Set(indicatorCatalogue.map(({ id }) => id)).size).toBe(32);
   for (const { id, slots, params, fuellungen = [], beschriftet } of indicatorCatalogue) {
     const keys = slots.map(({ key }) => key);
@@ -65,14 +65,14 @@ test("the catalogue holds together", () => {
 describe("indicators on charts", () => {
   const store = () => IndicatorStore.getState();
 
-  test("a stored indicator that can't be drawn any more is dropped, the others stay as they are", () => {
+  test("an invalid stored indicator is removed, and the others stay unchanged", () => {
     const rsi = { id: "rsi-1", defId: "rsi", params: { period: 9, later: 1 }, colors: {}, widths: {}, versteckt: true };
     const stored = { a: [rsi, { ...rsi, defId: "gone" }, { ...rsi, colors: null }, null], b: "text" };
     for (const version of [0, 1])
       expect(stateFrom(IndicatorStore, { byPanel: stored }, version).byPanel).toEqual({ a: [rsi] });
   });
 
-  test("a stored number that would take a chart minutes is brought into the indicator's range", () => {
+  test("a stored number outside of its parameter's range is limited to the range", () => {
     const ichimoku = {
       id: "i",
       defId: "ichimoku",
@@ -84,7 +84,7 @@ describe("indicators on charts", () => {
     expect(loaded?.params).toEqual({ displacement: 200, kijunPeriod: 2 });
   });
 
-  test("each is independent, and other panels hear nothing of its changes", () => {
+  test("a change of one indicator affects neither the panel's other indicators nor other panels", () => {
     const [one, two] = [store().add("a", "sma") ?? "", store().add("a", "sma") ?? ""];
     store().add("b", "obv");
     const untouched = store().get("b");
@@ -102,7 +102,7 @@ describe("indicators on charts", () => {
     expect(store().get("b")).toBe(untouched);
   });
 
-  test("what does not exist changes nothing", () => {
+  test("adding an unknown indicator or updating a missing one changes nothing", () => {
     const before = store();
     expect(store().add("a", "SMA")).toBeNull();
     store().update("a", "gone", { params: {} });
@@ -114,7 +114,7 @@ describe("chart design", () => {
   const design = () => ChartDesignStore.getState();
   const show = (panelId: string) => renderHook(() => useEffectiveChartDesign(panelId)).result;
 
-  test("a panel shows its preview, else its own over the global one", () => {
+  test("a panel shows its preview, otherwise its own design on top of the global one", () => {
     const [a, b] = [show("a"), show("b")];
     expect(a.current).toBe(EMPTY_CHART_DESIGN);
     act(() => {
@@ -133,7 +133,7 @@ describe("chart design", () => {
     expect([a.current, b.current]).toEqual([{}, {}]);
   });
 
-  test("'all' is every open chart, also after the server's settings have come", () => {
+  test("'all' changes every open chart, also after settings from the server were loaded", () => {
     design().registerPanel("a");
     design().registerPanel("b");
     stateFrom(ChartDesignStore, { global: { bear: "#f00" }, byPanel: { closed: { bull: "#0f0" }, broken: 5 } });
@@ -162,7 +162,7 @@ describe("overlays", () => {
     expect(ZonesStore.getState().byPanel.a).toEqual({ ...ZONES_DEFAULTS, ...expected });
   });
 
-  test("stored entries are built anew", () => {
+  test("invalid fields of stored entries are replaced by valid ones", () => {
     expect(
       stateFrom(ZonesStore, { byPanel: { a: null, b: { enabled: 1, genaueLinie: "x", maxZones: 99 } } }).byPanel,
     ).toEqual({
@@ -175,7 +175,7 @@ describe("overlays", () => {
     });
   });
 
-  test("large positions: the last leverage and the last kind stay on", () => {
+  test("large positions: the last leverage and the last kind can't be switched off", () => {
     const { toggleHebel, setArt, setFilter } = PositionenStore.getState();
     const entry = () => PositionenStore.getState().byPanel.a;
     const leverages = [100, 50, 75, 25].map((leverage) => {
@@ -192,7 +192,7 @@ describe("overlays", () => {
     expect(entry()?.filter).toBe("gross");
   });
 
-  test("the first toggle switches on", () => {
+  test("the first toggle switches an overlay on", () => {
     for (const store of [ZyklusStore, LiqBlasenStore]) store.getState().toggle("a");
     expect([ZyklusStore.getState().byPanel.a, LiqBlasenStore.getState().byPanel.a]).toEqual([
       true,

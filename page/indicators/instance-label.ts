@@ -1,7 +1,7 @@
 import { findIndicatorDef } from "./catalogue";
 import type { IndicatorInstance } from "./indicator-store";
 
-/** How a chart's indicator is told from others of its kind: "SMA (20,close)", in the colour of its first line. */
+/** Returns a label that tells similar indicators apart, such as "SMA (20,close)", and the colour of the first line. */
 export function instanceLabel({ defId, colors, params }: IndicatorInstance): { text: string; colour?: string } {
   const definition = findIndicatorDef(defId);
   if (!definition) return { text: defId };
@@ -9,7 +9,7 @@ export function instanceLabel({ defId, colors, params }: IndicatorInstance): { t
   const values = definition.params
     .slice(0, 2)
     .map((param) => params[param.key] ?? param.default)
-    // A bare "true" tells nobody what is on.
+    // Leave out booleans, because the word "true" alone doesn't say which option is on.
     .filter((value) => typeof value !== "boolean");
   return {
     text: definition.shortName + (values.length > 0 ? ` (${values.join(",")})` : ""),

@@ -6,14 +6,14 @@ interface Target {
 }
 
 interface AnchorPick {
-  /** The VWAP whose first candle the user is about to click in its chart. */
+  /** The VWAP whose first candle the user must now click in the chart, or null if no pick is in progress. */
   aktiv: Target | null;
-  /** Takes the place of a pick that is still under way. */
+  /** Starts a pick. A pick that is already in progress is cancelled. */
   starten(target: Target): void;
   beenden(): void;
 }
 
-/** Carries the pick from the settings dialog, which closes for it, to the chart. */
+/** Passes the pick from the settings dialog to the chart. The dialog closes so that the user can click a candle. */
 export const VwapAnchorPickStore = createStore<AnchorPick>((set) => ({
   aktiv: null,
   starten: (aktiv) => set({ aktiv }),

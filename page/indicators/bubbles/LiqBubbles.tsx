@@ -14,7 +14,7 @@ import { aggregateLiqBubbles, liqBubblesHours, liqBubblesPath, readLiqBubbles } 
 
 const POLL_MS = 60_000;
 
-/** Past liquidations of all exchanges as circles at their candles. */
+/** Shows past liquidations as circles at their candles, summed over all exchanges. */
 export function LiqBubbles(chart: ChartOverlayProps) {
   const t = useT();
   const { panelId, symbol, timeframe, look, barsRef, barsTick } = chart;
@@ -24,7 +24,7 @@ export function LiqBubbles(chart: ChartOverlayProps) {
   const barsAhead = useBarsAhead(chart);
   const raw = answer.state === "known" ? answer.data : null;
 
-  // The counter stands for the bars, which change in place.
+  // The bars change in place, so `barsTick` tells when to calculate the bubbles again.
   const bubbles = useMemo(() => {
     const since = worldTime() / 1000 - liqBubblesHours(timeframe) * 3600;
     const found =

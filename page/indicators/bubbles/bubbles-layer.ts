@@ -8,7 +8,7 @@ import type { LiqBubbleAggregate } from "./liq-bubbles";
 
 export interface ShownBubbles {
   bubbles: readonly LiqBubbleAggregate[];
-  /** The largest amount of all. */
+  /** The amount of the largest bubble. */
   maxUsd: number;
   colours: { text: string };
 }
@@ -17,7 +17,7 @@ const RGB: Readonly<Record<LiqBubbleAggregate["seite"], string>> = { long: "239,
 const LEAST_RADIUS = 2.5;
 const LABEL_FROM_RADIUS = 10;
 const LABEL_HEIGHT = 13;
-/** Two sides, and a bubble reaches at most into the second candle beside its own. */
+/** How many bubbles to draw beside the view on each side: two candles reach into the view, with two bubbles each. */
 const BESIDE = 4;
 
 export const createBubblesLayer = () =>
@@ -59,6 +59,6 @@ function placedBubbles({ chart, series, width, height }: Pane, { bubbles, maxUsd
 
 export const largestRadius = (barSpacing: number): number => Math.max(3.5, Math.min(26, 1.6 * barSpacing));
 
-/** The area grows with the amount. */
+/** Returns the radius of a bubble. The area grows with the amount, so the radius grows more slowly. */
 export const bubbleRadius = (usd: number, maxUsd: number, largest: number): number =>
   LEAST_RADIUS + (maxUsd > 0 ? (largest - LEAST_RADIUS) * Math.sqrt(usd / maxUsd) : 0);

@@ -5,7 +5,7 @@ import { aggregateLiqBubbles, type LiqBubble, liqBubblesPath } from "./liq-bubbl
 const bars = [{ time: 100 }, { time: 200 }, { time: 300 }];
 const bubble = (t: number, usd: number, p: number, seite: LiqBubble["seite"] = "long") => ({ t, usd, p, seite });
 
-test("sums each side of a candle at its mean price", () => {
+test("adds up the liquidations of each side within a candle, at their mean price", () => {
   const bubbles = [
     bubble(99, 9, 9),
     bubble(900, 5, 50, "short"),
@@ -20,7 +20,7 @@ test("sums each side of a candle at its mean price", () => {
   ]);
   expect(aggregateLiqBubbles(bubbles, bars, { minUsd: 4000 })).toHaveLength(1);
   expect(aggregateLiqBubbles([bubble(110, 1, 1)], bars, { barsAhead: 100 })).toMatchObject([{ time: 200 }]);
-  // Of a candle that began before the question's time nobody knows the whole.
+  // A candle that began before `since` is incomplete, so it gets no bubble.
   expect(aggregateLiqBubbles(bubbles, bars, { since: 101 })).toMatchObject([{ time: 300 }]);
 });
 
@@ -31,7 +31,7 @@ test.each([
   ["M30", 1800, 168],
   ["H4", 14_400, 168],
   ["W1", 86_400, 168],
-])("%s asks for steps of %d s over %d h", (timeframe, step, hours) => {
+])("a chart with %s candles requests steps of %d s over %d h", (timeframe, step, hours) => {
   expect(liqBubblesPath("BTC", timeframe)).toMatch(new RegExp(`\\?symbol=BTC&schritt=${step}&stunden=${hours}$`));
 });
 

@@ -5,40 +5,40 @@ import type { BarsAhead } from "../../state/accounts/account-clock";
 import { isPositive } from "../../state/numbers";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 
-/** What was liquidated at one time and about one price. */
+/** The liquidations of one side at about the same time and price. */
 export interface LiqBubble {
-  /** Seconds. */
+  /** The time in UTC seconds. */
   t: number;
   p: number;
   usd: number;
   seite: "long" | "short";
 }
 
-/** All of one side within one candle. */
+/** All liquidations of one side within one candle. */
 export interface LiqBubbleAggregate {
-  /** Of the candle. */
+  /** The time of the candle. */
   time: number;
   seite: LiqBubble["seite"];
   usd: number;
-  /** The mean, weighted by the amounts. */
+  /** The mean price, weighted by the amounts. */
   price: number;
 }
 
 const STEPS = ["M1", "M5", "M15", "M30", "H1", "H4"];
-/** About as many as a chart shows at once. */
+/** About as many candles as a chart shows at once. */
 const CANDLES = 400;
 
-/** As long as the chart's candles, up to a day. */
+/** Returns the length of a step in seconds: as long as the chart's candles, but at most a day. */
 const stepOf = (timeframe: string) => timeframeSeconds(STEPS.includes(timeframe) ? timeframe : "D1");
 
-/** How far back is asked for. */
+/** Returns how many hours of liquidations to request. */
 export const liqBubblesHours = (timeframe: string): number =>
   Math.min(168, Math.max(6, Math.round((stepOf(timeframe) * CANDLES) / 3600)));
 
 export const liqBubblesPath = (coin: string, timeframe: string): string =>
   `/api/public/daten/liquidationen-blasen?symbol=${encodeURIComponent(coin)}&schritt=${stepOf(timeframe)}&stunden=${liqBubblesHours(timeframe)}`;
 
-/** Throws at an answer that tells nothing: "none" is said only when the server said so. */
+/** Throws if the answer has no list, or a list without readable entries. An empty list means "no liquidations". */
 export function readLiqBubbles(answer: unknown): readonly LiqBubble[] {
   const daten = isRecord(answer) && answer.ok === true ? answer.daten : null;
   const blasen = isRecord(daten) ? daten.blasen : null;
@@ -55,13 +55,13 @@ const isBubble = (value: unknown): value is LiqBubble =>
 
 interface BubblesWanted {
   minUsd?: number;
-  /** By how much the bars' times run ahead of UTC. */
+  /** How far the bars' times are ahead of UTC. */
   barsAhead?: BarsAhead;
-  /** From when on bubbles were asked for (seconds): a candle that began before lacks some of its own. */
+  /** The start of the requested time, in UTC seconds. Candles that began earlier lack some of their liquidations. */
   since?: number;
 }
 
-/** Only of candles that are known as a whole. */
+/** Adds up the liquidations of each candle. Leaves out candles that began before `since`. */
 export function aggregateLiqBubbles(
   bubbles: readonly LiqBubble[],
   bars: readonly { time: number }[],

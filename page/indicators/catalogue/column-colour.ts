@@ -7,7 +7,7 @@ interface ColumnColours {
   fallingBelow: string;
 }
 
-/** By the side of zero that a column stands on, and whether it is higher than the one before. */
+/** Colours each column by its side of the zero line, and by whether the value has risen since the bar before. */
 export const columnColour =
   (value: Column, colours: ColumnColours) =>
   (at: number): string => {

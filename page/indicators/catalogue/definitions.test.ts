@@ -9,7 +9,7 @@ import { columnColour } from "./column-colour";
 type Prices = [high: number, low: number, close: number, volume?: number];
 
 const HOUR = 3600;
-/** 2024-01-01, a Monday. */
+/** 2024-01-01 at 0:00 UTC. */
 const MONDAY = 1_704_067_200;
 
 const barsOf = (prices: readonly Prices[], seconds = HOUR): Candle[] =>
@@ -17,7 +17,7 @@ const barsOf = (prices: readonly Prices[], seconds = HOUR): Candle[] =>
     return { time: MONDAY + at * seconds, open: close, high, low, close, volume };
   });
 
-/** By slot; null where there is no value. */
+/** Returns the values of each slot for all bars, with null where a bar has no value. */
 function shown(defId: string, params: Record<string, number | string | boolean>, bars: readonly Candle[]) {
   const { slots } = runIndicator({ defId, params }, bars);
   const numbers = (value: (at: number) => number) =>
@@ -40,7 +40,7 @@ test.each<[defId: string, slot: string, bars: Prices[], last: number]>([
   ["adx", "adx", flat(30), 0],
   ["bbw", "bbw", flat(30), 0],
   ["obv", "obv", rising(5), 4],
-])("%s %s where the market gives nothing to divide by, or only one side", (defId, slot, bars, last) => {
+])("%s %s has a defined value when prices don't move or only rise", (defId, slot, bars, last) => {
   expect(shown(defId, {}, barsOf(bars))[slot]?.at(-1)).toBe(last);
 });
 
@@ -58,7 +58,7 @@ test.each<[defId: string, slot: string, first: number]>([
   ["atr", "atr", 13],
   ["supertrend", "down", 9],
   ["wellenanker", "histogram", 41],
-])("%s %s begins when it has its bars", (defId, slot, first) => {
+])("%s %s has its first value as soon as there are enough bars", (defId, slot, first) => {
   const values = shown(defId, {}, barsOf(rising(80)))[slot];
   expect(values?.findIndex((value) => value !== null)).toBe(first);
 });
@@ -67,7 +67,7 @@ describe("parabolic sar", () => {
   const params = { accelStart: 0.1, accelStep: 0.1, accelMax: 0.2 };
   test.each<[string, Prices[], (number | null)[]]>([
     [
-      "runs after the price, never into the last two bars, and changes sides",
+      "follows the price, never enters the range of the last two bars, and changes sides",
       [
         [11, 9, 10],
         [13, 11, 12],
@@ -90,7 +90,7 @@ describe("parabolic sar", () => {
 });
 
 describe("pivot points", () => {
-  // The day before reached from 90 to 110 and closed at 100.
+  // Two days with two bars each. On the first day, the price was between 90 and 110, and the close was 100.
   const days: Prices[] = [
     [110, 95, 105],
     [108, 90, 100],
@@ -108,7 +108,7 @@ describe("pivot points", () => {
     ["fibonacci", ["p 100", "r1 107.64", "r2 112.36", "r3 120", "s1 92.36", "s2 87.64", "s3 80", "m2 96.18"]],
   ])("%s", (method, levels) => expect(last({ method })).toEqual(levels));
 
-  test("come from the period before, for so many periods", () => {
+  test("use the prices of the period before, and are shown for the chosen number of periods", () => {
     expect(shown("pivots", { zeitraum: "tag" }, bars).p).toEqual([null, null, 100, 100]);
     const month = barsOf(rising(60), 43_200);
     const values = shown("pivots", { zeitraum: "tag", anzahl: 1 }, month).p ?? [];
@@ -116,17 +116,17 @@ describe("pivot points", () => {
   });
 });
 
-test("money flows with the price also where the price is negative", () => {
+test("the money flow index follows the direction of the price, even if prices are negative", () => {
   const bars = barsOf([
     [-30, -30, -30, 1],
     [-20, -20, -20, 1],
     [-60, -60, -60, 1],
   ]);
-  // 20 flowed with the rise, 60 with the fall.
+  // Without the signs, the flow is 20 in the rising bar and 60 in the falling bar, so the index is 20 / 80 = 25 %.
   expect(shown("mfi", { period: 2 }, bars).mfi).toEqual([null, null, 25]);
 });
 
-test("a new period is marked where its line is off, too", () => {
+test("the start of a new period is marked even if the period's line is hidden", () => {
   const bars = barsOf(rising(6), 43_200);
   const { slots } = runIndicator({ defId: "eroeffnung", params: { zeige_tag: false, zeige_woche: true } }, bars);
   const [day, week] = slots.map(({ output }) => output);
@@ -135,14 +135,14 @@ test("a new period is marked where its line is off, too", () => {
   expect(week?.value(5)).toBe(1);
 });
 
-test("columns are coloured by their side and their direction", () => {
+test("the colour of a column depends on its side of zero and on its direction", () => {
   const heights = [1, 2, 2, -2, -1];
   const colours = { risingAbove: "A", fallingAbove: "a", risingBelow: "B", fallingBelow: "b" };
   const colour = columnColour((at) => heights[at] ?? Number.NaN, colours);
   expect(heights.map((_, at) => colour(at)).join("")).toBe("aAabB");
 });
 
-test("vwap begins anew each day, and without volume there is none", () => {
+test("vwap starts again each day, and has no value without volume", () => {
   const bars = barsOf(
     [
       [10, 10, 10, 0],
@@ -158,13 +158,13 @@ test("vwap begins anew each day, and without volume there is none", () => {
   expect([upper?.[3], lower?.[3]]).toEqual([20, 20]);
 });
 
-test("a parameter of another kind counts as not set", () => {
+test("an invalid value of a parameter is replaced by the default", () => {
   const bars = barsOf(rising(30));
   expect(shown("sma", { period: "5", source: "gone" }, bars)).toEqual(shown("sma", {}, bars));
 });
 
 describe("divergence lines", () => {
-  /** Two highs of the wave, the second one lower, under a price that rises all the time. */
+  /** Returns the indexes and values of a line between two highs of a wave that falls while the price rises. */
   function lineBetween(distance: number, first = 60): number[] {
     const wave = new Map([
       [10, first],
@@ -184,11 +184,11 @@ describe("divergence lines", () => {
   }
 
   test.each([
-    ["as far apart as allowed", lineBetween(61).length, 124],
-    ["too far apart", lineBetween(62).length, 0],
-    ["from a wave that is not stretched", lineBetween(20, 52).length, 0],
-    // The second high stands among the neighbours of the first, so that there is only one pivot.
-    ["too close", lineBetween(5).length, 0],
+    ["a line connects pivots at the maximum distance", lineBetween(61).length, 124],
+    ["no line connects pivots that are further apart", lineBetween(62).length, 0],
+    ["no line starts where the wave is too low", lineBetween(20, 52).length, 0],
+    // The second high is only 5 bars (the `width`) after the higher first one, so the second high isn't a pivot.
+    ["no line connects highs that are too close", lineBetween(5).length, 0],
   ])("%s", (_, length, expected) => expect(length).toBe(expected));
 
   test("run straight from pivot to pivot", () => {
@@ -201,9 +201,9 @@ test.each([
   ["eroeffnung", "H1", 3600, 0],
   ["vwap", "H1", 3600, 0],
   ["pivots", "H1", 3600, 0],
-  // Daily bars are named by their date.
+  // The time of a daily bar is its date, which is the same on every account's clock.
   ["eroeffnung", "D1", 86_400, 10_800],
-])("%s of %s bars begins its periods by UTC on every account", (defId, timeframe, seconds, late) => {
+])("%s on %s bars starts its periods at midnight UTC on every account", (defId, timeframe, seconds, late) => {
   const bars = testBars(300, seconds);
   const valuesOf = (barsAhead: number, shift: number) => {
     const context = { symbol: "XAUUSD", timeframe, quelle: null, marktTyp: null, barsAhead };

@@ -30,7 +30,7 @@ import { waveAnchorVolume } from "./volume/wave-anchor-volume";
 
 export type * from "../definition";
 
-/** Every indicator the charts offer, in the order of the picker. */
+/** All indicators that charts offer, in the order in which the picker lists them. */
 export const indicatorCatalogue: readonly IndicatorDefinition[] = [
   simpleAverage,
   exponentialAverage,

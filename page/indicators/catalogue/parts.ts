@@ -10,7 +10,7 @@ import type {
 import { PRICE_SOURCES, type PriceSource, VWAP_ANCHORS } from "../indicator-options";
 import { priceOf } from "../maths/prices";
 
-/** Short forms for the tables of the catalogue. */
+/** Helpers that keep the definitions of the indicators short. */
 
 export const slot = (key: string, label: string, defaultColor: string, defaultWidth = 1): IndicatorSlot => ({
   key,
@@ -19,7 +19,7 @@ export const slot = (key: string, label: string, defaultColor: string, defaultWi
   defaultWidth,
 });
 
-/** Drawn as bars from the zero line. */
+/** Returns a slot that is drawn as columns from the zero line. */
 export const columns = (...shape: Parameters<typeof slot>): IndicatorSlot => ({ ...slot(...shape), stil: "balken" });
 
 export const number = (
@@ -54,7 +54,7 @@ export const waveParams = [
 
 export const priceSource: ChoiceParam = choice("source", "Quelle", PRICE_SOURCES);
 
-/** The prices that `priceSource` chooses. */
+/** Returns the prices that the user has chosen with the parameter `priceSource`. */
 export const sourceOf = (study: Study, params: IndicatorParams): Column =>
   priceOf(study, params.choice("source") as PriceSource);
 
@@ -73,7 +73,7 @@ export const level = (value: number, color: string, stil?: IndicatorThreshold["s
   ...(stil && { stil }),
 });
 
-/** The zone where a wave counts as stretched is written with its sign. */
+/** Returns a level whose label has a plus or minus sign, for values on both sides of zero. */
 export const signedLevel = (value: number, color: string): IndicatorThreshold => ({
   value,
   label: value > 0 ? `+${value}` : String(value),

@@ -14,7 +14,7 @@ import { createCycleLayer, type ShownCycle } from "./cycle-layer";
 
 const POLL_MS = 30 * 60_000;
 
-/** Halvings, elections, highs and the long growth channel on a chart of Bitcoin. */
+/** Shows halvings, US elections, all-time highs and the long-term growth channel on a Bitcoin chart. */
 export function BitcoinCycle(chart: ChartOverlayProps) {
   const t = useT();
   const { symbol, barsRef } = chart;
@@ -34,7 +34,7 @@ export function BitcoinCycle(chart: ChartOverlayProps) {
   return null;
 }
 
-/** Below the chart: it stands there all the time, and on the chart it would cover the newest candles. */
+/** A short summary below the chart. On the chart, this permanent text would cover the newest candles. */
 export function CycleSummary({ symbol }: ChartOverlayProps) {
   const t = useT();
   const answer = useServerData(CYCLE_PATH, POLL_MS, readCycle);

@@ -4,29 +4,29 @@ import { finiteOrNull, positiveOrNull, textOrNull } from "../../state/numbers";
 export const CYCLE_PATH = "/api/public/daten/zyklus";
 
 export interface CycleEvent {
-  /** Seconds. */
+  /** The time in UTC seconds. */
   t: number;
   datum: string;
-  /** It lies ahead, and its day isn't certain yet. */
+  /** True if the event is in the future and its exact day isn't known yet. */
   geschaetzt: boolean;
 }
 
-/** What the server knows of Bitcoin's four-year cycle. */
+/** The server's data about Bitcoin's four-year cycle. */
 export interface CycleData {
   halvings: readonly CycleEvent[];
   usWahlen: readonly CycleEvent[];
-  /** The highs; the one of the running cycle may still be passed. */
+  /** The highest price of each cycle. While a cycle is running (`laufend`), its high can still change. */
   hochs: readonly { t: number; preis: number; laufend: boolean }[];
-  /** The logarithm of the price over that of the days since the first block. */
+  /** The growth channel: ln(price) = a + b × ln(days since the first block). `lage` is today's place in it (0 to 1). */
   kanal: { a: number; b: number; lage: number | null } | null;
-  /** The newest week's channel. */
+  /** The lower edge, the middle and the upper edge of the growth channel in the newest week. */
   woche: { unten: number; mitte: number; oben: number } | null;
   tagNachHalving: number | null;
-  /** Negative below the record high. */
+  /** The distance from the all-time high in percent. Negative if the price is below the high. */
   abstandAthPct: number | null;
 }
 
-/** Leaves out what can't be used; throws at an answer without data. */
+/** Reads the server's answer and leaves out invalid entries. Throws if the answer contains no data. */
 export function readCycle(answer: unknown): CycleData {
   if (!isRecord(answer) || answer.ok !== true || !isRecord(answer.daten)) throw new Error("no cycle in the answer");
   const { halvings, usWahlen, zyklen, kanal, wochen, aktuell } = answer.daten;

@@ -12,9 +12,9 @@ export interface ShownCycle {
   linien: readonly CycleLine[];
   punkte: readonly CycleHigh[];
   kanal: CycleChannel | null;
-  /** The chart's own list, read anew in each frame. */
+  /** The chart's own list of bars. It is read for each drawing, because the bars change in place. */
   bars: { readonly current: readonly { time: number }[] };
-  /** Of the bars' times. */
+  /** How far the bars' times are ahead of UTC. */
   ahead: BarsAhead;
 }
 
@@ -24,7 +24,7 @@ const HIGH = "rgba(46,158,91,0.95)";
 const CHANNEL = "rgba(190,70,70,0.75)";
 const CHANNEL_FILL = "rgba(190,70,70,0.05)";
 const HIGH_RADIUS = 3.5;
-/** Below the notices at the top of the chart. */
+/** The distance of the texts from the top in px, so that they are below the chart's notices. */
 const TEXT_TOP = 36;
 const LINE = 12;
 const FONT = "10px monospace";
@@ -39,9 +39,9 @@ function paint(pane: Pane, cycle: ShownCycle): void {
   for (const high of cycle.punkte) paintHigh(pane, high, cycle);
 }
 
-/** So far outside of the pane its lines may run. */
+/** How far the channel's lines may continue outside of the pane, in px. */
 const OUTSIDE = 50;
-/** Closer points look the same. */
+/** The smallest distance between two points of the channel, in px. Closer points would look the same. */
 const MIN_STEP = 2;
 
 interface Edges {
@@ -147,7 +147,7 @@ function write(room: TextRoom, pane: Pane, { linien, punkte, ahead }: ShownCycle
   }
 }
 
-/** None in front of the loaded bars, where nobody can tell how far away a day is. */
+/** Returns the horizontal position of a time, or null before the loaded bars, where distances are unknown. */
 function xOfDay(chart: ChartApi, time: number): number | null {
   const scale = chart.timeScale();
   const position = positionOfTime(scale, time);

@@ -13,7 +13,7 @@ const daten = {
 };
 const read = (change: object) => readCycle({ ok: true, daten: { ...daten, ...change } });
 
-test("marks halvings, elections and highs, and leaves out what can't be read", () => {
+test("marks halvings, elections and highs, and leaves out invalid entries", () => {
   const { linien, punkte } = cycleMarkers(read({}), t);
   expect(linien.map(({ text, art }) => [art, text])).toEqual([
     ["halving", "Halving 2028 ~"],
@@ -22,7 +22,7 @@ test("marks halvings, elections and highs, and leaves out what can't be read", (
   expect(punkte).toEqual([{ t: Date.UTC(2021, 10, 10) / 1000, preis: 69_000, text: "ATH 69000" }]);
 });
 
-test("the channel runs at a fixed distance around its formula, from the first block on", () => {
+test("the edges of the channel keep a fixed ratio to its middle, starting with the first block", () => {
   const channel = cycleChannelParams(read({}));
   const at = (iso: string) => channel && cycleChannelAt(channel, Date.parse(iso) / 1000);
   const { unten, mitte, oben } = at("2009-01-13T00:00:00Z") ?? { unten: 0, mitte: 0, oben: 0 };
@@ -37,12 +37,12 @@ test.each([
   [{ aktuell: { tagNachHalving: 600, abstandAthPct: 0 } }, ["klarTag", "klarAmHoch", "klarKanal"]],
   [{ aktuell: { tagNachHalving: 600, abstandAthPct: null }, kanal: null }, ["klarTag"]],
   [{ aktuell: undefined, kanal: "?" }, []],
-] as [object, string[]][])("the summary says what is known: %o", (change, keys) => {
+] as [object, string[]][])("the summary contains only the known facts: %o", (change, keys) => {
   const values = { n: 600, p: keys.includes("klarUnterHoch") ? 12.3 : 46 };
   const texts = keys.map((key) => t(`zyklus.${key}`, key === "klarKanal" ? { p: 46 } : values));
   expect(cycleSummaryLines(read(change), t)).toEqual(texts);
 });
 
-test("knows Bitcoin by both names", () => {
+test("recognises both symbols of Bitcoin", () => {
   expect(["BTCUSD.m", "XBTUSD", "ETHUSD"].map(isBitcoin)).toEqual([true, true, false]);
 });

@@ -17,7 +17,7 @@ export interface CycleHigh {
   text: string;
 }
 
-/** The growth channel: the middle by its formula, the edges at a fixed distance in logarithms. */
+/** The growth channel: `a` and `b` give the middle, and the edges have a fixed distance on a logarithmic scale. */
 export interface CycleChannel {
   a: number;
   b: number;
@@ -73,7 +73,7 @@ export function cycleChannelAt({ a, b, lnUnten, lnOben }: CycleChannel, time: nu
   return { unten: Math.exp(middle + lnUnten), mitte: Math.exp(middle), oben: Math.exp(middle + lnOben) };
 }
 
-/** Where the cycle stands, in plain words. */
+/** Returns short sentences that describe where the current cycle stands. */
 export function cycleSummaryLines({ tagNachHalving, abstandAthPct, kanal }: CycleData, t: Lookup): string[] {
   const lines: string[] = [];
   if (tagNachHalving !== null) lines.push(t("zyklus.klarTag", { n: tagNachHalving }));

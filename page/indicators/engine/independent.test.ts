@@ -60,7 +60,7 @@ const dailyVwap = bars.map((bar, at) => {
   return session.update(bar, false);
 });
 
-/** What each slot shows, by the package `trading-signals`; a single value belongs to the first slot. */
+/** The values that the package `trading-signals` calculates. A single number belongs to the first slot. */
 const INDEPENDENT: [defId: string, values: readonly unknown[], params?: Record<string, number | string>][] = [
   ["sma", overCloses(new SMA(20))],
   ["ema", overCloses(new EMA(20))],
@@ -109,10 +109,10 @@ const INDEPENDENT: [defId: string, values: readonly unknown[], params?: Record<s
   ["cmf", overBars(new CMF(20))],
 ];
 
-/** Averages that begin with another seed agree once it has worn off. */
+/** The first bar to compare. Some averages of the package start with another value, whose effect has faded by then. */
 const SETTLED = 700;
 
-test.each(INDEPENDENT)("%s agrees with an independent source", (defId, values, params = {}) => {
+test.each(INDEPENDENT)("%s has the same values as in the package trading-signals", (defId, values, params = {}) => {
   const { slots } = runIndicator({ defId, params }, bars);
   let compared = 0;
   for (let at = SETTLED; at < bars.length; at++) {

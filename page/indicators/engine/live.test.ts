@@ -13,19 +13,19 @@ const CASES = [
   ...indicatorCatalogue.map(({ id }) => [id, {}] as const),
   ...ANCHORS,
   ["pivots", { zeitraum: "tag", anzahl: 2 }] as const,
-  // Waves that turn often, so that lines come and go with the price.
+  // With short periods the waves turn often, so divergence lines appear and disappear while the price moves.
   ["rsi", { period: 2 }] as const,
   ["wellenanker", { channel: 2, average: 3, pivot: 2 }] as const,
 ];
 
-/** All that each slot shows, over all bars. */
+/** Returns everything that the slots show for all bars, so that two runs can be compared. */
 const shown = ({ slots }: IndicatorRun, count: number) =>
   slots.map(({ slot, output: { value, colour, starts, shift } }) => {
     const bars = Array.from({ length: count }, (_, at) => [value(at), colour?.(at), starts?.(at)].join());
     return [slot, shift, bars.join(" ")];
   });
 
-/** Whether two runs have the same values for all bars: much faster than to write all that they show. */
+/** Returns true if two runs have the same values for all bars. This is much faster than comparing their `shown`. */
 const haveSameValues = (one: IndicatorRun, other: IndicatorRun, count: number) =>
   one.slots.every(({ output: { value } }, place) => {
     const otherValue = (other.slots[place] as (typeof other.slots)[number]).output.value;
@@ -33,7 +33,7 @@ const haveSameValues = (one: IndicatorRun, other: IndicatorRun, count: number) =
     return true;
   });
 
-/** What a chart keeps of the values in view, here of all. */
+/** Returns the slots as a chart stores them for the bars in view. Here all bars are in view. */
 function kept({ slots }: IndicatorRun, defId: string, count: number) {
   const definition = findIndicatorDef(defId) as IndicatorDefinition;
   const places = { first: 0, last: count + 30, spacing: 1, x: Number };
@@ -47,7 +47,7 @@ type RunsOfSlots = { output: SlotOutput; runs: LineRun[]; barCount: number }[];
 
 const textOf = ({ values }: SlotInView) => values.join();
 
-test.each(CASES)("%s %o shows live what a whole computation gives", (defId, params) => {
+test.each(CASES)("%s %o has the same values after live updates as after a complete calculation", (defId, params) => {
   const instance = { defId, params: { ...ALL_ON, ...params } };
   const all = testBars(420);
   const bars = all.slice(0, 330);
@@ -55,13 +55,13 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
   const runsOf = (known?: RunsOfSlots) =>
     run.slots.map(({ output }, at) => {
       const runs = lineRuns(output, bars.length, known?.[at]?.output === output ? known[at] : undefined);
-      // Old pivots are no longer drawn.
+      // Ignore runs without a value, because old pivot points are no longer drawn.
       const seen = runs.filter(({ from }) => Number.isFinite(valueAt(output, from)));
       return { output, runs: seen, barCount: bars.length };
     });
   let labelled = runsOf();
   for (const [at, bar] of all.slice(330).entries()) {
-    // The price moves within the bar, beyond what it will have been in the end. Then the account writes its own bars.
+    // First the newest bar gets prices beyond its final high and low. Then the account's own bars replace live ones.
     const wild: Candle = { ...bar, high: bar.high + 9, low: bar.low - 9, close: bar.low - 8, volume: 1 };
     bars.push(wild);
     run.follow(bars);
@@ -82,7 +82,7 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
   }
 });
 
-test("bars that come in front, or go there, are reckoned with", () => {
+test("the values are right after bars were added or removed at the start of the list", () => {
   const all = testBars(300);
   const instance = { defId: "obv", params: {} };
   const run = runIndicator(instance, all.slice(100, 200));
@@ -99,7 +99,7 @@ test.each([
   ["eroeffnung", { zeige_woche: true }],
   ["pivots", { zeitraum: "tag" }],
   ["pivots", { zeitraum: "woche" }],
-])("%s %o tells nothing of a period that began before the first bar", (defId, params) => {
+])("%s %o has no wrong values in a period that began before the first bar", (defId, params) => {
   const all = testBars(600);
   const whole = runIndicator({ defId, params }, all);
   for (const from of [7, 100, 350, 590]) {
@@ -110,7 +110,7 @@ test.each([
     );
     for (const [value, expected] of values.flat())
       if (!Number.isNaN(value)) expect(value).toBeCloseTo(expected ?? 0, 8);
-    // It asks for older bars only for what would be drawn at the newest.
+    // The run asks for older bars only if the newest bar has no value without them.
     const isDrawn = !Number.isNaN(run.slots[0]?.output.value(bars.length - 1));
     if (defId !== "eroeffnung") expect((run.reach.since ?? 0) < (bars[0]?.time ?? 0)).toBe(!isDrawn);
   }

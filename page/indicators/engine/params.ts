@@ -1,6 +1,6 @@
 import type { IndicatorDefinition, IndicatorParams, IndicatorValue } from "../catalogue";
 
-/** What an instance sets, or the definition's default for what it sets to another kind of value. */
+/** Returns the instance's parameters. A missing or invalid value is replaced by the definition's default. */
 export function paramsOf(
   { id, params }: IndicatorDefinition,
   values: Readonly<Record<string, IndicatorValue>>,

@@ -6,18 +6,18 @@ import { findIndicatorDef, type IndicatorDefinition, type SlotOutput } from "../
 import type { IndicatorInstance } from "../indicator-store";
 import { paramsOf } from "./params";
 
-/** So many of the newest bars may still change: an account writes its own over those that live prices have made. */
+/** How many of the newest bars can still change, because an account replaces bars made from live prices by its own. */
 export const UNSETTLED_BARS = 3;
 
-/** One indicator over the bars of a chart, kept for the prices that move the newest one. */
+/** The values of one indicator for the bars of a chart. A new price changes only the newest values. */
 export interface IndicatorRun {
-  /** What each slot shows, read by the index of the bar; kept up by `follow`. The chart draws from it what is in view. */
+  /** What each slot shows, by the index of the bar. The chart reads only the values in view. */
   readonly slots: readonly { slot: string; output: SlotOutput }[];
-  /** Another context asks for another run. */
+  /** True if the values depend on the context. A new context then needs a new run. */
   readonly readsContext: boolean;
-  /** How far back the newest values lean. */
+  /** How many older bars the newest values depend on. */
   readonly reach: Reach;
-  /** The newest bars changed, or others came behind them. */
+  /** Call after bars have changed or new ones were added. Calculates only the newest values again if that is enough. */
   follow(bars: readonly Candle[]): void;
 }
 

@@ -1,6 +1,6 @@
 import type { Candle } from "../../state/types";
 
-/** A market's bars, the same in every run: trends, quiet stretches, a gap each weekend. */
+/** Returns the bars of an invented market, the same in every run: with trends, quiet phases and a gap each weekend. */
 export function testBars(count: number, seconds = 3600): Candle[] {
   let seed = 20;
   const random = () => {
@@ -8,7 +8,7 @@ export function testBars(count: number, seconds = 3600): Candle[] {
     return seed / 2147483647 - 0.5;
   };
   const bars: Candle[] = [];
-  // A Monday.
+  // Start on Monday, 2024-01-01.
   let time = 1_704_067_200;
   let open = 1900;
   while (bars.length < count) {

@@ -8,16 +8,16 @@ import { testBars } from "./test-bars";
 type Params = Readonly<Record<string, IndicatorValue>>;
 
 const TIMEFRAMES = ["M1", "M5", "H1", "D1"] as const;
-/** What a chart begins with. */
+/** The number of bars that a new chart loads. */
 const FIRST_BARS = 500;
 const COMPARED = 20;
 
-/** It is a sum over all bars, of which only the way counts. */
+/** Indicators that are sums over all bars. Their level depends on the first bar, so compare only how they change. */
 const SUMS = ["obv"];
-/** Its name says that it begins with the first loaded candle. */
+/** True for a VWAP over all loaded candles. Its values may depend on the number of candles, so don't compare them. */
 const BY_NAME = (params: Params) => params.anker === "gesamt";
 
-/** Each end of each number, all of them at once, and each other choice. */
+/** Returns the settings to test: the defaults, all numbers at their maximum, and each parameter changed alone. */
 function settingsOf({ params }: IndicatorDefinition): Params[] {
   const most = Object.fromEntries(params.flatMap((param) => (param.type === "number" ? [[param.key, param.max]] : [])));
   const each = params.flatMap((param): Params[] => {
@@ -28,13 +28,13 @@ function settingsOf({ params }: IndicatorDefinition): Params[] {
   return [{}, most, ...each].filter((settings) => !BY_NAME(settings));
 }
 
-// Some ask exchanges for more than the candles tell, and do without.
+// Some indicators load more data from exchanges. Here these requests fail, so the indicators do without the data.
 beforeAll(() => void vi.stubGlobal("fetch", () => Promise.reject(new Error("offline"))));
 
 const all = Object.fromEntries(TIMEFRAMES.map((code) => [code, testBars(9000, TIMEFRAME_SECONDS[code])]));
 
 test.each(indicatorCatalogue.map((definition) => [definition.id, definition] as const))(
-  "%s has the values of the whole history, or none and tells how far it leans back",
+  "%s has the same newest values with some bars as with all bars, or asks for more bars",
   (defId, definition) => {
     for (const timeframe of TIMEFRAMES) {
       const bars = all[timeframe] ?? [];
@@ -73,7 +73,7 @@ test.each(indicatorCatalogue.map((definition) => [definition.id, definition] as 
   },
 );
 
-test("a suggested stop lies where it does for who has scrolled back", () => {
+test("a suggested stop has the same price with few bars as with many", () => {
   const bars = all.M1 ?? [];
   for (let end = 2000; end < bars.length; end += 37)
     expect(findSwingLevels(bars.slice(end - FIRST_BARS, end))).toEqual(findSwingLevels(bars.slice(0, end)));

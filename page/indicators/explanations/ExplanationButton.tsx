@@ -6,11 +6,11 @@ import styles from "./ExplanationButton.module.css";
 
 interface Props {
   defId: string;
-  /** For what Escape closes together with an open explanation. */
+  /** Called when Escape closes the explanation, for example to close the dialog around it too. */
   onEscape?: () => void;
 }
 
-/** The small "i" beside an indicator's name: what it shows, how it is computed and read, and where it misleads. */
+/** The "i" button beside an indicator's name. It explains what the indicator shows, how to read it, and its limits. */
 export function ExplanationButton({ defId, onEscape }: Props) {
   if (!Object.hasOwn(INDICATOR_EXPLANATIONS, defId)) return null;
   const { was, berechnung, lesen, grenzen } = INDICATOR_EXPLANATIONS[defId] as (typeof INDICATOR_EXPLANATIONS)[string];

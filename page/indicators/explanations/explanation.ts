@@ -1,14 +1,14 @@
-/** What a trader should know of an indicator. These texts are German in every language, as are the indicators' names. */
+/** What a trader should know about an indicator. The texts are German in every language, like the indicators' names. */
 export interface IndicatorExplanation {
-  /** What it shows. */
+  /** What the indicator shows. */
   was: string;
-  /** How it is computed, with the catalogue's default values. */
+  /** How the indicator is calculated, with the default values from the catalogue. */
   berechnung: string;
-  /** The usual ways to read it. */
+  /** How traders usually read the indicator. */
   lesen: readonly string[];
-  /** Where it misleads. */
+  /** In which situations the indicator is misleading. */
   grenzen: string;
 }
 
-/** By the catalogue's ids. */
+/** The explanations by the indicators' ids. */
 export type Explanations = Readonly<Record<string, IndicatorExplanation>>;

@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import { indicatorCatalogue } from "../catalogue";
 import { INDICATOR_EXPLANATIONS } from ".";
 
-/** Longer ones no longer fit the popover at a glance. */
+/** The shortest and the longest allowed text. A longer explanation couldn't be read at a glance. */
 const LENGTHS = { was: [60, 110], berechnung: [35, 280], grenzen: [35, 130] } as const;
 
-test("every indicator has its explanation, short enough to be read at a glance", () => {
+test("every indicator has an explanation that is short enough to be read at a glance", () => {
   expect(Object.keys(INDICATOR_EXPLANATIONS).sort()).toEqual(indicatorCatalogue.map(({ id }) => id).sort());
   const misfits = Object.entries(INDICATOR_EXPLANATIONS).flatMap(([id, explanation]) =>
     (["was", "berechnung", "grenzen"] as const)

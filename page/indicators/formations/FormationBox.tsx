@@ -10,13 +10,13 @@ import { FORMATION_TIMEFRAMES, type FormationModel } from "./formation-types";
 
 interface Props {
   model: FormationModel;
-  /** See `useBarsAhead`. */
+  /** How far the bars' times are ahead of UTC, or null while that is unknown. */
   barsAhead: BarsAhead | null;
   selection: FormationSelection;
   onSelect: (selection: FormationSelection) => void;
 }
 
-/** All patterns with a box to tick. Hidden, the menu brings it back. */
+/** Lists all patterns with checkboxes. If the user has hidden the list, a command in the menu shows it again. */
 export function FormationBox({ model, barsAhead, selection, onSelect }: Props) {
   const t = useT();
   const { entries, broken } = model;

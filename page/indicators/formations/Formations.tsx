@@ -13,7 +13,7 @@ import { formationSourceOf } from "./formations-route";
 import { useFormationDrawings } from "./use-formation-drawings";
 import { useFormations } from "./use-formations";
 
-/** The chart patterns that the server finds, with their choice at the chart's lower left. */
+/** Draws the chart patterns that the server finds, and lets the user choose them at the chart's lower left. */
 export function Formations(chart: ChartOverlayProps) {
   const t = useT();
   const { model, hasData, selection, setSelection } = useFormations(chart.symbol, formationSourceOf(chart));

@@ -1,12 +1,12 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { type BrokenChannel, isTime, readBoundary } from "./formation-types";
 
-/** What lies behind is not even looked at: the server names the newest first. */
+/** At most this many channels are read. The server sends the newest first, so only old ones are left out. */
 const MAX_READ = 32;
-/** A broken channel stays in view for so many candles. */
+/** For how many candles after its break a channel stays visible. */
 const SHOWN_CANDLES = 60;
 
-/** The channels of one timeframe that were left lately; what doesn't hold together is skipped. */
+/** Returns the recently broken channels of one timeframe. Invalid channels are skipped. */
 export function validateBrokenChannels(tf: string, { gebrochene, formationen }: Record<string, unknown>) {
   const channels: BrokenChannel[] = [];
   const taken = new Set<unknown>(
@@ -36,6 +36,6 @@ function readChannel(tf: string, raw: Record<string, unknown>): BrokenChannel | 
 
 const isWhole = (value: unknown): value is number => Number.isInteger(value);
 
-/** Keys are joined by "|". */
+/** Returns true if the id can be part of a selection. The keys in a selection are joined by "|". */
 const isPlainId = (id: string) =>
   id.length >= 1 && id.length <= 80 && !id.includes("|") && [...id].every((letter) => letter >= " ");

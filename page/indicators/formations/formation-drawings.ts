@@ -7,7 +7,7 @@ import { quietly } from "../../chart/kit";
 import { type FormationLabel, FormationLabels } from "./formation-labels";
 import type { Point } from "./formation-types";
 
-/** One line or text of a pattern, placed on the chart. */
+/** A line or a text of a pattern, with its points moved onto the chart's time scale. */
 export interface ShownLine {
   id: string;
   punkte: Point[];
@@ -26,7 +26,7 @@ export interface ShownTarget {
   title: string;
 }
 
-/** The patterns on one chart. Only what changed since the last time is touched. */
+/** Draws the patterns of one chart. Each call of `show` changes only the lines that are different from before. */
 export class FormationDrawings {
   private readonly _lines = new Map<string, { primitive: DrawingPrimitive; shown: string }>();
   private readonly _targets = new Map<string, { line: IPriceLine; shown: string }>();
@@ -96,7 +96,7 @@ function labelOf({ id, text, color, punkte }: ShownLine): FormationLabel[] {
   return text === undefined || !point ? [] : [{ id, text, point, color }];
 }
 
-/** Belongs to no panel, so that the layer of the user's own drawings never meets it. */
+/** The drawing has an invented `panelId`, so that it is never treated as one of the user's own drawings. */
 const drawingOf = ({ id, punkte, color, isSolid, isOver }: ShownLine): Drawing => ({
   id,
   type: "trendline",

@@ -2,17 +2,17 @@ import { lastBarAt } from "../../chart/last-bar-at";
 import { isPositive } from "../../state/numbers";
 import { type FormationLine, type Point, priceOn } from "./formation-types";
 
-/** A place on the time scale: a bar, or an empty one behind the last. In their order. */
+/** The positions on the time scale, the earliest first: the bars, and the empty positions after the newest bar. */
 export type Slots = readonly { readonly time: number }[];
 
-/** The points of a line as the chart can show them; null for one that lies outside of its bars. */
+/** Returns the points of a line as the chart can show them, or null if the line lies outside of the time scale. */
 export function placeFormationLine({ punkte, projection }: FormationLine, slots: Slots): Point[] | null {
   const last = slots.at(-1);
   const points = projection && last ? projectFormationLine(punkte, projection, last.time) : punkte;
   return points && snapLineToBars(points, slots);
 }
 
-/** Extends a boundary to the right, up to a target, the other boundary or the last slot of the chart. */
+/** Extends a boundary to the right, until it reaches a target, the other boundary or the end of the time scale. */
 function projectFormationLine(
   points: readonly Point[],
   { targets, opposite }: NonNullable<FormationLine["projection"]>,
@@ -39,7 +39,7 @@ function projectFormationLine(
 
 const slopeOf = (first: Point, second: Point) => (second.price - first.price) / (second.time - first.time);
 
-/** Moves the points onto slots, and cuts off what lies outside of them. */
+/** Moves the points onto positions of the time scale, and cuts off the parts of the line outside of the scale. */
 function snapLineToBars(points: readonly Point[], slots: Slots): Point[] | null {
   const [start, end] = points;
   const [first, last] = [slots[0], slots.at(-1)];
@@ -53,7 +53,7 @@ function snapLineToBars(points: readonly Point[], slots: Slots): Point[] | null 
   return [from, to].map(({ time }) => ({ time, price: priceOn([start, end], time) }));
 }
 
-/** The earlier one of two as near. */
+/** Returns the nearest position. If two positions are equally near, returns the earlier one. */
 function nearest(slots: Slots, time: number): number {
   const at = lastBarAt(slots, time);
   const before = slots[at]?.time ?? 0;

@@ -12,7 +12,7 @@ export interface FormationLabel {
   color: string;
 }
 
-/** At the axis, on the line of its price. */
+/** The label of a target price. It stands at the price axis, on the line of its price. */
 interface TargetLabel {
   title: string;
   price: number;
@@ -20,21 +20,21 @@ interface TargetLabel {
 }
 
 const FONT = "bold 12px sans-serif";
-/** The height of a text. */
+/** The height of a text in px. */
 const LINE = 15;
 const GAP = 2;
 const RISE = 5;
 const LINES_AWAY = [0, -1, 1, -2, 2, -3, 3];
-/** Of the chart's width, for one text: a small chart needs the room for its candles. */
+/** The largest share of the chart's width for one text, because a small chart needs the room for its candles. */
 const MOST_SHARE = 0.45;
 
-/** The texts beside the patterns of one chart, off the candles where there is room. */
+/** Writes the texts beside the patterns of one chart, and avoids the candles if possible. */
 export class FormationLabels {
   private _labels: readonly FormationLabel[] = [];
   private _targets: readonly TargetLabel[] = [];
   private _shown = "";
   private _end: (() => void) | undefined;
-  /** Which of its places each had last: a live candle must not move a text to and fro. */
+  /** The index of each text's last place. The text prefers this place, so that live prices don't make it jump. */
   private _choices = new Map<string, number>();
 
   constructor(private readonly _context: ChartContext) {}
@@ -79,9 +79,9 @@ export class FormationLabels {
   }
 }
 
-/** At the right or the left of a point, the nearest first. */
+/** Returns places for a text to the right and to the left of a point, the nearest first. */
 export function placesBeside({ x, y }: Pixel, width: number, paneWidth: number): Box[] {
-  // At the right edge it moves inwards: half a text says nothing.
+  // Near the right edge of the chart, move the text to the left, so that it isn't cut off.
   const sides = [Math.min(x + GAP, paneWidth - width - GAP), x - GAP - width];
   const lowest = Math.max(y - RISE, LINE);
   return LINES_AWAY.flatMap((lines) =>

@@ -16,7 +16,7 @@ import {
 
 type Raw = Record<string, unknown>;
 
-/** Checks the server's answer record by record: one odd pattern costs only itself. */
+/** Reads the server's answer. An invalid pattern is skipped, and the others are still shown. */
 export function buildFormationModel(symbol: string, answer: unknown): FormationModel {
   const entries: FormationEntry[] = [];
   const lines: FormationLine[] = [];
@@ -103,7 +103,7 @@ function readTargets(ziele: unknown): Pick<FormationTarget, "preis" | "aktiv" | 
   });
 }
 
-/** The zigzag of the swing points with their letters, and the boundaries; those of a live pattern go on to its targets. */
+/** Returns a pattern's zigzag with its letters, and its boundaries. They are extended unless `targets` is null. */
 function formationLines(
   id: string,
   { extra, obere, untere }: Raw,
@@ -136,7 +136,7 @@ function formationLines(
   return lines;
 }
 
-/** `labels` holds one text per break, whichever timeframes report it. */
+/** `labels` collects one text for each break, because several timeframes can report the same break. */
 function brokenChannelLines(
   symbol: string,
   channel: BrokenChannel,

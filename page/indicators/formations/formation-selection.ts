@@ -1,12 +1,12 @@
 import { FORMATION_TIMEFRAMES, type FormationEntry } from "./formation-types";
 
 /**
- * Which patterns are drawn: "aus", "alle:<timeframe>", "f:<key>" for one, or "wahl:<key>|<key>" for several, in the order
- * of their letters.
+ * Which patterns are drawn: "aus" (none), "alle:<timeframe>", "f:<key>" (one pattern) or "wahl:<key>|<key>" (several
+ * patterns, in alphabetical order).
  */
 export type FormationSelection = string;
 
-/** Null for "aus" and a whole timeframe. */
+/** Returns the keys of the selected patterns, or null if the selection is "aus" or a whole timeframe. */
 export function parseFormationSelection(selection: FormationSelection): ReadonlySet<string> | null {
   const [, keys] = /^(?:f|wahl):(.*)$/s.exec(selection) ?? [];
   return keys === undefined ? null : new Set(keys.split("|").filter(Boolean));
@@ -20,7 +20,7 @@ export function buildFormationSelection(keys: Iterable<string>): FormationSelect
 
 const wholeTimeframe = (selection: FormationSelection) => /^alle:(.*)$/.exec(selection)?.[1];
 
-/** What a selection lets through. */
+/** Returns a function that tells whether the selection includes a pattern. */
 export function formationFilter(selection: FormationSelection) {
   const keys = parseFormationSelection(selection);
   const whole = wholeTimeframe(selection);
@@ -41,7 +41,7 @@ export function toggleFormationSelection(
   return buildFormationSelection(keys);
 }
 
-/** The same patterns in a new list: the server may name them otherwise, or not any more. */
+/** Finds the selected patterns in a new list from the server. There, they may have other keys or be missing. */
 export function remapFormationSelection(
   selection: FormationSelection,
   entries: readonly FormationEntry[],

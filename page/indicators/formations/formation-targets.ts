@@ -2,7 +2,7 @@ import type { Lookup } from "../../texts";
 import { ARROWS, formationTypeName } from "./formation-texts";
 import type { FormationTarget, Richtung } from "./formation-types";
 
-/** One price to which patterns lead, as a line on the chart. */
+/** A price that one or more patterns are expected to reach, shown as a line on the chart. */
 export interface FormationTargetLine {
   id: string;
   preis: number;
@@ -12,10 +12,10 @@ export interface FormationTargetLine {
   keys: string[];
 }
 
-/** Of the larger price. */
+/** The largest difference between two targets that count as equal, as a share of the larger price. */
 const SAME_PRICE = 0.001;
 
-/** Targets of the same direction that lie as good as on each other become one; it keeps the first price. */
+/** Combines targets with the same direction and nearly the same price into one line, at the first target's price. */
 export function mergeFormationTargets(symbol: string, targets: readonly FormationTarget[]): FormationTargetLine[] {
   const lines: Omit<FormationTargetLine, "id">[] = [];
   for (const { preis, aktiv, richtung, typ, formKey } of targets) {
@@ -32,7 +32,7 @@ export function mergeFormationTargets(symbol: string, targets: readonly Formatio
   return lines.map((line) => {
     const firstKey = [...line.keys].sort()[0] ?? "";
     const name = `formation-${encodeURIComponent(symbol)}-ziel-${line.richtung}-${encodeURIComponent(firstKey)}`;
-    // One pattern can have several targets.
+    // One pattern can have several targets, so add the price to get a unique id.
     const id = ids.has(name) ? `${name}-${line.preis}` : name;
     ids.add(id);
     return { ...line, id };

@@ -5,7 +5,7 @@ import type { BrokenChannel, FormationEntry, FormationLine, Reife, Richtung } fr
 
 export const ARROWS: Readonly<Record<Richtung, string>> = { hoch: "↑", tief: "↓" };
 
-/** A type that the dictionaries don't know is shown as its code. */
+/** Returns the name of a pattern's type, or its code if the dictionaries don't contain the type. */
 export const formationTypeName = (typ: string, t: Lookup): string => t(`formationen.typKurz.${typ}`, typ);
 
 const MATURITY: Readonly<Record<Reife, string>> = {
@@ -17,15 +17,15 @@ const MATURITY: Readonly<Record<Reife, string>> = {
 
 const NOTES = { unbestaetigt: "formationen.vermerkUnbestaetigt", fehlausbruch: "formationen.vermerkFehlausbruch" };
 
-/** Such as "Dreieck (möglich, Fehlausbruch)". */
+/** Returns a pattern's name and state, such as "Dreieck (möglich, Fehlausbruch)". */
 export function formationName({ typ, reife, vermerk }: FormationEntry, t: Lookup): string {
   const note = vermerk ? `, ${t(NOTES[vermerk])}` : "";
   return `${formationTypeName(typ, t)} (${t(MATURITY[reife])}${note})`;
 }
 
 /**
- * Patterns in an account's bars have its times: `barsAhead` is by how many seconds they run ahead of UTC. While nobody
- * knows it, no time is told.
+ * Formats a time in UTC, or returns an empty string while `barsAhead` is unknown. The times of a pattern are by the
+ * clock of the account's bars, and `barsAhead` is how far this clock is ahead of UTC.
  */
 function utcMinute(seconds: number, timeframe: string, barsAhead: BarsAhead | null): string {
   if (barsAhead === null) return "";
@@ -36,7 +36,7 @@ function utcMinute(seconds: number, timeframe: string, barsAhead: BarsAhead | nu
 export const brokenChannelName = ({ tf, typ, bruch }: BrokenChannel, barsAhead: BarsAhead | null, t: Lookup): string =>
   `${tf}: ${formationTypeName(typ, t)} ${ARROWS[bruch.richtung]}${utcMinute(bruch.time, tf, barsAhead)}`;
 
-/** The letter of a swing point, or what is known of a break; undefined for a line. */
+/** Returns the letter of a swing point or the description of a break, or undefined for a line without text. */
 export function lineText(
   { label, timeframe, broken, labelTfs }: FormationLine,
   barsAhead: BarsAhead | null,

@@ -1,13 +1,13 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 
-/** In this order everywhere; patterns of other timeframes aren't shown. */
+/** The timeframes whose patterns are shown, in the order of all lists. */
 export const FORMATION_TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1", "W1", "MN"] as const;
 
 export type Reife = "bestaetigt" | "entstehend" | "moeglich" | "invalidiert";
 export type Richtung = "hoch" | "tief";
 
-/** One pattern, as the lists name it. */
+/** A pattern in the lists from which the user chooses. */
 export interface FormationEntry {
   key: string;
   tf: string;
@@ -17,12 +17,12 @@ export interface FormationEntry {
 }
 
 export interface Point {
-  /** Seconds. */
+  /** The time in seconds, by the clock of the chart's bars. */
   time: number;
   price: number;
 }
 
-/** A line of two points, or a text at one. */
+/** A line between two points, or a text at one point. */
 export interface FormationLine {
   id: string;
   formKey: string;
@@ -31,9 +31,9 @@ export interface FormationLine {
   stil?: "solid";
   label?: string;
   invalidiert: boolean;
-  /** It goes on to the right until it reaches a target or the other boundary. */
+  /** Set if the line continues to the right, until it reaches one of the target prices or the opposite boundary. */
   projection?: { targets: readonly number[]; opposite?: [Point, Point] };
-  /** Of a channel that was left. */
+  /** Set if the line belongs to a channel that the price has left. */
   broken?: Break;
   /** The timeframes that report the same break. */
   labelTfs?: string[];
@@ -44,7 +44,7 @@ export interface Break {
   richtung: Richtung;
 }
 
-/** Where one pattern leads. */
+/** A price that a pattern is expected to reach. */
 export interface FormationTarget {
   formKey: string;
   timeframe: string;
@@ -63,7 +63,7 @@ export interface BrokenChannel {
   bruch: Break;
 }
 
-/** All that one answer of the server has to show. */
+/** Everything to show from one answer of the server. */
 export interface FormationModel {
   symbol: string;
   entries: readonly FormationEntry[];
@@ -82,13 +82,13 @@ export function readPoint(point: unknown): Point | null {
   return isTime(zeit) && isPositive(preis) ? { time: zeit, price: preis } : null;
 }
 
-/** Both ends of a boundary. */
+/** Returns the start and the end of a boundary, or null if the boundary is invalid. */
 export function readBoundary(boundary: unknown): [Point, Point] | null {
   const { start, ende } = isRecord(boundary) && isRecord(boundary.punkte) ? boundary.punkte : {};
   const [first, second] = [readPoint(start), readPoint(ende)];
   return first && second ? [first, second] : null;
 }
 
-/** The price of a line at a time, also before and after its points. */
+/** Returns the price of a line at a given time. The time can also be before or after the two points. */
 export const priceOn = ([start, end]: readonly [Point, Point], time: number): number =>
   start.price + ((end.price - start.price) / (end.time - start.time)) * (time - start.time);

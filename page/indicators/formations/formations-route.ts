@@ -2,7 +2,7 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { isBitgetExchange } from "../../feeds/catalogue";
 import { apiClient } from "../../state/server/api-client";
 
-/** Whose bars the server looks for patterns in. */
+/** The source of the bars in which the server looks for patterns. */
 export interface FormationSource {
   source: "bitget" | "binance" | "terminal";
   broker?: string;
@@ -10,13 +10,13 @@ export interface FormationSource {
 
 const enc = encodeURIComponent;
 
-/** Answers what the server sent: `buildFormationModel` checks it. */
+/** Returns the server's answer unchecked. `buildFormationModel` checks it. */
 export const fetchFormationen = (symbol: string, { source, broker }: FormationSource) =>
   apiClient.get(
     `/api/market/formationen?symbol=${enc(symbol)}&source=${source}${broker ? `&broker=${enc(broker)}` : ""}`,
   );
 
-/** The name under which the server keeps the bars of a broker's terminal. */
+/** Returns the name under which the server stores the bars from a broker. */
 export const brokerSourceSlug = (broker: string, platform: string): string =>
   `${broker || "unknown"}${platform && `-${platform}`}`
     .toLowerCase()
@@ -26,7 +26,7 @@ export const brokerSourceSlug = (broker: string, platform: string): string =>
 
 type Shown = Pick<ChartOverlayProps, "dataSource" | "brokerBinding" | "marketType" | "crypto">;
 
-/** Null where the server has no patterns for what the chart shows. */
+/** Returns where the server finds patterns for the chart's market, or null if the server has no such patterns. */
 export function formationSourceOf({ dataSource, brokerBinding, marketType, crypto }: Shown): FormationSource | null {
   const { exchangeId } = crypto;
   if (exchangeId !== null && (!isBitgetExchange(exchangeId) || marketType !== "usdt-futures")) return null;

@@ -41,7 +41,7 @@ const channel = {
 const answer = (daten: object, tf = "H1") => ({ eintraege: [{ tf, daten }] });
 const model = (daten: object) => buildFormationModel("BTCUSD", answer(daten));
 
-test("names each pattern by its id, its type or its place, and says how sure it is", () => {
+test("each pattern gets a key from its id, its type or its index, and the right state", () => {
   const { entries } = model({
     formationen: [
       triangle,
@@ -69,19 +69,19 @@ test.each([
   [{ eintraege: [null, { tf: "M1", daten: { formationen: [triangle] } }, { tf: "H1", daten: 5 }] }],
   [answer({ formationen: "none", invalidierte: [triangle] })],
   [answer({ formationen: [{ typ: 5, obere: 7, extra: { skelett: [null, { zeit: "?" }] }, ziele: {} }] })],
-])("an odd answer has nothing to draw and breaks nothing: %j", (odd) => {
+])("an invalid answer causes no error and has nothing to draw: %j", (odd) => {
   const { lines, targets, broken } = buildFormationModel("BTCUSD", odd);
   expect([lines, targets, broken]).toEqual([[], [], []]);
 });
 
 test.each([
-  ["as it is", {}, 1],
-  ["of 59 candles", { sichtbarNochKerzen: 39 }, 0],
-  ["with a dash in its name", { id: "a|b" }, 0],
-  ["with a pattern's name", { id: "t1" }, 0],
-  ["broken before it began", { seit: 301 }, 0],
-  ["of another kind", { typ: "keil_steigend" }, 0],
-  ["with a boundary that runs back", { untere: boundary(200, 10, 100, 20) }, 0],
+  ["is read if it is valid", {}, 1],
+  ["is ignored if it is visible for 59 candles instead of 60", { sichtbarNochKerzen: 39 }, 0],
+  ["is ignored if its id contains the separator of a selection", { id: "a|b" }, 0],
+  ["is ignored if a pattern has the same id", { id: "t1" }, 0],
+  ["is ignored if it was broken before it began", { seit: 301 }, 0],
+  ["is ignored if it has the type of another pattern", { typ: "keil_steigend" }, 0],
+  ["is ignored if a boundary ends before it starts", { untere: boundary(200, 10, 100, 20) }, 0],
 ])("a broken channel %s", (_, change, count) => {
   expect(model({ formationen: [triangle], gebrochene: [{ ...channel, ...change }] }).broken).toHaveLength(count);
 });
@@ -100,12 +100,12 @@ test("reads 32 broken channels at most, and writes one text for a break that two
   expect(lines).toHaveLength(5);
   const texts = lines.flatMap((line) => lineText(line, 60, t) ?? []);
   expect(texts).toEqual([`2 TF ↑ ${t("formationen.brokenLabel")} 1970-01-01 00:04 UTC`]);
-  // No time is better than one that may be hours off.
+  // While the account's clock is unknown, the text contains no time, because the time could be wrong by hours.
   expect(lines.flatMap((line) => lineText(line, null, t) ?? [])).toEqual([`2 TF ↑ ${t("formationen.brokenLabel")}`]);
   expect(lines.find(({ label }) => label)?.punkte).toEqual([{ time: 300, price: 40 }]);
 });
 
-test("a break on daily bars has the date that the chart gives its bar, whatever the account's clock", () => {
+test("a break on daily bars has the date of its bar, whatever clock the account uses", () => {
   const [day, clock] = [86_400, 10_800];
   const daily = { ...channel, seit: day, bruch: { ...channel.bruch, time: 5 * day } };
   const { lines } = buildFormationModel("BTCUSD", { eintraege: [{ tf: "D1", daten: { gebrochene: [daily] } }] });
@@ -119,10 +119,10 @@ const placed = (daten: object, name: string) => {
 };
 
 test.each([
-  ["where it meets the other boundary", {}, [450, 13]],
-  ["at a target in front of that", { ziele: [{ preis: 14 }] }, [400, 14]],
-  ["at the last slot, when nothing stops it", { untere: null }, [1000, 2]],
-])("a live boundary ends %s", (_, change, end) => {
+  ["at the other boundary", {}, [450, 13]],
+  ["at a target that comes before the other boundary", { ziele: [{ preis: 14 }] }, [400, 14]],
+  ["at the end of the time scale if nothing else comes first", { untere: null }, [1000, 2]],
+])("the boundary of a valid pattern ends %s", (_, change, end) => {
   const live = { ...triangle, untere: boundary(100, 12.9, 200, 12.9), ...change };
   const points = placed({ formationen: [live] }, "obere");
   expect(points?.[0]).toEqual([100, 20]);
@@ -130,10 +130,10 @@ test.each([
 });
 
 test.each([
-  ["before the first bar", [-50, -5], null],
-  ["within one bar", [101, 109], null],
-  ["from before the first bar", [-50, 50], [0, 50]],
-  ["between bars", [101, 139], [110, 130]],
+  ["before the first bar isn't drawn", [-50, -5], null],
+  ["within a single bar isn't drawn", [101, 109], null],
+  ["that starts before the first bar is cut off", [-50, 50], [0, 50]],
+  ["between bars is moved onto the bars", [101, 139], [110, 130]],
 ])("a line %s", (_, times, expected) => {
   const punkte = times.map((time) => ({ time, price: 1000 + time }));
   const line = { punkte } as unknown as FormationLine;
@@ -141,7 +141,7 @@ test.each([
   expect(placeFormationLine(line, slots)).toEqual(result ?? null);
 });
 
-test("targets that lie on each other become one line; two of one pattern stay apart", () => {
+test("targets at nearly the same price become one line, and different targets of one pattern stay separate", () => {
   const target = (preis: number, typ: string, aktiv: boolean, richtung: "hoch" | "tief" = "hoch"): FormationTarget => ({
     formKey: `H1:${typ}`,
     timeframe: "H1",
@@ -172,7 +172,7 @@ const entry = (key: string, typ = "abcd"): FormationEntry => ({
   reife: "moeglich",
 });
 
-test("a pattern is ticked and unticked, also out of a whole timeframe", () => {
+test("a pattern can be selected and deselected, even if its whole timeframe was selected", () => {
   const entries = [entry("H1:a"), entry("H1:b"), entry("H4:c")];
   const toggle = (selection: string, key: string) => toggleFormationSelection(selection, key, entries);
   expect(toggle("aus", "H1:b")).toBe("f:H1:b");
@@ -190,7 +190,7 @@ test.each([
   ["f:M1:abcd", [], "aus"],
   ["wahl:H1:abcd|H4:x", [entry("H4:x", "sks")], "f:H4:x"],
   ["alle:H4", [], "alle:H4"],
-])("%s goes over to a new list", (selection, entries, expected) => {
+])("the selection %s is adapted to a new list of patterns", (selection, entries, expected) => {
   expect(remapFormationSelection(selection, entries)).toBe(expected);
 });
 
@@ -198,15 +198,15 @@ test.each([
   ["Demo Broker", "mt5", "demo-broker-mt5"],
   ["", "", "unknown"],
   ["(Süd)", "", "s-d"],
-])("the broker %j on %j is %s to the server", (broker, platform, slug) => {
+])("the server's name for the broker %j on %j is %s", (broker, platform, slug) => {
   expect(brokerSourceSlug(broker, platform)).toBe(slug);
 });
 
-test("a text beside a pattern moves off candles, and stays where it is as long as it can", () => {
+test("a text beside a pattern avoids candles, and otherwise keeps its place", () => {
   const labels = new FormationLabels(chartOf(Array.from({ length: 60 }, (_, at) => at * 60)));
   labels.show([{ id: "a", text: "A", color: "", point: { time: 20 * 60, price: 900 } }], []);
   const context = { measureText: () => ({ width: 92 }) } as unknown as CanvasRenderingContext2D;
-  // The point lies at 205, 100.
+  // The point of the text is at x = 205 and y = 100.
   const sideOf = (hasCandle: (box: Box) => boolean) => {
     const room = new TextRoom({ width: 600, height: 400, controls: [], hasCandle, hasNewestCandle: () => false });
     labels.write(room, context);

@@ -16,7 +16,7 @@ import type { FormationLine, FormationModel } from "./formation-types";
 const INVALID_COLOUR = "#6b7280";
 const POSSIBLE_ALPHA = 0.55;
 
-/** Keeps the chosen patterns on the chart, with the channels that were left if the user wants to see them. */
+/** Draws the chosen patterns on the chart, and also the broken channels if the user wants to see them. */
 export function useFormationDrawings(chart: ChartOverlayProps, model: FormationModel, selection: FormationSelection) {
   const t = useT();
   const { chartRef, seriesRef, barsRef, onFrame, chartVersion, barsTick } = chart;
@@ -25,24 +25,24 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
   const showsBroken = SettingsStore((state) => state.brokenChannelsVisible);
   const drawingsRef = useRef<FormationDrawings | null>(null);
 
-  // Another version is another chart.
+  // A new `chartVersion` means a new chart, so create new drawings.
   useEffect(() => {
     const [kit, series] = [chartRef.current, seriesRef.current];
     if (!kit || !series) return;
     const width = () => quietly(() => kit.timeScale().width()) ?? 0;
     const height = () => quietly(() => kit.paneSize().height) ?? 0;
-    // Patterns come with the times of the account's bars.
+    // The times of patterns are by the same clock as the account's bars, so there is nothing to convert.
     const context = { chart: kit, series, width, height, ahead: () => 0 };
     const drawings = new FormationDrawings(context);
     drawingsRef.current = drawings;
     return () => {
       drawingsRef.current = null;
-      // A chart that makes room for another timeframe stays in view until that one has candles, with its drawings.
+      // When the timeframe changes, the old chart stays visible until the new one has candles, so don't clear it yet.
       if (chartRef.current === kit) drawings.show([], []);
     };
   }, [chartRef, seriesRef, chartVersion]);
 
-  // Another tick is other bars, which change in place.
+  // The bars change in place, so `barsTick` tells when to draw again.
   useEffect(() => {
     const lines = chosenLines(model, selection, showsBroken);
     const targets = shownTargets(model, selection, colour, t);
@@ -63,7 +63,7 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
       );
     };
     draw();
-    // Boundaries go on to the chart's last slot, and the user sets how many there are.
+    // Boundaries continue to the end of the time scale, which moves when the user changes the empty space there.
     return onFrame(draw);
   }, [model, selection, showsBroken, colour, barsAhead, t, chartRef, barsRef, onFrame, chartVersion, barsTick]);
 }
@@ -108,7 +108,7 @@ function shownLine(line: FormationLine, slots: Slots, colour: string, text: stri
 const lastSlot = (chart: ChartApi): number | null =>
   quietly(() => chart.timeScale().timeToIndex(kitTime(Number.MAX_SAFE_INTEGER), true)) ?? null;
 
-/** The bars, and the empty places that the chart keeps behind them. */
+/** Returns the times of the bars, and of the empty positions that the chart has after the newest bar. */
 function slotsOf(chart: ChartApi, bars: Slots, last: number): Slots {
   const scale = chart.timeScale();
   const newest = bars.at(-1);

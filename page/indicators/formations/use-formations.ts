@@ -6,16 +6,16 @@ import type { FormationModel } from "./formation-types";
 import { type FormationSource, fetchFormationen } from "./formations-route";
 
 const POLL_MS = 60_000;
-/** Older patterns are no longer those of now. */
+/** If the last answer is older than this, its patterns are no longer shown. */
 const HOLDS_MS = 10 * POLL_MS;
 
 interface Found {
   model: FormationModel;
-  /** The server has looked for patterns here, whether it found any or not. */
+  /** True if the server has searched this market for patterns, even if it found none. */
   hasData: boolean;
 }
 
-/** The patterns that the server finds for a symbol, and which of them the user wants to see. */
+/** Loads the patterns that the server finds for a symbol, and holds the user's selection. */
 export function useFormations(symbol: string, source: FormationSource | null) {
   const [selection, setSelection] = useState<FormationSelection>("aus");
   const { value, fault } = useAnswer<Found>(

@@ -7,27 +7,27 @@ const MOST_ENTRIES = 100;
 interface Entry<T> {
   value: T | null;
   isLoading: boolean;
-  /** After a failure, no load begins earlier. */
+  /** The earliest time of the next load after a failure, or 0 if the last load didn't fail. */
   pausedUntil: number;
 }
 
-/** Values that load behind a computation, which goes without them meanwhile. What came once is kept. */
+/** A cache for values that load in the background. Until a value is there, the indicators are calculated without it. */
 export class BackgroundValues<T> {
   private readonly _entries = new Map<string, Entry<T>>();
 
-  /** What is there by now, or null. Begins the load when one is due; its success has the indicators computed again. */
+  /** Returns the value, or null while it is missing. Loads a missing value, and then updates the indicators. */
   get(key: string, load: () => Promise<T>): T | null {
     const entry = this._entries.get(key) ?? this._add(key, null);
     if (entry.value === null && !entry.isLoading && steadyNow() >= entry.pausedUntil) void this._load(entry, load);
     return entry.value;
   }
 
-  /** Since it was asked for last, it has not come. */
+  /** Returns true if the last load of the value failed. */
   hasFailed(key: string): boolean {
     return (this._entries.get(key)?.pausedUntil ?? 0) > 0;
   }
 
-  /** Spares the load of a value that is known from elsewhere. */
+  /** Stores a value that is already known, so that it needn't be loaded. */
   set(key: string, value: T): void {
     this._add(key, value);
   }

@@ -12,7 +12,7 @@ const MINUTES = testBars(9000, 300);
 const newestOf = ({ slots }: IndicatorRun, bars: readonly Candle[]) =>
   slots.map(({ output }) => output.value(bars.length - 1));
 
-/** Longer candles of the same trade, by a clock ahead of UTC. */
+/** Returns longer candles of the same market, with the times of a clock that is `ahead` seconds ahead of UTC. */
 function longer(timeframe: string, ahead: number): number[][] {
   const candles = new Map<number, number[]>();
   for (const { time, open, high, low, close, volume = 0 } of MINUTES) {
@@ -62,7 +62,7 @@ const barsFor = ({ barsAhead }: IndicatorContext) =>
   MINUTES.map((bar) => ({ ...bar, time: bar.time + (typeof barsAhead === "number" ? barsAhead : 0) }));
 
 test.each(SOURCES.flatMap(([name, context]) => LEVELS.map(([id, params]) => [name, id, params, context] as const)))(
-  "on a new chart of %s, %s %o stands where it does with all bars",
+  "on a new chart of %s, %s %o has the same newest values as with all bars",
   async (_, defId, params, context) => {
     const all = barsFor(context);
     for (const count of [1, 50, 500, 3000]) {
@@ -76,7 +76,7 @@ test.each(SOURCES.flatMap(([name, context]) => LEVELS.map(([id, params]) => [nam
   },
 );
 
-test("a lost page of an exchange is not where its history begins", async () => {
+test("if a page of an exchange's history is lost, the older pages are still loaded", async () => {
   const all = testBars(6600, 4 * HOUR);
   const rows = [...new Set(all.map(({ time }) => time - (time % DAY)))].map((begin) => {
     const day = all.filter(({ time }) => time >= begin && time < begin + DAY);
@@ -102,7 +102,7 @@ test("a lost page of an exchange is not where its history begins", async () => {
   expect(newestOf(run, bars)).toEqual(newestOf(runIndicator(instance, all, context), all));
 });
 
-test("where no longer candles come, the chart's own are needed", async () => {
+test("if longer candles can't be loaded, older bars of the chart are requested", async () => {
   isAway = true;
   const context = { ...base, account: { ...account, connectionId: "away" }, barsAhead: 0 };
   const bars = MINUTES.slice(-50);

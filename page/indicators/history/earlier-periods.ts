@@ -11,26 +11,27 @@ import { candlesSince, marketKey, marketOf } from "./market-history";
 
 type Prices = Pick<Candle, "open" | "high" | "low" | "close">;
 
-/** What was traded before a chart's first bar; null where nobody knows. */
+/** The prices before a chart's first bar. Null means that they aren't known. */
 interface Earlier {
-  /** In the period that the first bar lies in. */
+  /** The prices of the first bar's period, up to the first bar. */
   here: Prices | null;
-  /** In the whole period before it. */
+  /** The prices of the whole period before the first bar's period. */
   last: Prices | null;
 }
 
 const UNKNOWN: Earlier = { here: null, last: null };
 const NONE: readonly Candle[] = [];
-/** From the last trade of a period to the next one's begin. */
+/** The longest time without trades between two periods, for example over holidays. */
 const LONGEST_REST = 5 * TIMEFRAME_SECONDS.D1;
 
 const known = new BackgroundValues<readonly Candle[]>();
-/** By source and begin, up to which bar they were asked for last. */
+/** For each source and start time: the time of the chart's newest bar when candles were last requested. */
 const askedUntil = new Map<string, number>();
 
 /**
- * For values that lean on the newest period, and on so many before it. A month of minutes is too much to load: where the
- * bars don't reach back so far, longer ones tell the rest. Without those it is the chart's own that are needed.
+ * Returns the prices before a chart's first bar, for indicators that need the newest period and `before` periods before
+ * that. A month of one-minute bars is too much to load, so this function loads longer candles. If there are none, it
+ * asks for older bars of the chart itself.
  */
 export function earlierPeriods(study: Study, period: Period, { begin }: Periods, before: number): Earlier {
   const [first] = study.bars;
@@ -40,12 +41,12 @@ export function earlierPeriods(study: Study, period: Period, { begin }: Periods,
   const beginOf = (time: number) => periodBegin(time, period, barsAhead, timeframe);
 
   const here = beginOf(first.time);
-  // Two periods before the newest one: bars that come in front must not ask for others.
+  // Always start two periods before the newest one, so that more bars on the chart don't cause another request.
   const longer = longerCandles(study, beginOf(beginOf(begin() - 1) - 1) - LONGEST_REST);
   if (!longer) return UNKNOWN;
   const older = longer.filter(({ time }) => time < first.time);
   const reached = older[0]?.time ?? Number.POSITIVE_INFINITY;
-  // Nobody may have traded on the day before.
+  // Use the last period that had trades, because there may be none on the day before.
   const last = beginOf(older.findLast(({ time }) => time < here)?.time ?? Number.NEGATIVE_INFINITY);
   const isTold = reached <= (needed < here ? last : here);
   if (!isTold) study.reachBackTo(needed);
@@ -62,13 +63,13 @@ function pricesOf(candles: readonly Candle[]): Prices | null {
   return { open: first.open, high, low: Math.min(...candles.map(({ low }) => low)), close: newest.close };
 }
 
-/** Null while they load, none where they can't be had. */
+/** Returns candles that are longer than the chart's bars, null while they load, or an empty list if there are none. */
 function longerCandles(study: Study, from: number): readonly Candle[] | null {
   const { context, bars } = study;
   const source = context && longerSource(context);
   if (!source || timeframeSeconds(context.timeframe) >= TIMEFRAME_SECONDS[source.timeframe]) return NONE;
   const id = [source.key, from].join();
-  // What has come since then must be among the chart's own bars.
+  // The candles reach up to `askedUntil`. If the chart's bars begin later, load the candles again to close the gap.
   const isJoined = (askedUntil.get(id) ?? 0) >= (bars[0]?.time ?? 0);
   if (!isJoined) askedUntil.set(id, bars.at(-1)?.time ?? 0);
   const key = [id, askedUntil.get(id)].join();
@@ -80,7 +81,10 @@ function longerCandles(study: Study, from: number): readonly Candle[] | null {
   return study.ask(() => known.get(key, load) ?? (known.hasFailed(key) ? NONE : null));
 }
 
-/** Periods begin at midnight of UTC: that is when the days of an exchange do, while an account's begin by its own clock. */
+/**
+ * Returns where to load longer candles. Periods begin at midnight UTC, and so do the daily candles of an exchange. The
+ * daily candles of an account begin by its own clock, so hourly candles are used there.
+ */
 function longerSource(context: IndicatorContext) {
   const market = marketOf(context);
   if (market) {

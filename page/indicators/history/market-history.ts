@@ -4,7 +4,7 @@ import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { worldTime } from "../../state/when";
 
-/** Where the bars of a chart come from, once it is known that they can be asked for. */
+/** The context of a chart whose bars come from a source that can be asked for older candles. */
 export type Market = IndicatorContext & { quelle: NonNullable<IndicatorContext["quelle"]> };
 
 export const marketOf = (context: IndicatorContext | null): Market | null =>
@@ -14,7 +14,7 @@ export const marketKey = ({ quelle, marktTyp, symbol }: Market): string => [quel
 
 const TIMEOUT_MS = 15_000;
 
-/** Ascending; none where the market's history begins. A source that doesn't answer is a failure. */
+/** Returns older candles, the oldest first, or an empty list where the history begins. Throws if the request fails. */
 export async function candlesBefore(
   { symbol, quelle, marktTyp }: Market,
   timeframe: string,
@@ -28,7 +28,7 @@ export async function candlesBefore(
   return candles.sort((a, b) => a.time - b.time);
 }
 
-/** All since then, in seconds, or since the market began. A source may lose a page: what came before it isn't the whole. */
+/** Returns all candles since `from` (in seconds). A source may return fewer candles than asked, so ask repeatedly. */
 export async function candlesSince(market: Market, timeframe: string, from: number): Promise<Candle[]> {
   let candles: Candle[] = [];
   let reached = worldTime() / 1000;

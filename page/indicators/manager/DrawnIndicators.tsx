@@ -6,7 +6,7 @@ import { useIndicators } from "../indicator-store";
 import { subscribeIndicatorRecompute } from "../recompute";
 import { IndicatorManager } from "./indicator-manager";
 
-/** Brings what is drawn in line with the panel's list, and with the bars. */
+/** Updates the drawn indicators when the panel's list of indicators or the bars change. */
 export function DrawnIndicators(chart: ChartOverlayProps): null {
   const { panelId, symbol, viewSymbol, timeframe, dataSource, marketType } = chart;
   const { connectionId, broker = "" } = chart.brokerBinding ?? {};
@@ -22,7 +22,7 @@ export function DrawnIndicators(chart: ChartOverlayProps): null {
     const renderer = kit && candles ? new IndicatorManager(kit, candles, need) : null;
     managerRef.current = rendererRef.current = renderer;
     return () => {
-      // A chart that goes takes its indicators off itself, while it still stands.
+      // If the chart itself is removed, `rendererRef` is already empty, and the indicators disappear with the chart.
       if (rendererRef.current !== renderer) return;
       quietly(() => renderer?.dispose());
       rendererRef.current = null;

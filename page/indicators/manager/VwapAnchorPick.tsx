@@ -7,21 +7,21 @@ import { ChartNotice } from "../../controls/ChartNotice";
 import { IndicatorStore, useIndicators } from "../indicator-store";
 import { VwapAnchorPickStore } from "../vwap-anchor-pick";
 
-/** Lets the user click the candle from which a VWAP counts. */
+/** Asks the user to click the candle at which a VWAP starts. */
 export function VwapAnchorPick(chart: ChartOverlayProps) {
   const { panelId, timeframe, chartRef, barsRef, chartVersion } = chart;
   const ahead = aheadOfNames(useBarsAhead(chart), timeframe);
   const wanted = VwapAnchorPickStore(({ aktiv }) => (aktiv?.panelId === panelId ? aktiv.instanceId : null));
-  // It may be removed before its candle is clicked.
+  // Find the indicator again on each render, because the user can remove it before clicking a candle.
   const instanceId = useIndicators(panelId).find(({ id }) => id === wanted)?.id ?? null;
-  // Another version is another chart.
+  // A new `chartVersion` means a new chart, so subscribe again.
   useEffect(() => {
     const kit = chartRef.current;
     if (!kit || instanceId === null) return;
     const { beenden } = VwapAnchorPickStore.getState();
     const onClick = ({ time }: { time?: unknown }) => {
       const newest = barsRef.current.at(-1);
-      // Behind the newest candle there are times too, but nothing to count.
+      // Ignore clicks to the right of the newest candle, because a VWAP can't start in the future.
       if (typeof time !== "number" || !newest || time > newest.time) return;
       const ankerZeit = utcOfBarTime(time, ahead);
       IndicatorStore.getState().update(panelId, instanceId, { params: { anker: "manuell", ankerZeit } });

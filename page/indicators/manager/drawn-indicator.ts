@@ -32,8 +32,8 @@ interface Size {
 const NO_SLOTS: IndicatorRun["slots"] = [];
 
 /**
- * One indicator on a chart. It paints by itself what is in view, straight from the computed values: the kit's own series
- * keep records of every bar and go through all of them at each price.
+ * One indicator on a chart. This class paints the visible values itself, because the chart library's own series store a
+ * record for every bar and go through all of them on each new price.
  */
 export class DrawnIndicator {
   private _run: IndicatorRun | null = null;
@@ -41,11 +41,11 @@ export class DrawnIndicator {
   private _inView: { slots: readonly SlotInView[]; first: number; last: number } | null = null;
   private _labels: readonly RunLabels[] = [];
   private _slotsSource: readonly unknown[] = [];
-  /** What the values above belong to. */
+  /** The bars for which the values above were calculated. */
   private _list: readonly Candle[] = [];
   private _context: IndicatorContext | null = null;
   private _moves = -1;
-  /** As the legend calls it. */
+  /** The indicator's label in the legend, under which `_need` registers the indicator. */
   private _name = "";
   private _isWhole = true;
   private _host: HostSeries | null = null;
@@ -58,7 +58,7 @@ export class DrawnIndicator {
     readonly definition: IndicatorDefinition,
     private _instance: IndicatorInstance,
     private readonly _need: ChartHandles["need"],
-    /** All that share its pane, itself among them. */
+    /** Returns all indicators in the same pane, including this one. */
     private readonly _paneMates: () => readonly DrawnIndicator[],
   ) {
     const inView = (paint: (context: Context, view: PaneView) => void) => (pane: Pane) => {
@@ -88,7 +88,7 @@ export class DrawnIndicator {
     return this._instance;
   }
 
-  /** Of its first line, at the newest bar. */
+  /** The value of the first line at the newest bar. */
   get newestValue(): number {
     this.catchUp();
     return this._slots[0]?.output.value(this._list.length - 1) ?? Number.NaN;
@@ -96,7 +96,7 @@ export class DrawnIndicator {
 
   readonly textOf = (value: number): string => this._host?.priceFormatter().format(value) ?? String(value);
 
-  /** Draws in the pane of this series, by its scale. */
+  /** Starts drawing in the pane of this series, with the price scale of the series. */
   attach(host: HostSeries): void {
     this._host = host;
     host.attachPrimitive(this._layer);
@@ -110,8 +110,8 @@ export class DrawnIndicator {
   }
 
   /**
-   * Until it is called again, what it has stays drawn over the bars that it belongs to. Answers whether there is something
-   * else to draw now.
+   * Calculates the values for the current list of bars. Returns true if the chart must be drawn again. When the list is
+   * replaced, the old values stay on the chart until this function is called.
    */
   show(instance: IndicatorInstance, context: IndicatorContext | null): boolean {
     const { list } = this._bars;
@@ -129,14 +129,14 @@ export class DrawnIndicator {
   }
 
   /**
-   * Brings the newest value up to date right before it is read. A price has the chart fit its axes and draw anyway, and so
-   * costs no drawing more.
+   * Calculates the newest values again if the newest bars have changed. Call before reading values. This doesn't redraw
+   * the chart, because each new price does that anyway.
    */
   catchUp(): void {
     const moves = this._bars.moves();
     if (moves === this._moves || this._list !== this._bars.list) return;
     this._moves = moves;
-    // Thrown on, it would stop the whole chart.
+    // Ignore errors, because an error thrown here would stop the whole chart.
     quietly(() => this._run?.follow(this._list));
     if (!this._readSlots()) for (const slot of this._inView?.slots ?? []) slot.renew(this._list.length - 1);
   }
@@ -145,7 +145,7 @@ export class DrawnIndicator {
     this._layer.redraw();
   }
 
-  /** What the axis of its pane must hold. */
+  /** The range of values that the pane's axis must show, or null if there are no values. */
   get range(): ValueRange | null {
     const { festerBereich, ohneSkala } = this.definition;
     if (festerBereich) return { minValue: festerBereich.min, maxValue: festerBereich.max };
@@ -154,7 +154,7 @@ export class DrawnIndicator {
     return places && valuesInView(this._slotsIn(places));
   }
 
-  /** The axis's own figures make room for the levels. */
+  /** Returns true if the axis must not write this number, because the label of a level needs the space. */
   hidesFigure(value: number): boolean {
     const distance = (to: number) => Math.abs(this._y(to) - this._y(value));
     return this._writtenLevels().some((level) => distance(level.value) < this._textHeight);
@@ -181,11 +181,11 @@ export class DrawnIndicator {
     if (name !== this._name) this._need(this._name, null);
     this._name = name;
     const { bars = 0 } = reach;
-    // A period that began before the bars has no values by itself; an average over too few of them has false ones.
+    // Averages over too few bars are wrong, so don't draw them. A period without its first bars has no values anyway.
     this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
   }
 
-  /** Answers whether there was anything new. Data that came in the background have the run lay out other slots. */
+  /** Updates the slots if the run or the settings have changed. Returns true if so. */
   private _readSlots(): boolean {
     const slots = this._isWhole && this._run ? this._run.slots : NO_SLOTS;
     const source = [slots, this._instance, this._list.length];
@@ -217,7 +217,7 @@ export class DrawnIndicator {
     return this._host?.priceToCoordinate(value) ?? Number.NaN;
   }
 
-  /** On the axis, with some air around. */
+  /** The height of a text on the axis in px, including some space around the text. */
   private get _textHeight(): number {
     return this._chart.options().layout.fontSize * 1.3;
   }
@@ -234,7 +234,7 @@ export class DrawnIndicator {
     for (const slot of this._slotsIn(view)) {
       if (!isSeen(slot)) continue;
       const { slot: key, kind, colour, width } = slot;
-      // A stored text that is no colour changes nothing here.
+      // Set the default colour first, because the canvas ignores a stored colour that is invalid.
       context.strokeStyle = context.fillStyle = readableOn(paper, key.defaultColor, LINE_CONTRAST);
       if (colour !== key.defaultColor) context.strokeStyle = context.fillStyle = colour;
       context.lineWidth = width;

@@ -4,19 +4,19 @@ import type { Candle } from "../../state/types";
 import { UNSETTLED_BARS } from "../engine/run-indicator";
 
 /**
- * A full chart drops its oldest bar with each new one, and to compute all indicators anew would be felt once a minute.
- * So many dropped bars are kept before that.
+ * How many bars may stay in the list after the chart has dropped them. A full chart drops its oldest bar with each new
+ * one. Without these extra bars, all indicators would have to be calculated again every minute.
  */
 const MAX_SURPLUS = 1000;
 
-/** The bars that the indicators are computed over: the chart's own, and for a while those that it has dropped. */
+/** The bars for which the indicators are calculated: the chart's bars, and older ones that the chart has dropped. */
 export class FollowedBars {
   private _chartBars: readonly Candle[] = [];
   private _list: Candle[] = [];
   private _newest: Candle | null = null;
   private _moves = 0;
 
-  /** The same list for as long as only its end changes. */
+  /** This stays the same array while only the newest bars change. */
   get list(): readonly Candle[] {
     return this._list;
   }
@@ -31,7 +31,7 @@ export class FollowedBars {
       this._list = [...bars];
   }
 
-  /** Takes on what has come behind the newest bar, and answers whether anything has. The chart must have it by now. */
+  /** Adds the bars that are newer than the list. Returns true if there are any. The chart must already have them. */
   goOn(): boolean {
     const newest = this._list.at(-1);
     const next = newest ? lastBarAt(this._chartBars, newest.time) + 1 : 0;
@@ -40,7 +40,7 @@ export class FollowedBars {
     return next < this._chartBars.length;
   }
 
-  /** Counts how often the newest bars have changed. Live prices change the last one in place or for another. */
+  /** Updates the newest bars of the list, and returns how often the newest bars have changed so far. */
   moves(): number {
     const { _chartBars: bars, _list: list } = this;
     const last = list.length - 1;

@@ -30,7 +30,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("indicators take panes, share one, move between them and go, while the same candles stay in view", async () => {
+test("indicators get panes, share one, change panes and are removed, while the same candles stay in view", async () => {
   const paneCount = async (...instances: IndicatorInstance[]) => {
     manager.sync(instances, bars);
     await frame();
@@ -50,7 +50,7 @@ test("indicators take panes, share one, move between them and go, while the same
   expect(chart.kit.panes()).toHaveLength(1);
 });
 
-test("a pane that the user has resized keeps its share on the next chart", async () => {
+test("a pane that the user has resized keeps its relative height on the next chart", async () => {
   manager.sync([make("rsi")], bars);
   chart.kit.panes()[1]?.setStretchFactor(2);
   manager.leave();
@@ -74,7 +74,7 @@ test("the axis of a pane follows the newest bar at once", async () => {
   expect(top()).toBeGreaterThan(before + 400);
 });
 
-test("a new bar is drawn once, with its values", async () => {
+test("a new bar and its indicator values are drawn together", async () => {
   const live = bars.slice();
   const instances = [make("sma"), make("pivots"), make("obv"), make("rsi", { fenster: "gemeinsam" })];
   manager.sync(instances, live);
@@ -84,7 +84,7 @@ test("a new bar is drawn once, with its values", async () => {
   frames.follow(chart.kit);
   frames.onFrame(drawings);
   await frame();
-  // The first price has the axis keep its width.
+  // The first price sets the minimum width of the price axis, which draws the chart once more.
   chart.writeNewest(live);
   await frame();
   const newestVolume = () => chart.kit.panes()[1]?.getSeries()[0]?.data().at(-1);
@@ -96,7 +96,7 @@ test("a new bar is drawn once, with its values", async () => {
     chart.writeNewest(live);
     expect(newestVolume()).toMatchObject({ time: time + 60, value: before.value + 1000 });
     await frame();
-    // The panel tells of it once it has been rendered.
+    // The panel calls `sync` only after it has rendered the new bar.
     chart.showQuickIndicators([], live);
     manager.sync(instances, live);
     await frame();
@@ -104,7 +104,7 @@ test("a new bar is drawn once, with its values", async () => {
   }
 });
 
-test("one indicator that fails leaves the others drawn", async () => {
+test("an error in one indicator doesn't stop the others from being drawn", async () => {
   const error = vi.spyOn(console, "error").mockImplementation(() => {});
   const broken = { ...make("rsi"), params: null } as unknown as IndicatorInstance;
   manager.sync([broken, make("atr")], bars);
@@ -114,7 +114,7 @@ test("one indicator that fails leaves the others drawn", async () => {
   expect(error).toHaveBeenCalledOnce();
 });
 
-test("a long history is gone through in pieces, and what was drawn stays meanwhile", async () => {
+test("a long history is calculated in steps, and the old values stay visible until then", async () => {
   const instances = [make("atr"), make("obv"), make("momentum")];
   const hits = () =>
     [1, 2, 3].map((pane) => Array.from({ length: 150 }, (_, y) => manager.hitAt(pane, 300, y)?.wert).find(Boolean));
@@ -128,14 +128,14 @@ test("a long history is gone through in pieces, and what was drawn stays meanwhi
   await frame();
   const before = hits();
   expect(before).toEqual([expect.any(String), expect.any(String), expect.any(String)]);
-  // Older bars came in front: the total volume of all bars is another one, once it has been counted.
+  // Older bars were added in front. They change the OBV, but only after the OBV was calculated again.
   manager.sync(instances, bars);
   expect(hits()).toEqual(before);
   await frame();
   expect(hits()[1]).not.toBe(before[1]);
 });
 
-test("panes have equal heights in the order of the list, and get their room back when others go", async () => {
+test("panes have equal heights and the order of the list, and grow when others are removed", async () => {
   const ids = ["rsi", "macd", "atr", "cci", "mfi"];
   const all = ids.map((defId) => ({ ...make(defId), id: `${defId} of equal height` }));
   const [rsi, ...others] = all.slice(0, 3) as [IndicatorInstance, ...IndicatorInstance[]];
@@ -148,11 +148,11 @@ test("panes have equal heights in the order of the list, and get their room back
   expect(shares(...others.slice(1))).toEqual([0.3]);
   const alone = { ...others[1], params: { fenster: "gemeinsam" } } as IndicatorInstance;
   expect(shares(alone)).toEqual([0.3]);
-  // What the user drags stays, and only that.
+  // Only a pane that the user has resized keeps its height.
   shares(rsi, ...others);
   const [candles, first] = chart.kit.panes();
   first?.setStretchFactor((candles?.getStretchFactor() ?? 0) / 2);
   expect(shares(...others)).toEqual([0.3, 0.3]);
-  // Though it came last, it stands where the list has it.
+  // The RSI was added last, but its pane is the first one, as in the list.
   expect(shares(rsi, ...others)).toEqual([0.5, 0.25, 0.25]);
 });

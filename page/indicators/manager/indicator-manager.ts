@@ -14,17 +14,17 @@ import { type IndicatorPane, PaneShares } from "./pane-shares";
 
 interface Entry {
   drawn: DrawnIndicator;
-  /** Null for what is drawn over the candles. */
+  /** The series that holds the indicator's pane, or null if the indicator is drawn over the candles. */
   anchor: PaneAnchor | null;
   isShared: boolean;
 }
 
-/** The page answers again after so long, however many indicators have a long history to go through. */
+/** The longest time to calculate without a break, so that the page stays responsive while many indicators start. */
 const MAX_MS_AT_ONCE = 30;
 
-/** Keeps the indicators of one chart drawn. */
+/** Draws the indicators of one chart and keeps them up to date. */
 export class IndicatorManager implements ChartIndicators {
-  /** In the order in which they came. */
+  /** The indicators by id, in the order in which they were added to this chart. */
   private readonly _entries = new Map<string, Entry>();
   private readonly _bars = new FollowedBars();
   private _context: IndicatorContext | null = null;
@@ -52,10 +52,10 @@ export class IndicatorManager implements ChartIndicators {
       const instance = instances.find((wanted) => wanted.id === id);
       if (!instance || (entry.anchor && sharesPane(instance) !== entry.isShared)) this._remove(id, entry);
     }
-    // All panes at once: each one moves the others.
+    // Add all new panes before their heights are set, because each new pane changes the heights of the others.
     for (const instance of instances) if (!this._entries.has(instance.id)) attempt(instance, () => this._add(instance));
     this._orderPanes(instances);
-    // Also where one only changed its kind of pane: the new pane has a height of the kit's own.
+    // Compare the anchors, not their number: an indicator may have moved to a new pane, which has a default height.
     const anchors = this._anchors();
     if (anchors.length !== before.length || anchors.some((anchor, at) => anchor !== before[at]))
       this._shares.share(this._panes());
@@ -86,7 +86,7 @@ export class IndicatorManager implements ChartIndicators {
     for (const [id, entry] of this._entries) this._remove(id, entry);
   }
 
-  /** A new bar is drawn with its values. The panel tells of it later, and would have the chart drawn once more. */
+  /** Calculates the values for a new bar at once, so that the bar is drawn with its values. `sync` is called later. */
   private readonly _goOn = (): void => {
     if (!this._bars.goOn()) return;
     for (const { drawn } of this._entries.values()) drawn.catchUp();
@@ -135,7 +135,7 @@ export class IndicatorManager implements ChartIndicators {
     return [...this._entries.values()].flatMap(({ anchor }) => anchor ?? []);
   }
 
-  /** From top to bottom. */
+  /** Returns the panes with indicators, from top to bottom. */
   private _panes(): IndicatorPane[] {
     const entries = [...this._entries].flatMap(([id, { anchor }]) => (anchor ? [{ id, index: paneOf(anchor) }] : []));
     const indexes = [...new Set(entries.map(({ index }) => index))].sort((a, b) => a - b);
@@ -145,21 +145,21 @@ export class IndicatorManager implements ChartIndicators {
     }));
   }
 
-  /** As the list names them, whichever was shown last. */
+  /** Sorts the panes by the order of the indicators in the list. */
   private _orderPanes(instances: readonly IndicatorInstance[]): void {
     const anchors = instances.flatMap(({ id }) => this._entries.get(id)?.anchor ?? []);
     let place = 1;
     for (const anchor of anchors) {
       const index = paneOf(anchor);
-      // Shared with one before it.
+      // This pane is already in place, because an earlier indicator shares it.
       if (index < place) continue;
-      // The kit moves a pane only once it has been drawn, but swaps new ones too.
+      // Swap neighbours instead of moving the pane, because the chart library can't move a pane that wasn't drawn yet.
       for (let at = index; at > place; at--) this._chart.swapPanes(at - 1, at);
       place++;
     }
   }
 
-  /** A pane goes with its last series. */
+  /** Removes an indicator. The chart library removes a pane together with its last series. */
   private _remove(id: string, { drawn, anchor }: Entry): void {
     this._entries.delete(id);
     drawn.detach();
@@ -172,7 +172,7 @@ export class IndicatorManager implements ChartIndicators {
   }
 }
 
-/** One that fails leaves the others drawn. */
+/** Logs an error instead of throwing it, so that the other indicators are still drawn. */
 function attempt({ defId }: IndicatorInstance, step: () => void): void {
   try {
     step();
@@ -183,5 +183,5 @@ function attempt({ defId }: IndicatorInstance, step: () => void): void {
 
 const sharesPane = ({ params }: IndicatorInstance) => params.fenster === "gemeinsam";
 
-/** Asked for each time, as panes move up when one above them goes. */
+/** Returns the current index of an anchor's pane. The index changes when a pane above is removed, so don't store it. */
 const paneOf = (anchor: PaneAnchor | null) => anchor?.series.getPane().paneIndex() ?? 0;

@@ -4,19 +4,19 @@ import type { Candle } from "../../state/types";
 import type { ValueRange } from "./value-range";
 import { valueText } from "./value-text";
 
-/** The kit holds on to the times of its points, so that old ones must go before the chart wants to drop them. */
+/** The series is cleared after this many points, because old points keep the times of bars that the chart drops. */
 const MAX_POINTS = 500;
 
-/** What an anchor holds the axis for. */
+/** The indicator for which an anchor provides the price axis. */
 interface Shown {
-  /** Of the values in view; null for none. */
+  /** The range of the values in view, or null if there are none. */
   readonly range: ValueRange | null;
   readonly newestValue: number;
-  /** Something else is written there. */
+  /** Returns true if the axis must not write this number, because another text is in its place. */
   hidesFigure(value: number): boolean;
 }
 
-/** An invisible series, which gives a pane its price scale. The kit converts values only by one with a point in view. */
+/** An invisible series that gives a pane its price scale. Without a point, the chart library can't convert values. */
 export class PaneAnchor {
   readonly series: Line;
   private _range: ValueRange | null = null;
@@ -49,7 +49,7 @@ export class PaneAnchor {
     this.series.priceScale().applyOptions({ scaleMargins: { top: 0.06, bottom: 0.06 }, tickMarkDensity: 1.6 });
   }
 
-  /** Keeps it at the newest bar, on the value there: the crosshair may snap to it. */
+  /** Moves the newest point to the newest bar and its value, because the crosshair can snap to the point. */
   moveTo(newest: Candle | undefined): void {
     const { newestValue } = this._shown;
     const time = newest?.time ?? 0;

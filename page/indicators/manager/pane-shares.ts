@@ -1,10 +1,10 @@
 import type { ChartApi } from "../../chart/kit";
 
-/** Of the candles' height, for a pane below them that has room enough. */
+/** The usual height of a pane, as a share of the candles' height. */
 const USUAL_SHARE = 0.3;
 const MIN_CHANGE = 1e-6;
 
-/** What the user gave the panes, by their indicators: another timeframe is another chart, and a hidden one comes back. */
+/** The heights that the user has chosen, by indicator id. They also apply to the next chart of the panel. */
 const dragged = new Map<string, number>();
 
 /** A pane below the candles, with the ids of all indicators in it. */
@@ -13,14 +13,14 @@ export interface IndicatorPane {
   ids: readonly string[];
 }
 
-/** The heights of a chart's panes: equal ones, but for those that the user has dragged. */
+/** Sets the heights of a chart's panes. They are equal, except for panes that the user has resized. */
 export class PaneShares {
-  /** By indicator. What a pane has beyond that, the user gave it. */
+  /** The height that each indicator's pane got here. If the pane has another height now, the user has resized it. */
   private readonly _given = new Map<string, number>();
 
   constructor(private readonly _chart: ChartApi) {}
 
-  /** To be called before panes come or go, and before the chart does. */
+  /** Stores the heights that the user has changed. Call before panes are added or removed, or the chart is removed. */
   noteDragged(panes: readonly IndicatorPane[]): void {
     const all = this._chart.panes();
     const whole = all[0]?.getStretchFactor() ?? 0;
@@ -45,7 +45,10 @@ export class PaneShares {
   }
 }
 
-/** Of the candles' height; null for those that the user hasn't dragged. Together these never make the panes the larger part. */
+/**
+ * Returns the heights of the panes, as shares of the candles' height. `chosen` contains the shares that the user has
+ * set, and null for all other panes. The others become smaller if the panes would be higher than the candles.
+ */
 export function paneShares(chosen: readonly (number | null)[]): number[] {
   const taken = chosen.reduce<number>((sum, share) => sum + (share ?? 0), 0);
   const others = chosen.filter((share) => share === null).length;

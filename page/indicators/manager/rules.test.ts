@@ -28,7 +28,7 @@ test.each([
   expect(indicatorShortLabel(definitionOf(id), { params })).toBe(name);
 });
 
-test("the bars go on while only their end changes, and keep for a while what a full chart drops", () => {
+test("the list of bars continues while only its end changes, and keeps bars that a full chart drops", () => {
   const bars = Array.from({ length: 20 }, (_, at): Candle => ({ time: at, open: 1, high: 1, low: 1, close: at }));
   const followed = new FollowedBars();
   const follow = (next: readonly Candle[]) => {
@@ -47,7 +47,7 @@ test("the bars go on while only their end changes, and keep for a while what a f
 
   expect(follow([...live, bars[10] as Candle].slice(1))).toEqual([true, 5, 6]);
   expect(follow(bars.slice(6, 12))).toEqual([true, 5, 7]);
-  // The account's own bars take the place of those that live prices made.
+  // The account's own bars replace the bars that were made from live prices.
   const before = followed.moves();
   expect(follow([...bars.slice(6, 10), { ...(bars[10] as Candle), volume: 9 }, bars[11] as Candle])).toEqual([
     true,
@@ -60,13 +60,13 @@ test("the bars go on while only their end changes, and keep for a while what a f
 });
 
 test.each([
-  ["few have the usual height", [null, null], [0.3, 0.3]],
-  ["many share the height of the candles", [null, null, null, null, null], [0.2, 0.2, 0.2, 0.2, 0.2]],
-  ["one that the user dragged keeps its height", [0.6, null, null], [0.6, 0.2, 0.2]],
-  ["however large that is, the others can be read", [2, null], [2, 0.3]],
-])("of panes %s", (_, chosen, shares) => expect(paneShares(chosen)).toEqual(shares));
+  ["few panes have the usual height", [null, null], [0.3, 0.3]],
+  ["many panes share the height of the candles", [null, null, null, null, null], [0.2, 0.2, 0.2, 0.2, 0.2]],
+  ["a pane that the user has resized keeps its height", [0.6, null, null], [0.6, 0.2, 0.2]],
+  ["next to a very large pane, the others stay readable", [2, null], [2, 0.3]],
+])("pane heights: %s", (_, chosen, shares) => expect(paneShares(chosen)).toEqual(shares));
 
-test("a line is cut into runs at gaps and at new periods, also where it is drawn later", () => {
+test("a line is divided into runs at gaps and at new periods, also if it is shifted", () => {
   const output = { ...outputOf(1, 2, NO, 3, 4, 5), starts: (at: number) => at === 5 };
   expect(lineRuns(output, 6)).toEqual([
     { from: 0, to: 1 },
@@ -76,7 +76,7 @@ test("a line is cut into runs at gaps and at new periods, also where it is drawn
   expect(lineRuns({ ...outputOf(1, 2), shift: 3 }, 2)).toEqual([{ from: 3, to: 4 }]);
 });
 
-test("a pane writes its outer levels first, and only what can be read", () => {
+test("the outer levels of a pane get their labels first, and no labels overlap", () => {
   const [one, other] = [{}, {}];
   const levels = (defId: string, of: object) => axisLevels(definitionOf(defId).thresholds, of);
   const written = (height: number) =>
@@ -102,9 +102,9 @@ test.each([
   [48.2149, 60, "48.21"],
   [0.000523, 0.0003, "0.00052"],
   [-1_234_000, 20_000, "−1.234M"],
-])("%d on an axis of %d is written %s", (value, span, text) => expect(valueText(value, span)).toBe(text));
+])("%d on an axis that spans %d becomes %s", (value, span, text) => expect(valueText(value, span)).toBe(text));
 
-// 10 px between two bars, one px per unit, upwards.
+// The bars are 10 px apart. A value of 1 is 1 px high, counted from the bottom.
 const view: PaneView = {
   first: 0,
   last: 9,
@@ -119,7 +119,7 @@ const drawn = (key: string, kind: DrawnSlot["kind"], ...values: number[]): Drawn
   return { slot, output: outputOf(...values), kind, colour: "#fff", width: 1 };
 };
 
-test("the running period is named behind the newest candles where these stand at its start", () => {
+test("the label of the current period moves to the right if the newest candles cover its place", () => {
   const output = { ...outputOf(...Array(10).fill(50)), starts: (at: number) => at === 5 };
   const ground = { width: 200, height: 100, controls: [], hasCandle: () => false };
   const room = new TextRoom({ ...ground, hasNewestCandle: ({ left }) => left < 95 });
@@ -130,7 +130,7 @@ test("the running period is named behind the newest candles where these stand at
   expect(room.texts.map(({ text, box }) => [text, box.left])).toEqual([["Tag (50)", 96]]);
 });
 
-test("the pointer finds the nearest line across its direction, and columns only where no line is", () => {
+test("the pointer finds the line at the shortest distance, and columns only if no line is near", () => {
   const slots = [
     drawn("flat", "line", 50, 50, 50),
     drawn("steep", "line", 0, 100, 0),
@@ -141,7 +141,7 @@ test("the pointer finds the nearest line across its direction, and columns only 
     return near && ("slot" in near ? near.slot.slot.key : near.threshold.label);
   };
   expect(at(1, 46)).toBe("flat");
-  // 20 px below the steep line here, but 2 beside it.
+  // The steep line is 20 px above this point, but only 2 px away at its nearest place.
   expect(at(8, 40)).toBe("steep");
   expect(at(10, 80)).toBe("bars");
   expect(at(28, 88)).toBe("10");
@@ -151,7 +151,7 @@ test("the pointer finds the nearest line across its direction, and columns only 
 test.each([
   ["macd", 1, { linie: "Signal", indikator: "MACD 12 26 9", wert: "7" }],
   ["sma", 0, { linie: "SMA 20", indikator: null, wert: "7" }],
-])("a line of %s says what it is", (id, at, hit) => {
+])("the tooltip texts for a line of %s", (id, at, hit) => {
   const definition = definitionOf(id);
   const slot = { ...drawn("", "line"), slot: definition.slots[at] as DrawnSlot["slot"] };
   expect(describeIndicatorHit(definition, { params: {} }, { distance: 0, slot, value: 7 }, String)).toEqual(hit);

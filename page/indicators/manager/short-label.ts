@@ -1,14 +1,14 @@
 import type { IndicatorDefinition, IndicatorParam } from "../catalogue";
 import type { IndicatorInstance } from "../indicator-store";
 
-/** They don't tell two indicators of one kind apart. */
+/** Parameters that the label leaves out, because they rarely distinguish two indicators of the same type. */
 const UNTOLD = ["anzahl", "maxAbstand", "displacement", "fenster", "maLength"];
 const TOLD_CHOICES = ["zeitraum", "periode", "method", "source"];
-/** What most people leave as it is. */
+/** Choices that the label leaves out, because most users keep them. */
 const USUAL = ["close", "klassisch"];
 const MOST = 3;
 
-/** An indicator with the parameters that matter, such as "MACD 12 26 9". */
+/** Returns the name of an indicator with its most important parameters, such as "MACD 12 26 9". */
 export function indicatorShortLabel(
   { params, shortName, label }: IndicatorDefinition,
   { params: values }: Pick<IndicatorInstance, "params">,

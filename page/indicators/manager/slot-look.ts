@@ -4,7 +4,7 @@ import { UNSETTLED_BARS } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
 import type { BarPlaces } from "./painting/pane-view";
 
-/** One slot of an indicator: what it shows, and how. */
+/** A slot of an indicator, with its values and its look. */
 export interface DrawnSlot {
   slot: IndicatorSlot;
   output: SlotOutput;
@@ -32,11 +32,11 @@ export const drawnSlot = (
   width: widths[slot.key] ?? slot.defaultWidth,
 });
 
-/** With the values in view read once: each drawing asks for them several times, and a price changes only the newest. */
+/** A slot with a copy of its values in view, because each drawing reads them several times. */
 export interface SlotInView extends DrawnSlot {
-  /** By the place, from the first one in view. */
+  /** The values in view. The first one belongs to the first visible place. */
   values: Float64Array;
-  /** The newest bars have changed, of which this is the index of the last. */
+  /** Reads the newest values again. `newest` is the index of the newest bar. */
   renew(newest: number): void;
 }
 
@@ -51,5 +51,5 @@ export function slotInView(drawn: DrawnSlot, { first, last }: BarPlaces): SlotIn
   return { ...drawn, values, renew: (newest) => read(newest + 1 - UNSETTLED_BARS - reach - from, newest - from) };
 }
 
-/** Some slots are only there as the edge of a fill. */
+/** Returns false for a slot that is only the invisible edge of a fill. */
 export const isSeen = ({ colour }: DrawnSlot) => colour !== INVISIBLE;

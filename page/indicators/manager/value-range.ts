@@ -5,7 +5,7 @@ export interface ValueRange {
   maxValue: number;
 }
 
-/** From the lowest to the highest value in view; null when there is none. */
+/** Returns the lowest and the highest value in view, or null if there are no values. */
 export function valuesInView(slots: readonly SlotInView[]): ValueRange | null {
   let minValue = Number.POSITIVE_INFINITY;
   let maxValue = Number.NEGATIVE_INFINITY;
@@ -14,7 +14,7 @@ export function valuesInView(slots: readonly SlotInView[]): ValueRange | null {
       if (value < minValue) minValue = value;
       if (value > maxValue) maxValue = value;
     }
-    // Columns stand on zero.
+    // Columns start at zero, so the range must include zero.
     if (kind === "columns") minValue = Math.min(minValue, 0);
     if (kind === "columns") maxValue = Math.max(maxValue, 0);
   }

@@ -5,11 +5,11 @@ const UNITS = [
   [1e6, "M"],
   [1e3, "k"],
 ] as const;
-/** From here on a number takes more room on the axis than it is worth. */
+/** From this size on, numbers are written in thousands, millions or billions, because the axis is narrow. */
 const LONG = 1e5;
 const MOST_DECIMALS = 8;
 
-/** With the decimals that tell values apart which lie within such a span: 48.21, 0.00052, 1.234M. */
+/** Formats a value with enough decimals for an axis that covers `span`, for example 48.21, 0.00052 or 1.234M. */
 export function valueText(value: number, span: number): string {
   const size = Math.abs(value);
   const [unit, letter] = (size >= LONG && UNITS.find(([least]) => size >= least)) || [1, ""];

@@ -27,10 +27,10 @@ export function donchian(study: Study, period: number): Channel {
 export const keltner = (study: Study, emaPeriod: number, atrPeriod: number, factor: number): Channel =>
   around(ema(study, study.close, emaPeriod), atr(study, atrPeriod), factor);
 
-/** Average true range. */
+/** Average true range: the usual height of a bar, including the gap from the bar before. */
 export const atr = (study: Study, period: number): Column => wilderAverage(study, trueRange(study), period);
 
-/** With the gap from the close before; the first bar has only its own range. */
+/** Returns the height of each bar, including the gap from the close before. The first bar has no such gap. */
 export function trueRange({ high, low, close }: Study): Column {
   return (at) => {
     const range = high(at) - low(at);

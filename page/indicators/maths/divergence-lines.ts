@@ -1,20 +1,20 @@
 import type { Column, Study } from "../../feeds/maths/study";
 
 interface Divergence {
-  /** Between highs of the wave, or between its lows. */
+  /** Whether the lines connect highs or lows of the wave. */
   between: "highs" | "lows";
   wave: Column;
-  /** What the price reached at a pivot of the wave. */
+  /** The price to compare with the wave, for example the high of each bar. */
   price: Column;
-  /** A pivot stands out from so many bars on both sides, and is known only after them. */
+  /** A pivot must exceed this many bars on each side, so it is known only this many bars later. */
   width: number;
-  /** How many bars the two pivots may lie apart. */
+  /** The smallest and the largest number of bars between the two pivots of a line. */
   distance: readonly [min: number, max: number];
-  /** Where the first of them has to lie. */
+  /** Returns true if a line may start at a pivot with this wave value. Default: every value. */
   startsAt?: (wave: number) => boolean;
 }
 
-/** Lines from pivot to pivot of a wave where the price went further and the wave did not. */
+/** Connects two neighbouring pivots of a wave if the price reached a new extreme but the wave didn't. */
 export function divergenceLines(study: Study, divergence: Divergence) {
   const { between, wave, price, width, distance, startsAt = () => true } = divergence;
   const [minDistance, maxDistance] = distance;
@@ -32,7 +32,7 @@ export function divergenceLines(study: Study, divergence: Divergence) {
     sign * wave(to) < sign * wave(from) &&
     sign * price(to) > sign * price(from);
 
-  // All three go by the bar that confirms, not by the pivot itself.
+  // The index of these three columns is the bar that confirms a pivot, which comes `width` bars after the pivot itself.
   const pivot = study.column((at, own) => (isPivot(at - width) ? at - width : own(at - 1)));
   const lineStart = study.column((at) => {
     const [from, to] = [pivot(at - 1), pivot(at)];

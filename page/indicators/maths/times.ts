@@ -9,35 +9,35 @@ export type Period = "tag" | "woche" | "monat" | "jahr";
 
 const DAY = 86_400;
 
-/** The start in UTC of the period that holds the time, in seconds. Weeks begin on Monday. */
+/** Returns the start of the period that contains `time`, in UTC seconds. Weeks begin on Monday. */
 export function periodStart(time: number, period: Period): number {
   const day = Math.floor(time / DAY);
   if (period === "tag") return day * DAY;
-  // The epoch began on a Thursday.
+  // Day 0 (1970-01-01) was a Thursday, so add 3 to count the days since Monday.
   if (period === "woche") return (day - ((day + 3) % 7)) * DAY;
   const date = new Date(time * 1000);
   return Date.UTC(date.getUTCFullYear(), period === "monat" ? date.getUTCMonth() : 0, 1) / 1000;
 }
 
-/** The clock by which the bars' periods are told: those of a day and longer are named by their date already. */
+/** Returns a function that converts a bar's time to UTC. The time of a daily or longer bar is already its UTC date. */
 export function periodClock(barsAhead: BarsAhead | null, timeframe: string): (time: number) => number {
   const ahead = aheadOfNames(barsAhead, timeframe);
   return (time) => utcOfBarTime(time, ahead);
 }
 
-/** When the period that holds a bar began, by the bars' clock. */
+/** Returns the start of the period that contains a bar's time. Both times are by the bars' clock. */
 export function periodBegin(time: number, period: Period, barsAhead: BarsAhead | null, timeframe: string): number {
   const ahead = aheadOfNames(barsAhead, timeframe);
   return barTimeOf(periodStart(utcOfBarTime(time, ahead), period), ahead);
 }
 
-/** The bars of a study by their periods. */
+/** How the bars of a study are divided into periods, such as days. */
 export interface Periods {
-  /** Whether a new period begins with the bar; the first bar always begins one. */
+  /** Returns true if a new period begins at this bar. The first bar always counts as a beginning. */
   begins(at: number): boolean;
-  /** When the first bar's period began, by the bars' clock, if that was before the bar; else null. */
+  /** The start of the first bar's period by the bars' clock, if that period began before the first bar; else null. */
   cutFrom: number | null;
-  /** When the newest period began, or the one so many before it. */
+  /** Returns the start of the newest period, or of an earlier period. `before` is how many periods to go back. */
   begin(before?: number): number;
 }
 
@@ -55,7 +55,7 @@ export function periodsOf(study: Study, period: Period): Periods {
       let begin = newest ? beginOf(newest) : Number.POSITIVE_INFINITY;
       for (let count = 0; newest && count < before; count++) {
         const earlier = study.bars.findLast(({ time }) => time < begin);
-        // Nobody knows yet when there was trade before.
+        // The bars don't reach back that far, so return any time before them: the caller then loads older candles.
         if (!earlier) return begin - 1;
         begin = beginOf(earlier);
       }
@@ -66,7 +66,7 @@ export function periodsOf(study: Study, period: Period): Periods {
 
 const RECENT_BARS = 50;
 
-/** Seconds from one bar to the next, unmoved by weekends and gaps. */
+/** Returns the usual number of seconds between two bars. The median ignores weekends and other gaps. */
 export function medianBarSpacing(bars: Times): number {
   const steps: number[] = [];
   for (let at = Math.max(1, bars.length - RECENT_BARS); at < bars.length; at++) {

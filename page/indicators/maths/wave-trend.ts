@@ -2,7 +2,7 @@ import { ema, sma } from "../../feeds/maths/averages";
 import type { Column, Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../definition";
 
-/** How far a series is from its average, in terms of its usual distance, smoothed. */
+/** Returns how far a series is from its average, relative to the usual distance, as a smoothed wave. */
 export function waveTrend(study: Study, source: Column, params: IndicatorParams) {
   const [channel, average, signal] = [params.number("channel"), params.number("average"), params.number("signal")];
   const mean = ema(study, source, channel);
@@ -10,7 +10,7 @@ export function waveTrend(study: Study, source: Column, params: IndicatorParams)
   const stretch: Column = (at) => (usualDistance(at) > 0 ? (source(at) - mean(at)) / (0.015 * usualDistance(at)) : 0);
   const wave = ema(study, stretch, average);
   const smoothed = sma(study, wave, signal);
-  // The averages begin with the zeros of each other's warm-up, which has to wear off.
+  // Leave out the first values, because the averages start with zeros that distort them.
   const first = 2 * channel + average;
   const wt1: Column = (at) => (at >= first ? wave(at) : Number.NaN);
   const wt2: Column = (at) => (at >= first ? smoothed(at) : Number.NaN);

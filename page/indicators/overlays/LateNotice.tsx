@@ -3,16 +3,16 @@ import { useLasting } from "../../state/use-lasting";
 import { useT } from "../../texts";
 
 interface Props {
-  /** From when it stands there until it is seen. */
+  /** How long to wait before the notice appears. */
   afterMs: number;
   children: string;
 }
 
-/** For what is mostly over before it need be said. Until then it takes no room from the others. */
+/** A notice that appears only after some time, because the state that it describes usually ends quickly. */
 export const LateNotice = ({ afterMs, children }: Props) =>
   useLasting(afterMs) && <ChartNotice tone="neutral">{children}</ChartNotice>;
 
-/** An account tells its clock with its first prices, and a closed market has none. */
+/** Says that an overlay waits for the account's clock, which is unknown until the account sends its first prices. */
 export function ClockNotice({ overlay }: { overlay: string }) {
   return <LateNotice afterMs={5000}>{useT()("chart.clockUnknown", { overlay })}</LateNotice>;
 }

@@ -1,9 +1,9 @@
 import { createPanelStore } from "../../state/storage/panel-entries";
 
-/** Liquidations as bubbles on the chart. */
+/** The settings of the bubbles that show liquidations on a chart. */
 export interface LiqBlasenSettings {
   enabled: boolean;
-  /** Smaller ones are left out. */
+  /** Bubbles with a smaller amount are left out. */
   minUsd: number;
 }
 

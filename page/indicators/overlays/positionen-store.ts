@@ -7,13 +7,13 @@ export const POSITIONEN_MIN_USD_OPTIONS = [1_000_000, 5_000_000, 10_000_000] as 
 export type PositionenFilter = "institutionell" | "gross" | number;
 export type PositionenArt = "echt" | "geschaetzt";
 
-/** Large positions of others, with the prices at which they would be liquidated. */
+/** The settings of the overlay that shows large positions of other traders at their liquidation prices. */
 export interface PositionenSettings {
   enabled: boolean;
   filter: PositionenFilter;
-  /** Some of the leverages, in their order; never empty. */
+  /** The chosen leverages for estimated positions, in ascending order. At least one is always chosen. */
   hebel: number[];
-  /** Known and estimated ones; never both off. */
+  /** Whether to show real and estimated positions. At least one of the two is always true. */
   echt: boolean;
   geschaetzt: boolean;
 }
@@ -38,13 +38,13 @@ export const PositionenStore = createPanelStore(
   }),
   (change) => ({
     setFilter: (panelId: string, value: unknown) => change(panelId, () => ({ filter: repairFilter(value) })),
-    /** The last one can't be switched off. */
+    /** Switches a leverage on or off. The last leverage that is on can't be switched off. */
     toggleHebel: (panelId: string, leverage: number) =>
       change(panelId, ({ hebel }) => {
         const chosen = hebel.includes(leverage) ? hebel.filter((other) => other !== leverage) : [...hebel, leverage];
         return { hebel: knownLeverages(chosen) ?? hebel };
       }),
-    /** Neither can the last kind. */
+    /** Switches a kind of position on or off. The last kind that is on can't be switched off. */
     setArt: (panelId: string, art: PositionenArt, on: boolean) =>
       change(panelId, (entry) => ({ [art]: on || !entry[art === "echt" ? "geschaetzt" : "echt"] })),
   }),

@@ -75,21 +75,21 @@ test.each([
     "liqBlasen.unavailable",
   ],
   ["no list of bubbles", LiqBubbles, BUBBLES, () => ({ ok: true, daten: {} }), "liqBlasen.unavailable"],
-  ["a refusal", LiqBubbles, BUBBLES, refused, "liqBlasen.unavailable"],
+  ["a rejected request for bubbles", LiqBubbles, BUBBLES, refused, "liqBlasen.unavailable"],
   ["no answer yet", LiqBubbles, BUBBLES, () => later().promise, null],
   ["a cycle without lists", BitcoinCycle, CYCLE, () => ({ ok: true, daten: { kanal: 7, zyklen: "?" } }), null],
   ["no cycle", BitcoinCycle, CYCLE, () => "<html>", "zyklus.unavailable"],
-  ["a refusal", BitcoinCycle, CYCLE, refused, "zyklus.unavailable"],
+  ["a rejected request for the cycle", BitcoinCycle, CYCLE, refused, "zyklus.unavailable"],
   ["positions without lists", LargePositions, POSITIONS, () => ({ ok: true, echt: [null] }), "positionen.leer"],
   ["an unknown coin", LargePositions, POSITIONS, () => ({ error: "COIN_NICHT_VERFUEGBAR" }), "positionen.nurCoins"],
   ["no positions", LargePositions, POSITIONS, () => null, "positionen.fehler"],
-  ["a refusal", LargePositions, POSITIONS, refused, "positionen.fehler"],
-])("%s", async (_, Overlay, path, answer, key) => {
+  ["a rejected request for positions", LargePositions, POSITIONS, refused, "positionen.fehler"],
+])("%s: the chart shows the right notice", async (_, Overlay, path, answer, key) => {
   await show(Overlay, path, answer);
   expect(notice()).toBe(key && t(key, { coin: "BTC" }));
 });
 
-test("a failure is told until the next minute's answer, which asks for the whole coin", async () => {
+test("a failure is shown until a request succeeds, and the server is asked for the coin, not for the pair", async () => {
   let isBroken = true;
   const { asked } = await show(
     LiqBubbles,
@@ -105,7 +105,7 @@ test("a failure is told until the next minute's answer, which asks for the whole
   expect(asked[0]).toContain("?symbol=XRP&");
 });
 
-test("the cycle is Bitcoin's alone", async () => {
+test("the cycle is shown only on Bitcoin charts", async () => {
   await show(BitcoinCycle, CYCLE, refused, "ETHUSD");
   expect(notice()).toBe(t("zyklus.nurBtc"));
 });
@@ -113,7 +113,7 @@ test("the cycle is Bitcoin's alone", async () => {
 test.each([
   ["bubbles", LiqBubbles, "liqBlasen.toggleLabel"],
   ["pressure candles", PressureCandles, "druckKerzen.toggleLabel"],
-])("%s that nobody can place yet say what they wait for", async (account, Overlay, name) => {
+])("%s wait for the account's clock, and say so after some seconds", async (account, Overlay, name) => {
   vi.stubGlobal("fetch", () => later().promise);
   await show(Overlay, BUBBLES, () => ({ ok: true, daten: { blasen: [bubble] } }), "ETHUSD", account);
   expect(notice()).toBeNull();
@@ -123,7 +123,7 @@ test.each([
   expect(notice()).toBeNull();
 });
 
-test("zones rest while nobody sees the chart, and are there when somebody does", async () => {
+test("zones are calculated only while the chart is in view", async () => {
   vi.stubGlobal("fetch", () => later().promise);
   ZonesStore.getState().setSource("p", "liq");
   const event = { instId: "BTC-USDT-SWAP", side: "long", ts: Date.now(), price: 60_000, notionalUsdt: 1e6 };

@@ -1,17 +1,17 @@
 import { apiClient, statusOf } from "../../state/server/api-client";
 import { useAnswer } from "../../state/use-answer";
 
-/** "loading" only until the first answer; a failure takes away what was there, since nobody knows whether it holds. */
+/** "loading" lasts only until the first answer. A failure replaces older data, because the data may be outdated. */
 export type ServerData<T> =
   | { state: "loading" }
-  /** `isSilent`: the server couldn't be asked; else it has no data for this. */
+  /** `isSilent`: true if the request failed, false if the answer had no usable data. */
   | { state: "failed"; isSilent: boolean }
   | { state: "known"; data: T };
 
-/** A failure never waits longer for its next try. */
+/** The longest pause before a failed request is repeated. */
 const RETRY_MS = 60_000;
 
-/** What a route answers, asked at once and again after each pause. `read` throws at an answer that can't be used. */
+/** Requests a path of the server at once and then again after each pause. `read` throws if the answer can't be used. */
 export function useServerData<T>(path: string, pauseMs: number, read: (answer: unknown) => T): ServerData<T> {
   const { value, askedAt, fault } = useAnswer(path, {
     everyMs: pauseMs,

@@ -1,17 +1,17 @@
 import { positiveOrNull } from "../../state/numbers";
 import { createPanelStore } from "../../state/storage/panel-entries";
 
-/** Prices where much liquidity waits. */
+/** The settings of the liquidity zones: prices at which large orders wait or many positions were liquidated. */
 export interface ZonesSettings {
   enabled: boolean;
   source: "book" | "liq" | "both";
-  /** Null chooses it by the market. */
+  /** The smallest size of a zone in USD. Null: chosen automatically from the sizes of the current zones. */
   minNotionalUsd: number | null;
   style: "areas" | "lines";
   maxZones: number;
   buch: "spot" | "futures" | "beide";
   genaueLinie: boolean;
-  /** How many of the strongest zones are marked. */
+  /** How many of the largest walls are highlighted on each side of the price. 0: all zones look the same. */
   staerkste: number;
   standfest: boolean;
 }
@@ -28,7 +28,7 @@ export const ZONES_DEFAULTS: Readonly<ZonesSettings> = {
   standfest: true,
 };
 
-/** What a stored or chosen value becomes. */
+/** Each function replaces an invalid value by a valid one, whether the value was stored or chosen. */
 const REPAIR = {
   source: oneOf(["liq", "both"], "book"),
   minNotionalUsd: positiveOrNull,

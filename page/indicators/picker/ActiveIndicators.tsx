@@ -10,7 +10,7 @@ interface Props {
   onEdit: (id: string) => void;
 }
 
-/** What the chart has. */
+/** Lists the chart's indicators, with buttons to edit and remove them. */
 export function ActiveIndicators({ panelId, instances, onEdit }: Props) {
   return (
     <section className={styles.active} aria-label="Aktive Indikatoren">

@@ -20,7 +20,7 @@ afterEach(cleanup);
 const press = (name: string, place = screen.getByRole("dialog")) =>
   fireEvent.click(within(place).getByRole("button", { name }));
 const pressEscape = () => fireEvent.keyDown(document.activeElement ?? document.body, { key: "Escape" });
-/** Also of what lies behind another. */
+/** Returns the titles of all open dialogs, including those behind another dialog. */
 const names = () => screen.getAllByRole("heading", { level: 2, hidden: true }).map(({ textContent }) => textContent);
 
 test("finds indicators by name and description within the category", () => {
@@ -31,7 +31,7 @@ test("finds indicators by name and description within the category", () => {
   expect(ids("all", "sma ")).not.toContain("sma");
 });
 
-test("an indicator can be added twice, edited and removed", () => {
+test("an indicator can be added twice, and all indicators can be removed", () => {
   const row = screen.getByRole("listitem", { name: "Simple Moving Average" });
   press("+ Hinzufuegen", row);
   press("+ Hinzufuegen", row);
@@ -52,14 +52,14 @@ test.each([
   render(place);
   for (const detail of [1, 2]) {
     const click = new MouseEvent("click", { detail, bubbles: true, cancelable: true });
-    // However long a busy machine takes for them.
+    // Set the times of the clicks, because a busy machine may take too long between the two.
     Object.defineProperty(click, "timeStamp", { value: 100 * detail });
     fireEvent(screen.getAllByRole("button", { name })[0] as Element, click);
   }
   expect(IndicatorStore.getState().get(PANEL)).toMatchObject([{ defId: "ema" }]);
 });
 
-test("Escape closes what lies on top, and an explanation together with the dialog that it belongs to", () => {
+test("Escape closes only the topmost dialog, but an explanation together with its dialog", () => {
   IndicatorStore.getState().add(PANEL, "rsi");
   cleanup();
   render(<IndicatorPickerDialog panelId={PANEL} open onClose={onClose} />);
@@ -77,7 +77,7 @@ test("Escape closes what lies on top, and an explanation together with the dialo
   expect(screen.queryByText("Was zeigt er?")).toBeNull();
 });
 
-test("nothing covers the chart while a VWAP's anchor is picked in it", () => {
+test("all dialogs close while the user picks the start of a VWAP in the chart", () => {
   press("+ Hinzufuegen", screen.getByRole("listitem", { name: "Volume Weighted Average Price" }));
   press("Einstellungen");
   fireEvent.change(screen.getByLabelText("Ab wann"), { target: { value: "5" } });

@@ -10,7 +10,7 @@ import { findIndicators, INDICATOR_CATEGORIES, type PickerCategory } from "./fin
 import styles from "./IndicatorPicker.module.css";
 import { IndicatorRow } from "./IndicatorRow";
 
-/** All indicators of the catalogue, and those of one chart. What is chosen is on the chart at once. */
+/** The dialog in which the user adds indicators to a chart and edits them. The chart shows every change at once. */
 export function IndicatorPickerDialog({
   panelId,
   open,

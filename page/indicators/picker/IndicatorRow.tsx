@@ -7,12 +7,12 @@ import styles from "./IndicatorPicker.module.css";
 interface Props {
   panelId: string;
   definition: IndicatorDefinition;
-  /** How many of it the chart has. */
+  /** How many indicators of this type the chart has. */
   active: number;
   onExplanationEscape: () => void;
 }
 
-/** One indicator of the catalogue. It may be added any number of times. */
+/** An indicator of the catalogue, with a button to add it to the chart. The user can add it any number of times. */
 export function IndicatorRow({ panelId, definition, active, onExplanationEscape }: Props) {
   const { id, label, shortName, description, target } = definition;
   return (

@@ -3,7 +3,7 @@ import { IndicatorIcon } from "../../controls/toolbar-icons";
 import { Badge, Button } from "../../ui";
 import { useIndicators } from "../indicator-store";
 
-/** Opens the catalogue, and says how many indicators the chart has. */
+/** Opens the indicator picker, and shows how many indicators the chart has. */
 export function PickerButton({ panelId, openDialog }: ChartOverlayProps) {
   const count = useIndicators(panelId).length;
   return (

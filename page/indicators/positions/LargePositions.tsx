@@ -13,7 +13,7 @@ import { byWeight, createPositionLinesLayer, type ShownPositions } from "./posit
 
 const POLL_MS = 60_000;
 
-/** The prices at which large positions of others would be liquidated. */
+/** Shows the prices at which large positions of other traders would be liquidated. */
 export function LargePositions(chart: ChartOverlayProps) {
   const t = useT();
   const { panelId, symbol, timeframe, barsRef, barsTick } = chart;
@@ -23,9 +23,9 @@ export function LargePositions(chart: ChartOverlayProps) {
   const answer = useServerData(path, POLL_MS, readLargePositions);
   const known = answer.state === "known" ? answer.data : null;
   const data = useMemo(() => known && positionsPerUnit(known, coinsPerUnit(symbol)), [known, symbol]);
-  // The prices count: a start that is some hours off does no harm until the account's clock is known.
+  // Draw the lines even if the account's clock is unknown: the prices are right, and only the starts may be hours off.
   const barsAhead = useBarsAhead(chart) ?? 0;
-  // The counter stands for the bars, which change in place.
+  // The bars change in place, so `barsTick` tells when to build the lines again.
   const shown = useMemo<ShownPositions>(
     () => ({
       lines: data ? buildPositionLines(data, barsRef.current, settings, barsAhead).sort(byWeight) : [],

@@ -31,7 +31,7 @@ const linesOf = (answer: object, settings = {}) => {
   return data ? buildPositionLines(data, bars, { ...POSITIONEN_DEFAULTS, ...settings }) : [];
 };
 
-test("draws an estimated position once for each chosen leverage, until the price was there", () => {
+test("an estimated position has a line for each chosen leverage, which ends where the price reached it", () => {
   const lines = linesOf({ geschaetzt: [estimated()] });
   expect(lines.map(({ start, ende, text }) => [start, ende, text])).toEqual([
     [1000, 2000, "≈ L $4.2M 50x"],
@@ -44,7 +44,7 @@ test("draws an estimated position once for each chosen leverage, until the price
   expect(linesOf({ geschaetzt: [past] })).toEqual([]);
 });
 
-test("draws a real position whatever the leverages, from the chart's edge when it is older", () => {
+test("a real position is shown for any leverage, from the chart's edge on if it is older than the bars", () => {
   const [line] = linesOf({ echt: [real(), real({ liq: null })] }, { hebel: [25] });
   expect(line).toMatchObject({ start: null, ende: null, text: "ECHT L $4.2M" });
   const [other] = linesOf({ echt: [real({ hebel: 9.6, modus: "cross", seite: "short" })] });
@@ -52,7 +52,7 @@ test("draws a real position whatever the leverages, from the chart's edge when i
   expect(other?.schild).toMatch(/^Echt \(Hyperliquid 0xab\): Short .* · 10x cross · Liquidation 1\.500$/);
 });
 
-test("on the chart of a coin that is traded by the thousand they stand at its prices", () => {
+test("on a chart whose price is that of 1000 coins, the positions' prices are multiplied by 1000", () => {
   const data = readLargePositions({ ok: true, geschaetzt: [estimated()], echt: [real(), real({ liq: null })] });
   const { geschaetzt, echt } = positionsPerUnit(data as LargePositions, 1000);
   expect(geschaetzt[0]?.liq[0]?.preis).toBe(57_600_000);
@@ -66,13 +66,13 @@ test.each([
   ["institutionell", ["institutionell"], ""],
   ["gross", ["institutionell", "gross"], ""],
   [5_000_000, ["institutionell", "gross", "retail"], "&minUsd=5000000"],
-] as const)("the filter %s lets through %o", (filter, passing, query) => {
+] as const)("the filter %s shows positions of the sizes %o", (filter, passing, query) => {
   const echt = ["institutionell", "gross", "retail"].map((stufe) => real({ stufe }));
   expect(linesOf({ echt }, { filter }).map(({ stufe }) => stufe)).toEqual(passing);
   expect(largePositionsPath("BTC", "M15", filter)).toBe(`/api/market/positionen?coin=BTC&stunden=36${query}`);
 });
 
-test("the pointer finds the nearest line, and of two as near the real one", () => {
+test("the pointer finds the nearest line, and a real position first if two are equally near", () => {
   const [guess, sure] = linesOf({ geschaetzt: [estimated()], echt: [real()] }, { hebel: [100] }).sort(byWeight);
   if (!guess || !sure) throw new Error("two lines are needed");
   const segments = [

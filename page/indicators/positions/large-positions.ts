@@ -4,11 +4,11 @@ import type { PositionenFilter } from "../overlays/positionen-store";
 
 export type Side = "long" | "short";
 
-/** How large the server finds a position among all of its coin. */
+/** The server's judgement of a position's size, compared with other positions of the same coin. */
 export type SizeClass = "institutionell" | "gross" | "retail";
 
 export interface Position {
-  /** Opened, in ms. */
+  /** When the position was opened, in ms. */
   seit: number;
   seite: Side;
   stufe: SizeClass;
@@ -16,14 +16,14 @@ export interface Position {
   einstieg: number;
 }
 
-/** Inferred from a jump of the open interest; its leverage isn't known. */
+/** A position that the server estimates from a jump of the open interest, so its leverage is unknown. */
 export interface EstimatedPosition extends Position {
   quellen: readonly string[];
-  /** `getroffen` is when the price came there, in ms. */
+  /** The liquidation price for each possible leverage. `getroffen` is when the price reached it, in ms. */
   liq: readonly { hebel: number; preis: number; getroffen: number | null }[];
 }
 
-/** An account whose liquidation price is public. */
+/** A position of a public account, so its liquidation price is known. */
 export interface RealPosition extends Position {
   liq: number | null;
   hebel: number | null;
@@ -43,7 +43,7 @@ export function largePositionsPath(coin: string, timeframe: string, filter: Posi
   return `/api/market/positionen?coin=${encodeURIComponent(coin)}&stunden=${HOURS[timeframe] ?? 72}${least}`;
 }
 
-/** Null when the server knows no positions of the coin. Throws at an answer that tells nothing. */
+/** Returns null if the server has no positions for the coin. Throws if the answer can't be used. */
 export function readLargePositions(answer: unknown): LargePositions | null {
   if (isRecord(answer) && answer.error === "COIN_NICHT_VERFUEGBAR") return null;
   if (!isRecord(answer) || answer.ok !== true) throw new Error("no positions in the answer");
@@ -53,7 +53,7 @@ export function readLargePositions(answer: unknown): LargePositions | null {
   };
 }
 
-/** The same on the chart of a symbol whose price buys so many coins. */
+/** Converts the prices for a chart whose price is that of several coins, such as 1000 BONK. */
 export function positionsPerUnit({ geschaetzt, echt }: LargePositions, coinsPerUnit: number): LargePositions {
   return {
     geschaetzt: geschaetzt.map((position) => ({

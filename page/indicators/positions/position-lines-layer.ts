@@ -7,19 +7,19 @@ import type { Side } from "./large-positions";
 import type { PositionLine } from "./position-lines";
 
 export interface ShownPositions {
-  /** In the order of `byWeight`. */
+  /** Sorted by `byWeight`. */
   lines: readonly PositionLine[];
   background: string;
 }
 
-/** What the pointer is on is this and the text to show. */
+/** The id of the line under the pointer is this prefix and the text of the tooltip. */
 export const SCHILD_ID_PREFIX = "ktv-schild:";
 
 const RGB: Readonly<Record<Side, string>> = { long: "34,197,94", short: "239,68,68" };
 const ESTIMATED_ALPHA = { institutionell: 0.9, gross: 0.6, retail: 0.35 } as const;
 
 const LABEL_HEIGHT = 12;
-/** The axis' own labels and the newest candles keep this much room. */
+/** The distance of the labels from the right edge in px, so that they don't cover the newest candles. */
 const LABEL_FROM_RIGHT = 60;
 const STEPS_UP = [0, 1, 2, 3, 4];
 
@@ -47,7 +47,7 @@ export function createPositionLinesLayer(): SeriesLayer<ShownPositions> {
   });
 }
 
-/** What weighs more is painted later, and so lies on top. */
+/** Sorts real positions after estimated ones, and large after small ones, because later lines are painted on top. */
 export const byWeight = (a: PositionLine, b: PositionLine): number =>
   Number(a.art === "echt") - Number(b.art === "echt") || a.usd - b.usd;
 
@@ -74,7 +74,7 @@ function strokeSegment({ context }: Pane, { x1, x2, y, line }: Segment): void {
 
 function writeLabels(room: TextRoom, pane: Pane, { lines, background }: ShownPositions): void {
   const { context, width } = pane;
-  // What weighs more lies on top, and so comes last.
+  // Go through the lines in reverse, so that the most important labels choose their places first.
   for (const line of lines.toReversed()) {
     const y = segmentOf(pane, line)?.y;
     if (y === undefined || line.ende !== null || (line.art === "geschaetzt" && line.stufe === "retail")) continue;
@@ -97,7 +97,7 @@ function writeLabels(room: TextRoom, pane: Pane, { lines, background }: ShownPos
 
 const REACH = 4;
 
-/** The nearest line under the pointer; of two as near, a real one. */
+/** Returns the nearest line within reach of the pointer. If two lines are equally near, a real position comes first. */
 export function hitPositionLine(segments: readonly Segment[], x: number, y: number): PositionLine | null {
   let best: { line: PositionLine; distance: number } | null = null;
   for (const { x1, x2, y: lineY, line } of segments) {

@@ -6,9 +6,9 @@ import { formatUsdShort } from "../../ui/format";
 import type { PositionenFilter, PositionenSettings } from "../overlays/positionen-store";
 import type { LargePositions, Position, Side, SizeClass } from "./large-positions";
 
-/** One liquidation price on the chart. */
+/** A line on the chart at the price at which a position would be liquidated. */
 export interface PositionLine {
-  /** Times of candles; null is the edge of the chart. */
+  /** The times of the candles where the line starts and ends. Null means the edge of the chart. */
   start: number | null;
   ende: number | null;
   preis: number;
@@ -17,11 +17,11 @@ export interface PositionLine {
   stufe: SizeClass;
   usd: number;
   text: string;
-  /** Shown under the pointer. */
+  /** The text of the tooltip. */
   schild: string;
 }
 
-/** `barsAhead` is by how many seconds the bars' times run ahead of UTC. */
+/** Returns the lines that the settings choose. `barsAhead` is how far the bars' times are ahead of UTC. */
 export function buildPositionLines(
   { geschaetzt, echt }: LargePositions,
   bars: readonly { time: number }[],
@@ -37,7 +37,7 @@ export function buildPositionLines(
         if (!settings.hebel.includes(hebel)) continue;
         const { seit, seite, stufe, usd, quellen } = position;
         const ende = getroffen === null ? null : barAt(getroffen);
-        // Over before the first candle.
+        // The price reached this line before the first candle, so the line has ended already.
         if (getroffen !== null && ende === null) continue;
         lines.push({
           start: barAt(seit),
@@ -75,7 +75,7 @@ export function buildPositionLines(
   return lines;
 }
 
-/** For a number, the server has left out what is smaller. */
+/** If the filter is a number, the server has already left out smaller positions, so all positions match. */
 const matchesPositionFilter = (stufe: SizeClass, filter: PositionenFilter): boolean =>
   typeof filter === "number" || stufe === "institutionell" || (filter === "gross" && stufe === "gross");
 

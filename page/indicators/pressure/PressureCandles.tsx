@@ -11,9 +11,9 @@ import { createPressureLayer, type ShownPressure } from "./pressure-layer";
 import { getTakerBuyData, isUntraded, type TakerMap } from "./taker-buy-data";
 
 const LOOK_EVERY_MS = 5000;
-/** While the first load runs. */
+/** The pause between two checks while the first data loads. */
 const WAIT_MS = 500;
-/** By then a first load has come, or there is none. */
+/** If no data has come after this time, the user is told. */
 const PATIENCE_MS = 20_000;
 
 interface Found {
@@ -23,7 +23,7 @@ interface Found {
 
 const NONE: Found = { marks: new Map(), hasData: false };
 
-/** Repaints the candles in which buyers or sellers took unusually much. */
+/** Colours the candles in which buyers or sellers were unusually strong. */
 export function PressureCandles(chart: ChartOverlayProps) {
   const t = useT();
   const { symbol, timeframe, chartKind, barsRef, barsTick } = chart;

@@ -2,14 +2,14 @@ import { type TakerMap, takerDelta } from "./taker-buy-data";
 
 export type Pressure = "kauf" | "verkauf";
 
-/** So many candles before are compared. */
+/** Each candle is compared with this many candles before it. */
 const WINDOW = 200;
-/** Fewer tell nothing. */
+/** With fewer earlier candles, a comparison says nothing, so no candle is marked. */
 const LEAST_WINDOW = 50;
-/** Of them, a candle must be among the largest. */
+/** A candle is marked if its size is in the top 10 % of the candles before. */
 const SHARE = 0.1;
 
-/** The candles in which one side took unusually much, by their times. */
+/** Returns the candles in which buyers or sellers were unusually strong, by the time of the candle. */
 export function classifyPressureBars(bars: readonly { time: number }[], taker: TakerMap | null): Map<number, Pressure> {
   const marks = new Map<number, Pressure>();
   if (!taker) return marks;
@@ -29,14 +29,14 @@ export function classifyPressureBars(bars: readonly { time: number }[], taker: T
   return marks;
 }
 
-/** The least of the largest values, of which there is this share. The values are ascending. */
+/** Returns the smallest of the largest values that make up this share. `sorted` must be ascending. */
 export function upperQuantile(sorted: readonly number[], share: number): number {
   const count = sorted.length;
   const at = Math.min(count - 1, Math.max(0, Math.ceil(count * (1 - share))));
   return sorted[at] ?? Number.POSITIVE_INFINITY;
 }
 
-/** Behind all values that are not larger. */
+/** Returns the index after the last value that is less than or equal to `value`. */
 function placeOf(sorted: readonly number[], value: number): number {
   let low = 0;
   let high = sorted.length;

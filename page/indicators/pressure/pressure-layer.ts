@@ -6,9 +6,9 @@ import type { Pressure } from "./pressure-bars";
 
 export interface ShownPressure {
   marks: ReadonlyMap<number, Pressure>;
-  /** The chart's own list: the newest candle moves on. */
+  /** The chart's own list of bars. It is read for each drawing, because the newest candle changes in place. */
   bars: { readonly current: readonly Candle[] };
-  /** Of rising and falling candles. */
+  /** The colours of rising and falling candles, for the outlines. */
   bull: string;
   bear: string;
 }
@@ -41,9 +41,9 @@ function paint({ context, chart, series }: Pane, { marks, bars, bull, bear }: Sh
   }
 }
 
-/** In pixels. */
+/** Returns the widths of a candle's body and of its outline, in px. */
 export function pressureWidths(barSpacing: number): { body: number; outline: number } {
   const body = Math.max(1, Math.floor(barSpacing * 0.8));
-  // In a narrower body it would leave nothing of the colour that counts.
+  // An outline would cover too much of a narrow body, whose colour shows the side.
   return { body, outline: body >= 6 ? 2 : 0 };
 }

@@ -6,7 +6,7 @@ import { getTakerBuyData } from "./taker-buy-data";
 
 const MINUTE = 60;
 
-/** Candles from a time on, one a minute. */
+/** Returns one candle for each minute, starting at `from`. */
 const minutes = (from: number, count: number): Candle[] =>
   Array.from({ length: count }, (_, at) => ({
     time: from + at * MINUTE,
@@ -17,7 +17,7 @@ const minutes = (from: number, count: number): Candle[] =>
     volume: 5,
   }));
 
-test("marks a candle whose delta is among the largest tenth of the 200 before, and none of the first 50", () => {
+test("marks a candle if its delta is in the top 10 % of the 200 candles before, but none of the first 50", () => {
   const bars = minutes(0, 300);
   const deltas = bars.map((_, at) => (at === 10 ? 900 : (at % 100) + 1));
   deltas[260] = -95;
@@ -28,7 +28,7 @@ test("marks a candle whose delta is among the largest tenth of the 200 before, a
   const markAt = (at: number) => marks.get(at * MINUTE);
   expect([10, 49, 260, 261, 262].map(markAt)).toEqual([undefined, undefined, "verkauf", undefined, undefined]);
 
-  // The same by sorting the window anew for each candle.
+  // Calculate the same marks in a simpler way, by sorting the whole window again for each candle.
   const sizes: number[] = [];
   const expected = new Map();
   bars.forEach(({ time }, at) => {
@@ -46,13 +46,13 @@ test.each([
   [0, 1, 0],
   [5, 4, 0],
   [10, 8, 2],
-])("at %d px between candles a body is %d px wide with %d px around it", (spacing, body, outline) => {
+])("with %d px between candles, a body is %d px wide, and its outline %d px", (spacing, body, outline) => {
   expect(pressureWidths(spacing)).toEqual({ body, outline });
 });
 
 const asked: URL[] = [];
 let reply: (url: URL) => { ok: boolean; rows: unknown };
-/** In seconds. */
+/** The current time at the exchange, in seconds. */
 let now: number;
 const klines = (url: URL) => {
   const newest = Math.floor(Number(url.searchParams.get("endTime") ?? now * 1000) / 60_000) * 60_000;
@@ -81,10 +81,10 @@ beforeEach(() => {
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const wanted = () => asked.map(({ searchParams: q }) => `${q.get("symbol")} ${q.get("endTime")} ${q.get("limit")}`);
 
-/** The newest ones. */
+/** Returns the newest candles. */
 const lastMinutes = (count: number) => minutes(now - (count - 1) * MINUTE, count);
 
-test("reads the newest candles first, and those before them without letting go of any", async () => {
+test("loads the newest candles first, and then all older ones without a gap", async () => {
   const look = (count: number) => getTakerBuyData("XRPUSD", "M1", lastMinutes(count));
   const missing = (count: number) => lastMinutes(count).filter(({ time }) => !look(count)?.get(time)).length;
   expect(look(2500)).toBeNull();
@@ -108,7 +108,7 @@ test("reads the newest candles first, and those before them without letting go o
   expect(asked).toHaveLength(4 + 6);
 });
 
-test("what was traded while nobody looked is read afterwards", async () => {
+test("candles from a time without requests are loaded later", async () => {
   const taker = (count: number) => getTakerBuyData("ADAUSD", "M1", lastMinutes(count));
   taker(100);
   await pass(60_000);
@@ -118,7 +118,7 @@ test("what was traded while nobody looked is read afterwards", async () => {
   expect(lastMinutes(1600).filter(({ time }) => !taker(1600)?.get(time))).toEqual([]);
 });
 
-test("waits five minutes after a refusal, and asks for no timeframe that the exchange lacks", async () => {
+test("waits five minutes after a rejected request, and requests no timeframe that the exchange lacks", async () => {
   reply = () => ({ ok: false, rows: null });
   const bars = minutes(0, 2);
   for (const ms of [0, 60_000, 239_000, 2000]) {
@@ -132,7 +132,7 @@ test("waits five minutes after a refusal, and asks for no timeframe that the exc
   expect(asked).toHaveLength(2);
 });
 
-test("finds the exchange's candles under the times of an account's clock", async () => {
+test("finds the exchange's candles by the times of an account's clock", async () => {
   const ahead = 2 * 3600;
   now = 600_000 + 2 * MINUTE;
   const bars = minutes(600_000 + ahead, 3);
@@ -142,7 +142,7 @@ test("finds the exchange's candles under the times of an account's clock", async
   expect([now, now + MINUTE].map((time) => taker?.get(time + ahead)?.volume)).toEqual([10, undefined]);
 });
 
-test("a coin that the exchange doesn't trade by the thousand is counted in thousands", async () => {
+test("if the exchange trades only single coins, the volume is converted to units of 1000 coins", async () => {
   reply = (url) => ({ ok: url.searchParams.get("symbol") === "BONKUSDT", rows: klines(url) });
   const bars = lastMinutes(3);
   getTakerBuyData("1000BONKUSD", "M1", bars);
@@ -151,7 +151,7 @@ test("a coin that the exchange doesn't trade by the thousand is counted in thous
   expect(getTakerBuyData("1000BONKUSD", "M1", bars)?.get(now)).toEqual({ volume: 0.01, takerBuy: 0.007 });
 });
 
-test("odd rows of an answer cost only themselves", async () => {
+test("invalid rows of an answer are skipped", async () => {
   const row = (ms: unknown, volume: unknown) => [ms, 0, 0, 0, 0, volume, 0, 0, 0, "1"];
   reply = () => ({ ok: true, rows: [row(60_000, "4"), row(null, "4"), row(120_000, ""), "no", [180_000, 1]] });
   const bars = minutes(60, 3);

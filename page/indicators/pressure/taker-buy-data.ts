@@ -10,32 +10,32 @@ import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { steadyNow } from "../../state/when";
 
-/** What was traded in one candle, and how much of it by buyers who took what was offered. */
+/** The volume of one candle. `takerBuy` is the part in which the buyer accepted an existing offer. */
 export interface TakerVolume {
   volume: number;
   takerBuy: number;
 }
 
-/** By the time of the chart's candle. It never changes: what came new is in another one. */
+/** The volumes by the time of the chart's candle. A map never changes: new data comes in a new map. */
 export type TakerMap = Pick<ReadonlyMap<number, TakerVolume>, "get">;
 
-/** What aggressive buyers took more than aggressive sellers. */
+/** Returns the volume in which buyers accepted an existing offer, minus the volume in which sellers did. */
 export const takerDelta = (volume: number, takerBuy: number): number => 2 * takerBuy - volume;
 
 interface CacheEntry {
   byTime: ReadonlyMap<number, TakerVolume>;
-  /** The same by the times of charts that run ahead of UTC, by how far. */
+  /** The same data by the times of account clocks, with one map for each clock that is ahead of UTC. */
   shifted: Map<BarsAhead, TakerMap>;
-  /** So many of the exchange's coins are one of the chart's. */
+  /** How many of the exchange's coins are one unit on the chart, for example 1000. */
   coinsPerUnit: number;
   isLoading: boolean;
-  /** Then the newest candles are read again. */
+  /** When to load the newest candles again. */
   nextLoadAt: number;
   failedUntil: number;
-  /** Nothing is missing from the one time to the other. */
+  /** No candles are missing between these two times. */
   sinceMs: number;
   untilMs: number;
-  /** The exchange has said that it doesn't trade the pair. */
+  /** True if the exchange has answered that it doesn't trade the pair. */
   isUntraded: boolean;
 }
 
@@ -46,12 +46,12 @@ const PAGE_ROWS = 1000;
 const MAX_PAGES = 3;
 const NEWEST_ROWS = 50;
 
-/** By pair and interval, for the life of the page. */
+/** The data by pair and interval, kept until the page is closed. */
 const cache = new Map<string, CacheEntry>();
 
 /**
- * What is there by now, or null. A load that is due runs on behind it: nobody waits, and nobody is told. `barsAhead` is by
- * how many seconds the bars' times run ahead of UTC, null where nobody knows it yet.
+ * Returns the data that is loaded so far, or null. If a load is due, starts it in the background, so callers must ask
+ * again later. `barsAhead` is how far the bars' times are ahead of UTC, or null while that is unknown.
  */
 export function getTakerBuyData(
   symbol: string,
@@ -69,7 +69,7 @@ export function getTakerBuyData(
   return entry.byTime.size > 0 ? shiftedBy(entry, barsAhead, timeframe) : null;
 }
 
-/** Whether there will be none. What is missing else may come yet. */
+/** Returns true if there is no data for this symbol and timeframe. If false, missing data may still come. */
 export function isUntraded(symbol: string, timeframe: string): boolean {
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
   return !interval || entryOf(`${tradedCoinOf(symbol)}|${interval}`).isUntraded;
@@ -87,7 +87,7 @@ function keep(entry: CacheEntry, byTime: ReadonlyMap<number, TakerVolume>): void
   entry.shifted = new Map();
 }
 
-/** An account's days and weeks begin some hours beside those of the exchange: the nearest one is meant. */
+/** Returns the time of the exchange's candle nearest to a bar, because an account's days may begin at another hour. */
 function exchangeTimeOf(time: number, ahead: BarsAhead, timeframe: string): number {
   const length = timeframeSeconds(timeframe);
   return time - Math.round((time - utcOfBarTime(time, ahead)) / length) * length;
@@ -128,25 +128,25 @@ async function load(entry: CacheEntry, symbol: string, interval: string, sinceMs
   entry.isLoading = false;
 }
 
-/** The newest first, which are what people look at; then, some pages at a time, those back to the chart's first bar. */
+/** Loads the newest candles first, because they are in view. Then loads older pages, up to the chart's first bar. */
 async function loadRows(entry: CacheEntry, url: string, sinceMs: number): Promise<void> {
   if (steadyNow() >= entry.nextLoadAt) {
     const count = entry.byTime.size > 0 ? NEWEST_ROWS : PAGE_ROWS;
     const { firstOpenMs, lastOpenMs } = storeRows(await fetchRows(`${url}&limit=${count}`), entry);
     entry.nextLoadAt = steadyNow() + REFRESH_MS;
     if (lastOpenMs === 0) return;
-    // Nobody asked while no chart showed the market, or while the computer slept: what was traded then is read, too.
+    // After a time without requests, for example while the computer slept, there is a gap, so load older candles again.
     if (firstOpenMs > entry.untilMs) entry.sinceMs = firstOpenMs;
     entry.untilMs = lastOpenMs;
   }
   for (let page = 0; page < MAX_PAGES && sinceMs < entry.sinceMs; page++) {
     const rows = await fetchRows(`${url}&endTime=${entry.sinceMs - 1}&limit=${PAGE_ROWS}`);
-    // None where the coin's history begins.
+    // If there are no older candles, `firstOpenMs` is 0, so none are requested again.
     entry.sinceMs = storeRows(rows, entry).firstOpenMs;
   }
 }
 
-/** What the exchange answers for a pair that it doesn't trade. */
+/** Returns true if the exchange doesn't trade the pair. */
 const isUnknownPair = (error: unknown) => error instanceof Error && error.message === "HTTP 400";
 
 const fetchRows = (url: string): Promise<unknown> =>

@@ -9,14 +9,14 @@ import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "
 import { createProfileLayer, type ShownProfiles } from "./profile-layer";
 import { type ProfileOverlaySettings, useProfileOverlaySettings } from "./profile-store";
 
-/** How much was traded at which price, behind the candles. */
+/** Shows behind the candles how much was traded at each price. */
 export function VolumeProfile(chart: ChartOverlayProps) {
   const { panelId, timeframe, look, barsTick, chartVersion } = chart;
   const settings = useProfileOverlaySettings(panelId);
   const { bereich } = settings;
   const viewTick = useViewTick(chart, bereich === "sichtbar");
   const barsAhead = useBarsAhead(chart);
-  // The counters stand for the bars and the view, which change in place.
+  // The bars and the view change in place, so `barsTick` and `viewTick` tell when to calculate the profiles again.
   const profiles = useMemo(
     () => profilesOf(chart, bereich, periodClock(barsAhead, timeframe)),
     [chart.barsRef, bereich, barsAhead, timeframe, barsTick, viewTick, chartVersion],
@@ -39,7 +39,7 @@ export function VolumeProfile(chart: ChartOverlayProps) {
   return null;
 }
 
-/** What is seen has no beginning that could be missing. */
+/** The period whose bars must all be loaded, by choice. The profile of the visible bars needs no other bars. */
 const PERIODS = {
   sichtbar: null,
   tag: "tag",
@@ -65,7 +65,7 @@ function profilesOf(
 
 const RECOMPUTE_MS = 80;
 
-/** Counts up when other bars have come into view, at most every 80 ms. */
+/** Returns a counter that grows when other bars have come into view, at most every 80 ms. */
 function useViewTick({ onFrame, visibleBars }: ChartOverlayProps, isWanted: boolean): number {
   const [tick, next] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {

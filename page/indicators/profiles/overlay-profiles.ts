@@ -6,20 +6,23 @@ import { computeSessionProfiles } from "./session-profiles";
 
 export type OverlayProfile = Pick<PriceStepProfile, "stufen" | "poc" | "vah" | "val" | "maxStufe"> & { stufe: number };
 
-/** Drawn where its session lies. */
+/** A profile that is drawn at the candles of its session. */
 export type SessionProfile = OverlayProfile & Pick<PriceStepProfile, "von" | "bis">;
 
-/** Older ones than these are not drawn. */
+/** Only the newest sessions are drawn, up to this number. */
 const MAX_SESSIONS = 60;
 const BARS_WITHOUT_VIEW = 300;
 
-/** A part of a day would have levels of its own, beside the true ones. */
+/** Returns true if the first period began before the candles. The profile of such a part would show wrong levels. */
 const isCut = (candles: readonly Candle[], period: Period, utcOf: (time: number) => number): boolean => {
   const first = utcOf(candles[0]?.time ?? 0);
   return first > periodStart(first, period);
 };
 
-/** The candles of one profile, none where the day or week began before them. `view` is what is seen of them: "unknown" before the chart has been drawn. */
+/**
+ * Returns the candles for a single profile, or none if the day or week began before the first candle. `view` is the
+ * visible part of the candles, or "unknown" before the chart has been drawn.
+ */
 export function selectProfileBars(
   candles: readonly Candle[],
   bereich: "sichtbar" | "tag" | "woche",
@@ -37,7 +40,7 @@ export function selectProfileBars(
   return view ? candles.slice(view.from, view.to + 1) : [];
 }
 
-/** One profile of all these candles; none without volume, which would be a row of empty steps. */
+/** Returns one profile for all candles, or null if they have no volume. */
 export function computeOverlayProfile(candles: readonly Candle[]): OverlayProfile | null {
   const last = candles.at(-1);
   if (!last || !hasVolume(candles)) return null;
@@ -46,7 +49,7 @@ export function computeOverlayProfile(candles: readonly Candle[]): OverlayProfil
   return profile && drawable(profile, stufe);
 }
 
-/** A profile for every day, week or month that the candles hold from its beginning. */
+/** Returns a profile for each day, week or month, except for a first one that began before the candles. */
 export function buildSessionProfiles(
   candles: readonly Candle[],
   mode: "tag" | "woche" | "monat",

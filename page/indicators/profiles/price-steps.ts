@@ -1,31 +1,31 @@
 import type { Candle } from "../../state/types";
 
 export interface PriceStep {
-  /** Its lower edge. */
+  /** The lower edge of the price step. */
   preis: number;
   volumen: number;
-  /** Within the value area. */
+  /** True if the step belongs to the value area. */
   inVa: boolean;
-  /** Much more, and much less, than the others hold. */
+  /** True if the step has much more volume (`hvn`) or much less volume (`lvn`) than the average step. */
   hvn: boolean;
   lvn: boolean;
 }
 
-/** How much was traded at which price. */
+/** How much was traded at each price. */
 export interface PriceStepProfile {
-  /** The first and the last candle, in seconds. */
+  /** The times of the first and the last candle, in seconds. */
   von: number;
   bis: number;
   kerzen: number;
-  /** All that a candle touched, from the lowest price up. */
+  /** All price steps that a candle touched, from the lowest to the highest. */
   stufen: PriceStep[];
-  /** The middle of the step that holds most: the point of control. */
+  /** The point of control: the middle of the step with the most volume. */
   poc: number;
-  /** Upper and lower edge of the value area. */
+  /** The upper and the lower edge of the value area. */
   vah: number;
   val: number;
   gesamt: number;
-  /** What the fullest step holds. */
+  /** The volume of the step with the most volume. */
   maxStufe: number;
   hoch: number;
   tief: number;
@@ -35,8 +35,8 @@ export interface PriceStepProfile {
 export const VALUE_AREA_SHARE = 0.7;
 
 /**
- * Spreads the volume of each candle evenly over the price steps that it spans. None for a step far too fine for the
- * candles: see `fittingStep`.
+ * Spreads the volume of each candle evenly over the price steps that the candle touches. Returns null if `step` is much
+ * too small for the price range: see `fittingStep`.
  */
 export function computePriceStepProfile(
   candles: readonly Candle[],
@@ -95,7 +95,10 @@ export function computePriceStepProfile(
   };
 }
 
-/** Grows from the fullest step towards the fuller neighbour until it holds enough; upwards when both are equal. */
+/**
+ * Returns the range of steps around `poc` that holds at least the volume `target`. The range grows towards the
+ * neighbour with more volume, and upwards if both have the same.
+ */
 export function valueArea(volumes: ArrayLike<number>, poc: number, target: number): [bottom: number, top: number] {
   let [bottom, top] = [poc, poc];
   let held = volumes[poc] as number;
@@ -110,14 +113,14 @@ export function valueArea(volumes: ArrayLike<number>, poc: number, target: numbe
   return [bottom, top];
 }
 
-/** A profile of more steps than this would stop the page, and none of them could be told from the next. */
+/** With more steps than this, a profile would block the page, and the steps would be too thin to see. */
 const MAX_STEPS = 20_000;
 
-/** The given step, or the next coarser one with which the whole range of the candles takes a bounded number of steps. */
+/** Returns `step`, or a larger step if the candles' price range would need more than `MAX_STEPS` steps. */
 export function fittingStep(step: number, candles: readonly Candle[]): number {
   const { hoch, tief } = rangeOf(candles);
   let fitting = step;
-  // Doubled and rounded is the next value in the row 1, 2.5, 5, 10.
+  // Multiplying by 2.1 and rounding gives the next value of the series 1, 2.5, 5, 10.
   while (fitting > 0 && (hoch - tief) / fitting > MAX_STEPS) fitting = roundStep(fitting * 2.1);
   return fitting;
 }
@@ -131,10 +134,10 @@ function rangeOf(candles: readonly Candle[]) {
   return { hoch, tief };
 }
 
-/** A step of about 5 hundredths of a percent of the price: 1, 2.5 or 5 times a power of ten. */
+/** Returns a step of about 0.05 % of the price: 1, 2.5 or 5 times a power of ten. */
 export const profilePriceStep = (price: number): number => (price > 0 ? roundStep(price * 0.0005) : 1);
 
-/** By way of the decimal text: a power of ten that is computed is crooked (`10 ** -4`), and every label with it. */
+/** Rounds by way of a string, because a calculated power such as `10 ** -4` isn't exact, and would spoil all labels. */
 function roundStep(size: number): number {
   const [digits, exponent] = size.toExponential().split("e");
   const mantissa = Number(digits);

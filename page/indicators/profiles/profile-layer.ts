@@ -6,7 +6,7 @@ import type { TextRoom } from "../../chart/texts/text-room";
 import type { OverlayProfile, SessionProfile } from "./overlay-profiles";
 import type { ProfileOverlaySettings } from "./profile-store";
 
-/** One profile at the side of the chart, or many, each where its session lies; the newest comes last. */
+/** Either one profile at the side of the chart, or one profile at each session, with the newest last. */
 export type ShownProfiles = Look & ({ single: OverlayProfile | null } | { sessions: readonly SessionProfile[] });
 
 interface Look {
@@ -28,16 +28,16 @@ const FONT = '10px Consolas, "SF Mono", Menlo, monospace';
 const LABEL_GAP = 4;
 const LABEL_HEIGHT = 12;
 
-/** Behind the candles. */
+/** Creates the layer that paints the profiles behind the candles. */
 export const createProfileLayer = () =>
   new SeriesLayer<ShownProfiles>({ paint: { bottom: paint }, texts: { rank: "profiles", write: writeLevels } });
 
-/** Where a profile lies: its lines go from `left` to `right`, its bars grow from one of the two. */
+/** Where a profile is drawn. Its lines go from `left` to `right`, and its bars start at one of the two. */
 interface Place {
   left: number;
   right: number;
   growsFrom: "left" | "right";
-  /** Of the longest bar. */
+  /** The length of the longest bar in px. */
   length: number;
   label: { x: number; align: "left" | "right" } | null;
 }
@@ -60,7 +60,7 @@ function placedProfiles(pane: Pane, shown: ShownProfiles): { profile: OverlayPro
   });
 }
 
-/** The most traded price first: it keeps its name where two are close. */
+/** Returns the lines of a profile. The POC comes first, so that its label is kept if two lines are close. */
 function levelsOf({ maxStufe, poc, vah, val }: OverlayProfile, settings: ProfileOverlaySettings) {
   if (!(maxStufe > 0)) return [];
   return [

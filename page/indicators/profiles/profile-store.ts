@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPanelStore } from "../../state/storage/panel-entries";
 
-/** One profile of what is seen, of the last day or week; or one for each day, week or month. */
+/** One profile of the visible bars, the last day or the last week, or one profile for each day, week or month. */
 export const PROFILE_BEREICH_OPTIONS = ["sichtbar", "tag", "woche", "jeTag", "jeWoche", "jeMonat"] as const;
 export const PROFILE_WIDTH_OPTIONS = [15, 20, 30, 40, 50] as const;
 export const PROFILE_OPACITY_OPTIONS = [0.2, 0.35, 0.45, 0.6, 0.8] as const;
@@ -9,7 +9,7 @@ export const PROFILE_OPACITY_OPTIONS = [0.2, 0.35, 0.45, 0.6, 0.8] as const;
 export interface ProfileOverlaySettings {
   enabled: boolean;
   bereich: (typeof PROFILE_BEREICH_OPTIONS)[number];
-  /** Of the chart, in percent. */
+  /** The width of a profile, in percent of the chart's width. */
   breitePct: number;
   deckkraft: number;
   seite: "rechts" | "links";
@@ -19,7 +19,7 @@ export interface ProfileOverlaySettings {
   zeigeVa: boolean;
 }
 
-/** Whatever is out of its range takes the default. */
+/** Returns valid settings. Missing and invalid values are replaced by the defaults. */
 export function sanitizeProfileOverlayConfig(value: unknown): ProfileOverlaySettings {
   const given = isRecord(value) ? value : {};
   return {

@@ -11,7 +11,7 @@ import { computeSessionProfiles, sessionKeyForBar } from "./session-profiles";
 import { VolumeProfile } from "./VolumeProfile";
 
 const DAY = 86_400;
-/** A Wednesday. */
+/** 2025-01-01, a Wednesday. */
 const START = Date.UTC(2025, 0, 1) / 1000;
 
 const bar = (low: number, high: number, volume = 1, time = START): Candle => ({
@@ -44,16 +44,16 @@ test("a candle's volume is spread evenly over the steps that it touches", () => 
   ]);
 });
 
-/** One candle for each step of size 1, from the price 0 on. */
+/** Returns one candle for each volume, at the prices 0, 1, 2 and so on. */
 const steps = (...volumes: number[]) => volumes.map((volume, price) => bar(price, price, volume));
 
 test.each([
-  ["the lower of two equal ones is the point of control", steps(1, 9, 1, 9), { poc: 1.5 }],
-  ["it grows upwards between equal neighbours", steps(2, 6, 2), { val: 1, vah: 3 }],
-  ["it grows towards the fuller neighbour", steps(3, 6, 2), { val: 0, vah: 2 }],
-  ["one step that holds enough stands alone", steps(1, 8, 1), { val: 1, vah: 2 }],
-  ["it crosses steps that nobody touched", [bar(0, 0, 5), bar(3, 3, 5)], { val: 0, vah: 4 }],
-  ["without volume it is the lowest step", steps(0, 0, 0), { poc: 0.5, val: 0, vah: 1 }],
+  ["the lower of two equal steps is the point of control", steps(1, 9, 1, 9), { poc: 1.5 }],
+  ["it grows upwards if both neighbours are equal", steps(2, 6, 2), { val: 1, vah: 3 }],
+  ["it grows towards the neighbour with more volume", steps(3, 6, 2), { val: 0, vah: 2 }],
+  ["it is a single step if that has enough volume", steps(1, 8, 1), { val: 1, vah: 2 }],
+  ["it includes steps without volume between two others", [bar(0, 0, 5), bar(3, 3, 5)], { val: 0, vah: 4 }],
+  ["it is the lowest step if there is no volume", steps(0, 0, 0), { poc: 0.5, val: 0, vah: 1 }],
 ])("value area: %s", (_, candles, expected) => expect(computePriceStepProfile(candles, 1)).toMatchObject(expected));
 
 test("the day begins at midnight UTC, whatever the account's clock says", () => {
@@ -66,9 +66,9 @@ test("the day begins at midnight UTC, whatever the account's clock says", () => 
 });
 
 test.each([
-  ["a coin that lost everything", [bar(20, 50, 1, START), bar(0.00005, 0.00006, 1, START + DAY)]],
-  ["a price of any size", [bar(1e-9, 1e12, 1, START), bar(1e-9, 1e-9, 1, START + DAY)]],
-])("the number of steps is bounded: %s", (_, candles) => {
+  ["a coin that lost almost all of its value", [bar(20, 50, 1, START), bar(0.00005, 0.00006, 1, START + DAY)]],
+  ["extreme prices", [bar(1e-9, 1e12, 1, START), bar(1e-9, 1e-9, 1, START + DAY)]],
+])("the number of price steps is limited: %s", (_, candles) => {
   for (const { stufe, stufen } of [...buildSessionProfiles(candles, "tag"), computeOverlayProfile(candles)].flatMap(
     (profile) => profile ?? [],
   )) {
@@ -84,22 +84,22 @@ test.each([
   [12, null],
   [22, `S${START}`],
   [6, null],
-])("a window from 22 to 6 o'clock puts %d o'clock into %s", (hour, key) =>
+])("with a window from 22 to 6 o'clock, %d o'clock belongs to %s", (hour, key) =>
   expect(sessionKeyForBar({ time: START + hour * 3600 }, "fenster", 22, 6)).toBe(key),
 );
 
-test("sessions share one step, and the oldest comes first", () => {
+test("each session gets a profile, and the oldest comes first", () => {
   const candles = [0, 1, 5, 31].map((day) => bar(1000, 1001, 1, START + day * DAY));
   const count = (mode: Parameters<typeof computeSessionProfiles>[1]) => computeSessionProfiles(candles, mode).profile;
   expect(count("tag").map(({ von }) => von)).toEqual(candles.map(({ time }) => time));
-  // The sixth of January is a Monday.
+  // 2025-01-06 is a Monday, so a new week begins there.
   expect(count("woche").map(({ kerzen }) => kerzen)).toEqual([2, 1, 1]);
   expect(count("monat").map(({ kerzen }) => kerzen)).toEqual([3, 1]);
   expect(count("composite")).toHaveLength(1);
   expect(computeSessionProfiles([], "tag")).toEqual({ stufe: 1, profile: [] });
 });
 
-test("the overlay draws the sixty newest sessions, and nothing where nothing was traded", () => {
+test("the overlay draws the sixty newest sessions, and nothing without volume", () => {
   const days = Array.from({ length: 70 }, (_, day) => bar(1, 2, 1, START + day * DAY));
   expect(buildSessionProfiles(days, "tag").map(({ von }) => von)).toEqual(days.slice(10).map(({ time }) => time));
   expect(computeOverlayProfile(days.slice(0, 1))).toBeNull();
@@ -107,7 +107,7 @@ test("the overlay draws the sixty newest sessions, and nothing where nothing was
   expect([computeOverlayProfile(idle), buildSessionProfiles(idle, "woche")]).toEqual([null, []]);
 });
 
-test("one profile is of what is seen, of the last day or of the last week", () => {
+test("a single profile covers the visible bars, the last day or the last week", () => {
   const hours = Array.from({ length: 400 }, (_, hour) => bar(1, 2, 1, START + hour * 3600));
   const count = (
     ...[bereich, view]: [Parameters<typeof selectProfileBars>[1], Parameters<typeof selectProfileBars>[2]]
@@ -115,7 +115,7 @@ test("one profile is of what is seen, of the last day or of the last week", () =
   expect(count("sichtbar", { from: 10, to: 19 })).toBe(10);
   expect(count("sichtbar", null)).toBe(0);
   expect(count("sichtbar", "unknown")).toBe(300);
-  // 16 days and 16 hours: the last day is a Friday.
+  // The bars cover 16 days and 16 hours, so the last day is a Friday with 16 bars.
   expect(count("tag", null)).toBe(16);
   expect(count("woche", null)).toBe(4 * 24 + 16);
 });
@@ -124,7 +124,7 @@ test.each([
   ["M1", 60],
   ["M5", 300],
   ["M15", 900],
-])("%s: a part of a day, week or month is never drawn for the whole of it", (timeframe, seconds) => {
+])("%s: no profile is drawn for a day, week or month with missing bars", (timeframe, seconds) => {
   const all = testBars(12_000, seconds);
   const newest = all.at(-1)?.time ?? 0;
   for (const count of [500, 1100, 1700, 5000, 9000]) {
@@ -142,7 +142,7 @@ test.each([
   }
 });
 
-test("a profile of the week asks for all candles of the week", () => {
+test("the profile of a week requests all candles of the week", () => {
   const need = vi.fn();
   const refs = { barsRef: { current: [bar(1, 2, 1, START)] }, chartRef: {}, seriesRef: {} };
   const look = { colours: {}, design: {} };
@@ -152,7 +152,7 @@ test("a profile of the week asks for all candles of the week", () => {
   expect(need).toHaveBeenCalledWith(expect.anything(), { since: START - 2 * DAY });
 });
 
-test("a setting out of its range takes its default", () => {
+test("a setting outside of its range is replaced by the default", () => {
   const { setzen, toggle } = ProfileOverlayStore.getState();
   setzen("a", { breitePct: 60, deckkraft: 0.05, zeigePoc: false });
   toggle("a");

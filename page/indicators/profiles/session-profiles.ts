@@ -2,7 +2,7 @@ import type { Candle } from "../../state/types";
 import { periodStart } from "../maths/times";
 import { computePriceStepProfile, fittingStep, type PriceStepProfile, profilePriceStep } from "./price-steps";
 
-/** What makes up one session; "fenster" are certain hours of each day, "composite" all candles together. */
+/** How candles are grouped into sessions. "fenster": by certain hours of each day. "composite": all in one session. */
 export type SessionMode = "tag" | "woche" | "monat" | "fenster" | "composite";
 
 export interface SessionProfileResult extends PriceStepProfile {
@@ -11,15 +11,15 @@ export interface SessionProfileResult extends PriceStepProfile {
 
 export interface SessionOptions {
   stufe?: number;
-  /** In UTC; the window may go over midnight. */
+  /** The hours of a session in UTC, for the mode "fenster". A session can go past midnight. */
   vonH?: number;
   bisH?: number;
   vaAnteil?: number;
-  /** When a candle began, by UTC, for candles with the times of an account. */
+  /** Converts the time of a candle to UTC, for candles with the times of an account's clock. */
   utcOf?: (time: number) => number;
 }
 
-/** One profile for each session, the oldest first, all with the same price step. */
+/** Returns one profile for each session, the oldest first. All profiles have the same price step. */
 export function computeSessionProfiles(
   candles: readonly Candle[],
   mode: SessionMode,
@@ -45,7 +45,7 @@ export function computeSessionProfiles(
 
 const DAY = 86_400;
 
-/** Names the session of a candle; null for one outside the hours of the window. */
+/** Returns the key of the session that a candle belongs to, or null if the candle is outside of the window's hours. */
 export function sessionKeyForBar(
   { time }: Pick<Candle, "time">,
   mode: SessionMode,

@@ -8,7 +8,7 @@ const ANCHORED = ["vwap", "vwap_bands"];
 export const canPickAnchor = (defId: string, params: Readonly<Record<string, IndicatorValue>>) =>
   ANCHORED.includes(defId) && params.anker === "manuell";
 
-/** From which candle on a VWAP counts, and the way to choose it in the chart. */
+/** Shows at which candle a VWAP starts, with a button to pick another candle in the chart. */
 export const AnchorRow = ({ time, onPick }: { time: IndicatorValue | undefined; onPick: () => void }) => (
   <div className={styles.row}>
     <span>Anker: {typeof time === "number" ? formatDateTime(time * 1000) : "noch nicht gesetzt"}</span>

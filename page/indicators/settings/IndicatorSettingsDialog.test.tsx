@@ -37,7 +37,7 @@ test.each<[string, string, number, number]>([
   ["sma", "period", 0, 20],
   ["bb", "mult", 0.04, 0.5],
   ["bb", "mult", 2.37, 2.4],
-])("%s takes %s %d as %d", (defId, key, given, taken) => {
+])("in the settings of %s, %s %d becomes %d", (defId, key, given, taken) => {
   const params = sanitizeIndicatorParams({ [key]: given, fenster: "eigen" }, findIndicatorDef(defId)?.params ?? []);
   expect(params).toMatchObject({ [key]: taken, fenster: "eigen", source: "close" } satisfies Record<
     string,
@@ -49,20 +49,20 @@ test.each<[string, (dialog: ReturnType<typeof open>) => void]>([
   ["Abbrechen", () => press("Abbrechen")],
   ["the cross", () => press("Schliessen")],
   ["Escape", () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" })],
-  ["the panel's end", ({ view }) => view.unmount()],
-  ["the page's end", () => window.dispatchEvent(new Event("pagehide"))],
-])("the chart shows every change at once, and %s takes them all back", (_, leave) => {
+  ["closing the panel", ({ view }) => view.unmount()],
+  ["leaving the page", () => window.dispatchEvent(new Event("pagehide"))],
+])("the chart shows every change at once, and %s undoes all changes", (_, leave) => {
   const dialog = open("rsi");
   type("Periode", "30");
   type("Wo anzeigen?", "1");
   fireEvent.click(within(screen.getByRole("group", { name: "RSI" })).getByRole("button", { name: "4px" }));
   expect(stored()).toMatchObject({ params: { period: 30, fenster: "gemeinsam" }, widths: { rsi: 4 } });
   leave(dialog);
-  // Without the choice of the pane, which it didn't have.
+  // The indicator had no `fenster` before, so `fenster` must be gone again.
   expect(stored()).toEqual(dialog.before);
 });
 
-test("what is confirmed stays, within the rules of the indicator", () => {
+test("confirmed settings are stored, and limited to the ranges of the indicator", () => {
   open("sma");
   type("Periode", "");
   expect(screen.getByLabelText("Periode")).toHaveProperty("value", "");
@@ -73,7 +73,7 @@ test("what is confirmed stays, within the rules of the indicator", () => {
   expect(stored()?.params.period).toBe(500);
 });
 
-test("a VWAP's anchor is picked in the chart, and the dialog makes room for it", () => {
+test("the dialog closes while the user picks the start of a VWAP in the chart", () => {
   open("vwap");
   type("Ab wann", "5");
   expect(screen.getByText(/noch nicht gesetzt/)).toBeDefined();

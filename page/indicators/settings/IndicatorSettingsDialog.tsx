@@ -13,13 +13,13 @@ import { ParamField } from "./ParamField";
 import { SlotStyle } from "./SlotStyle";
 
 type Props = Pick<ChartDialogProps, "panelId" | "open" | "subject" | "onClose"> & {
-  /** For what Escape closes together with an open explanation. */
+  /** Called when Escape closes an open explanation, for example to close this dialog too. */
   onExplanationEscape?: () => void;
-  /** The chart must be free now for a click on one of its candles. */
+  /** Called when the user is about to pick a candle. Must close everything else that covers the chart. */
   onAnchorPick?: () => void;
 };
 
-/** The settings of the indicator that `subject` names, for as long as it is on the chart. */
+/** Shows the settings of the indicator with the id `subject`. Shows nothing if the indicator isn't on the chart. */
 export function IndicatorSettingsDialog({ open, subject, ...dialog }: Props) {
   const instance = useIndicators(dialog.panelId).find(({ id }) => id === subject);
   const definition = instance && findIndicatorDef(instance.defId);
@@ -37,7 +37,7 @@ function Settings({ panelId, instance, definition, onClose, onExplanationEscape,
   const t = useT();
   const { id, label, shortName, params, slots, target } = definition;
   const [edit] = useState(() => editInstance(panelId, instance));
-  // What was typed: the chart shows it within the rules of the indicator.
+  // The values as the user typed them. The chart gets valid values instead.
   const [look, setLook] = useState(edit.before);
   const change = (next: typeof look) => {
     setLook(next);

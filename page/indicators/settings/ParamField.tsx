@@ -7,7 +7,7 @@ interface Props {
   onChange: (value: IndicatorValue) => void;
 }
 
-/** The control of one parameter, by its kind. */
+/** Shows the input for one parameter, depending on the parameter's type. */
 export function ParamField({ param, value = param.default, onChange }: Props) {
   const { label } = param;
   if (param.type === "boolean") return <Checkbox label={label} checked={Boolean(value)} onChange={onChange} />;
@@ -25,7 +25,7 @@ export function ParamField({ param, value = param.default, onChange }: Props) {
       onChange={(typed) => {
         if (typed.is === "number") onChange(typed.value);
         else if (typed.is === "empty") onChange(param.default);
-        // The nearest that the indicator takes, as the field says.
+        // Take the nearest valid value, which the field shows as its limit.
         else if (typed.why.limit !== undefined) onChange(Number(typed.why.limit));
       }}
     />

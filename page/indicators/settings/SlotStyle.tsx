@@ -12,7 +12,7 @@ interface Props {
   onWidth: (width: number) => void;
 }
 
-/** Colour and width of one line. */
+/** Lets the user choose the colour and width of one line. */
 export function SlotStyle({ slot, color = slot.defaultColor, width = slot.defaultWidth, onColor, onWidth }: Props) {
   return (
     <fieldset className={styles.row} aria-label={slot.label}>
@@ -38,7 +38,7 @@ export function SlotStyle({ slot, color = slot.defaultColor, width = slot.defaul
   );
 }
 
-/** The colour field knows no transparency, and would show black. */
+/** Converts an rgba colour to hex. The colour field supports no transparency, and would show such a colour as black. */
 function withoutAlpha(color: string): string {
   const parts = /^rgba?\((\d+),\s*(\d+),\s*(\d+)/.exec(color)?.slice(1);
   return parts ? `#${parts.map((part) => Number(part).toString(16).padStart(2, "0")).join("")}` : color;

@@ -3,7 +3,8 @@ import { type IndicatorInstance, type IndicatorLook, IndicatorStore } from "../i
 import { sanitizeIndicatorParams } from "./sanitize-params";
 
 /**
- * The edit of one indicator: its chart shows every change at once, and all of them are taken back unless they were kept.
+ * Edits an indicator. `show` applies changes to the chart at once, and `keep` confirms them. `undo` restores the
+ * settings from before the edit, unless the changes were confirmed.
  */
 export function editInstance(panelId: string, { id, defId, params, colors, widths }: IndicatorInstance) {
   const before: IndicatorLook = { params, colors, widths };
@@ -20,7 +21,7 @@ export function editInstance(panelId: string, { id, defId, params, colors, width
       show(look);
       isUnconfirmed = false;
     },
-    /** Does nothing to an indicator that was only looked at, however often it is called. */
+    /** Changes nothing if there are no unconfirmed changes, so it can be called at any time. */
     undo() {
       if (isUnconfirmed) IndicatorStore.getState().replace(panelId, id, before);
       isUnconfirmed = false;

@@ -2,7 +2,7 @@ import type { IndicatorParam, IndicatorValue, NumberParam } from "../catalogue";
 
 type Params = Readonly<Record<string, IndicatorValue | null | undefined>>;
 
-/** Every declared parameter within the rules of its definition; others, such as the choice of the pane, pass as they are. */
+/** Replaces invalid values of declared parameters by valid ones. Other keys, such as `fenster`, stay unchanged. */
 export function sanitizeIndicatorParams(
   params: Params,
   definitions: readonly IndicatorParam[],
@@ -19,7 +19,7 @@ function soundValue(value: Params[string], definition: IndicatorParam): Indicato
 
 function soundNumber(value: Params[string], { default: initial, min, max, step }: NumberParam): number {
   const given = value === "" || value === null || value === undefined ? Number.NaN : Number(value);
-  // An emptied field counts as 0 and means the default; where 0 is the default itself, it is a choice like others.
+  // An emptied field can arrive as 0, so 0 means the default, unless the default itself is 0.
   const isUsable = Number.isFinite(given) && !(given === 0 && initial > 0);
   const inRange = Math.min(Math.max(isUsable ? given : initial, min), max);
   return step > 0 ? Number((Math.round(inRange / step) * step).toFixed(6)) : inRange;

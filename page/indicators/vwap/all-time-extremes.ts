@@ -4,7 +4,7 @@ import { worldTime } from "../../state/when";
 import { BackgroundValues } from "../history/background-values";
 import { candlesBefore, type Market, marketKey } from "../history/market-history";
 
-/** The times at which a market was highest and lowest, in seconds. */
+/** The times of a market's all-time high and all-time low, in seconds. */
 interface AllTimeExtremes {
   high: number;
   low: number;
@@ -12,7 +12,7 @@ interface AllTimeExtremes {
 
 const known = new BackgroundValues<AllTimeExtremes>();
 
-/** Null until they have been found. */
+/** Returns null until the times have been found. */
 export const allTimeExtremes = (market: Market): AllTimeExtremes | null =>
   known.get(marketKey(market), () => findAllTimeExtremes(market));
 
@@ -27,7 +27,7 @@ async function findAllTimeExtremes(market: Market): Promise<AllTimeExtremes> {
   return { high: await timeOf(market, weeks, highestOf), low: await timeOf(market, weeks, lowestOf) };
 }
 
-/** Looks ever closer: at the days of the week, the hours of the day, the minutes of the hour. */
+/** Finds the time of a price extreme step by step: first the week, then the day, the hour and the minute. */
 async function timeOf(market: Market, weeks: readonly Candle[], extreme: typeof highestOf): Promise<number> {
   let found = extreme(weeks);
   if (!found) throw new Error(`No weekly candles of ${market.symbol}`);
@@ -40,7 +40,8 @@ async function timeOf(market: Market, weeks: readonly Candle[], extreme: typeof 
     const end = time + span;
     const count = span / TIMEFRAME_SECONDS[timeframe] + 1;
     const closer = await candlesBefore(market, timeframe, end * 1000, count).catch(async () => {
-      // Sources keep short candles for a while only: then the longer one has to do. A source that tells nothing is asked later.
+      // Sources keep short candles only for some time, so use the longer candle then. But if the source doesn't answer
+      // at all, this second request throws, and the search is repeated later.
       await candlesBefore(market, "W1", end * 1000, 1);
       return [];
     });
@@ -51,7 +52,7 @@ async function timeOf(market: Market, weeks: readonly Candle[], extreme: typeof 
   return found.time;
 }
 
-/** The earlier one of equals. */
+/** Returns the candle with the highest price, or the earliest of several equal ones. */
 const highestOf = (candles: readonly Candle[]): Candle | undefined =>
   candles.reduce((best, candle) => (candle.high > best.high ? candle : best), candles[0] as Candle);
 

@@ -11,16 +11,16 @@ import { historySums, NO_SUMS, type VwapSums } from "./history-sums";
 
 interface Vwap {
   average: Column;
-  /** Weighted by volume as well. */
+  /** The standard deviation of the price, weighted by volume. */
   deviation: Column;
 }
 
-/** The average price that was paid since the anchor that the indicator's parameters choose. */
+/** Returns the volume-weighted average price since the anchor that the user has chosen. */
 export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
   const anchor = params.choice("anker") as VwapAnchor;
   if (anchor === "tag" || anchor === "woche" || anchor === "monat") {
     const { begins, cutFrom, begin } = periodsOf(study, anchor);
-    // Only the newest period is worth a request.
+    // Load the missing start only for the newest period. An older period that began before the bars has no values.
     const before = study.ask(() =>
       cutFrom === null ? NO_SUMS : cutFrom < begin() ? null : sumsBeforeBars(study, cutFrom),
     );
@@ -35,7 +35,7 @@ export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
 
 const BARS_WITHOUT_PICK = 100;
 
-/** In seconds, by the bars' clock; null while the time is unknown. */
+/** Returns when the VWAP starts, in seconds by the bars' clock, or null while that is unknown. */
 function anchorTime({ bars, context }: Study, anchor: "ath" | "atl" | "manuell" | "gesamt", picked: unknown) {
   if (anchor === "gesamt") return bars[0]?.time ?? null;
   if (anchor === "manuell") {
@@ -47,13 +47,13 @@ function anchorTime({ bars, context }: Study, anchor: "ath" | "atl" | "manuell" 
   return extremes && (anchor === "ath" ? extremes.high : extremes.low);
 }
 
-/** The pick is kept in UTC, so that it means the same candle on every account. */
+/** Converts the picked time to the bars' clock. It is stored in UTC, to mean the same candle on every account. */
 function barTimeOfPick(picked: number, context: Study["context"]): number {
   const { barsAhead = 0, timeframe = "" } = context ?? {};
   return barTimeOf(picked, aheadOfNames(barsAhead, timeframe));
 }
 
-/** Null until they are known; an account's own history comes with the chart's bars. */
+/** Returns the sums from `time` to the first bar, or null if unknown. For an account, asks for older bars instead. */
 function sumsBeforeBars(study: Study, time: number): VwapSums | null {
   const { bars, context } = study;
   if (time >= (bars[0]?.time ?? time)) return NO_SUMS;
@@ -62,10 +62,10 @@ function sumsBeforeBars(study: Study, time: number): VwapSums | null {
   return market && historySums(market, time, bars);
 }
 
-/** No values until the next beginning. */
+/** With these sums, the VWAP has no values until it starts again. */
 const UNKNOWN_SUMS: VwapSums = { pv: Number.NaN, v: Number.NaN, ppv: Number.NaN };
 
-/** `startAt` gives what was traded before a bar with which the average begins anew, and null for the others. */
+/** `startAt` returns the sums from before a bar at which the VWAP starts again, and null for all other bars. */
 function vwapOf(study: Study, startAt: (at: number) => VwapSums | null): Vwap {
   const price = priceOf(study, "hlc3");
   const { volume } = study;

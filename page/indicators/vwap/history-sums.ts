@@ -3,7 +3,7 @@ import type { Candle } from "../../state/types";
 import { BackgroundValues } from "../history/background-values";
 import { candlesBefore, type Market, marketKey } from "../history/market-history";
 
-/** Of price times volume, of the volume, and of the squared price times volume. */
+/** The sums for a VWAP: price × volume (`pv`), volume (`v`) and price² × volume (`ppv`). */
 export interface VwapSums {
   readonly pv: number;
   readonly v: number;
@@ -13,17 +13,17 @@ export interface VwapSums {
 export const NO_SUMS: VwapSums = { pv: 0, v: 0, ppv: 0 };
 
 const known = new BackgroundValues<VwapSums>();
-/** By anchor, up to which bar they were asked for last. */
+/** The time up to which the sums were last requested, by anchor. */
 const askedUntil = new Map<string, number>();
-/** By anchor, the sums last used, and the bars that came behind them. */
+/** The last sums of each anchor, and the bars that followed them. */
 const lastUsed = new Map<string, { to: number; sums: VwapSums; next: readonly Candle[] }>();
 
-/** More than the indicators of a full chart let go at once. */
+/** More bars than a chart's indicators drop at once (see `FollowedBars`). */
 const REMEMBERED_BARS = 2000;
-/** Every day brings new ones, for each market that was looked at. */
+/** The oldest anchors are removed, because every day adds a new one for each market. */
 const MOST_ANCHORS = 50;
 
-/** The sums from the anchor's time up to a chart's first bar; null until they have been loaded. */
+/** Returns the sums from the anchor's time to a chart's first bar, or null while they are loading. */
 export function historySums(market: Market, from: number, bars: readonly Candle[]): VwapSums | null {
   const to = bars[0]?.time ?? from;
   if (from >= to) return NO_SUMS;
@@ -32,10 +32,10 @@ export function historySums(market: Market, from: number, bars: readonly Candle[
   const askedFor = (end: number) => known.get(keyOf(end), () => loadHistorySums(market, from, end));
   const last = lastUsed.get(anchor);
   if (last?.to === to) return last.sums;
-  // A full chart drops its first bar with each new one: those need no load.
+  // When a full chart drops its first bars, add these bars to the last sums instead of loading them.
   const dropped = last ? last.next.findIndex(({ time }) => time === to) : -1;
   if (last && dropped > 0) known.set(keyOf(to), last.next.slice(0, dropped).reduce(plusBar, last.sums));
-  // Bars that come in front are a part of what was asked for: each page of them must not ask for all of it again.
+  // When older bars were added to the chart, subtract them from the last answer instead of sending a new request.
   const asked = askedUntil.get(anchor) ?? to;
   const inFront = asked > to && !known.hasFailed(keyOf(asked)) ? bars.findIndex(({ time }) => time === asked) : -1;
   if (inFront < 0) askedUntil.set(anchor, to);
@@ -55,7 +55,7 @@ const MOST_A_PAGE = 1000;
 async function loadHistorySums(market: Market, from: number, to: number): Promise<VwapSums> {
   const { sums, reached } = await walkBack(market, market.timeframe, from, to, NO_SUMS);
   if (reached <= from) return sums;
-  // Too long for the chart's own bars: longer ones bring the rest, less exactly.
+  // There are too many candles of the chart's timeframe, so use longer candles for the rest. They are less exact.
   for (const timeframe of ["H1", "D1"] as const) {
     if (TIMEFRAME_SECONDS[timeframe] <= timeframeSeconds(market.timeframe)) continue;
     const rest = await walkBack(market, timeframe, from, reached, sums);
@@ -64,7 +64,7 @@ async function loadHistorySums(market: Market, from: number, to: number): Promis
   throw new Error(`The history of ${market.symbol} is too long`);
 }
 
-/** Adds what was traded between the two times, and tells how far back it came: to `from` also where history begins. */
+/** Adds the trades between `from` and `to`. `reached` is the oldest time read, or `from` if nothing is older. */
 async function walkBack(market: Market, timeframe: string, from: number, to: number, start: VwapSums) {
   const length = timeframeSeconds(timeframe);
   let sums = start;

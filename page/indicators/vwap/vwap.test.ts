@@ -6,11 +6,11 @@ import { subscribeIndicatorRecompute } from "../recompute";
 
 const HOUR = 3600;
 const LENGTHS: Record<string, number> = { "1m": 60, "1h": HOUR, "1d": 24 * HOUR, "1w": 7 * 24 * HOUR };
-/** A Monday, so that weeks begin with it. */
+/** 2019-12-30, a Monday, so that a week starts here. */
 const START = 1_577_664_000;
 const WEEKS = 110;
 
-/** The market's whole history is hours; its highest price is in one minute of one of them. */
+/** The time of the market's highest price, which was reached in only one minute of one hour. */
 const PEAK = START + 1000 * HOUR + 17 * 60;
 const hours: Candle[] = Array.from({ length: WEEKS * 168 }, (_, at) => {
   const close = 100 + Math.sin(at / 50) * 20;
@@ -62,12 +62,12 @@ const nextRecompute = () =>
       resolve();
     });
   });
-/** The answers above need no network: a load ends before any timer runs. */
+/** Waits for all requests. The answers come from this test, so they need less than 50 ms. */
 const untilQuiet = () => new Promise((resolve) => setTimeout(resolve, 50));
 const lastOf = (run: ReturnType<typeof runIndicator>, bars: readonly Candle[]) =>
   run.slots[0]?.output.value(bars.length - 1);
 
-/** What the line is worth at the end when every hour since the anchor is counted. */
+/** Calculates the newest value of the VWAP from all hours since `from`. */
 function vwapSince(from: number, until = hours.length): number {
   const counted = hours.slice(0, until).filter(({ time }) => time + HOUR > from);
   const volume = counted.reduce((sum, bar) => sum + (bar.volume ?? 0), 0);
@@ -75,7 +75,7 @@ function vwapSince(from: number, until = hours.length): number {
   return paid / volume;
 }
 
-test("an anchor before the chart's first bar counts the history, loaded once", async () => {
+test("a VWAP that starts before the chart's first bar includes the history, which is loaded once", async () => {
   const from = START + 15_000 * HOUR;
   const instance = { defId: "vwap", params: { anker: "manuell", ankerZeit: from } };
   const bars = hours.slice(-500);
@@ -85,14 +85,14 @@ test("an anchor before the chart's first bar counts the history, loaded once", a
   run.follow(bars);
   expect(lastOf(run, bars)).toBeCloseTo(vwapSince(from), 9);
 
-  // A full chart lets its first bars go: the sums go on without a request.
+  // When a full chart drops its first bars, the sums stay right without another request.
   requests.length = 0;
   const later = bars.slice(120);
   expect(lastOf(runIndicator(instance, later, context("BTCUSD")), later)).toBeCloseTo(vwapSince(from), 9);
   expect(requests).toEqual([]);
 });
 
-test("older bars that come in front ask for nothing again, also while the history loads", async () => {
+test("older bars in front of the chart cause no new request, even while the history is loading", async () => {
   const from = START + 15_500 * HOUR;
   const instance = { defId: "vwap", params: { anker: "manuell", ankerZeit: from } };
   const recomputed = nextRecompute();
@@ -108,7 +108,7 @@ test("older bars that come in front ask for nothing again, also while the histor
   expect(asked).toBe(3);
 });
 
-test("a request that fails is no start of the history", async () => {
+test("a failed request doesn't count as the start of the history", async () => {
   const from = START + 12_000 * HOUR;
   const instance = { defId: "vwap", params: { anker: "manuell", ankerZeit: from } };
   const bars = hours.slice(-500);
@@ -119,7 +119,7 @@ test("a request that fails is no start of the history", async () => {
   expect(lastOf(run, bars)).toBeNaN();
   expect(requests).toHaveLength(3);
 
-  // It is tried again with a price, but not at once.
+  // The request is repeated only after a pause of five minutes, with the next price.
   const now = Date.now();
   vi.spyOn(Date, "now").mockImplementation(() => now + 5 * 60_000 + 2000);
   const recomputed = nextRecompute();
@@ -129,7 +129,7 @@ test("a request that fails is no start of the history", async () => {
   expect(lastOf(run, bars)).toBeCloseTo(vwapSince(from), 9);
 });
 
-test("the all-time high is found to the minute, and not in half of the weeks", async () => {
+test("the all-time high is found to the minute, but not if some weeks are missing", async () => {
   const bars = hours.slice(900, 1200);
   const instance = { defId: "vwap", params: { anker: "ath" } };
   answer = () => (requests.length === 2 ? "failure" : "candles");
@@ -138,7 +138,7 @@ test("the all-time high is found to the minute, and not in half of the weeks", a
   failed.follow(bars);
   expect(lastOf(failed, bars)).toBeNaN();
 
-  // Refused once the week is found: its beginning would be kept for the day.
+  // All requests after the weeks fail. The start of the week must not be stored as the exact time.
   answer = () => (requests.length > 4 ? "failure" : "candles");
   const refused = runIndicator(instance, bars, context("ETHUSD"));
   await untilQuiet();

@@ -18,7 +18,7 @@ import { createZonesLayer, type DrawnZones } from "./zones-layer";
 
 const ZONES_RECOMPUTE_MS = 1000;
 
-/** Prices at which much money waits, or at which many positions were liquidated. */
+/** Shows the prices at which large orders wait, or at which many positions were liquidated. */
 export function Zones(chart: ChartOverlayProps) {
   const t = useT();
   const { panelId, symbol, look } = chart;
@@ -49,7 +49,7 @@ export function Zones(chart: ChartOverlayProps) {
         {t("zones.unavailable", { symbol })}
       </ChartNotice>
     );
-  // Of both books together one tells only a part.
+  // If the user wants both order books but only one has data, say which one is missing.
   const silent = (["Spot", "Futures"] as const).filter((book) => !zones.books.includes(book));
   const isPart = source !== "liq" && !lacksBook && buch === "beide" && silent.length === 1;
   const hints = [
@@ -105,8 +105,8 @@ function useCurrentZones(
     () => (wantsLiquidations ? followLiquidations(symbol, sources) : undefined),
     [symbol, sources, wantsLiquidations],
   );
-  // Other sources bring other walls, and what the price did while nobody looked is not known: none of the walls is
-  // compared with those before.
+  // Start with a new tracker when the settings change or the chart comes into view again. Otherwise walls of other
+  // sources, or from before an unseen price movement, would be reported as gone.
   useEffect(() => {
     if (!isInSight) return;
     const tracker = new LiquidityZoneTracker();

@@ -11,20 +11,20 @@ import { medianLevelPrice } from "../../feeds/zones/zones-snapshot";
 import type { BookFrame } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 
-/** What is known of a market at the moment; null or empty for what is not wanted, or has not come yet. */
+/** The current data of a market. A part is null or empty if it isn't wanted or hasn't arrived yet. */
 export interface ZoneSources {
   spot: (BookMaps & { ts: number; mid: number | null }) | null;
   futures: AggregateBook | null;
-  /** The recorded book of the last half hour, one for each minute. */
+  /** The recorded order books of the last half hour, one for each minute. */
   minutes: readonly Pick<BookFrame, "ts" | "b" | "a">[];
-  /** By what tells one from another. */
+  /** The liquidations by `liquidationKey`. */
   liquidations: Map<string, LiquidationPoint>;
 }
 
 export interface ShownZone extends LiquidityZone {
-  /** Others are pale and have no label. */
+  /** True if the zone is highlighted. Other zones are pale and have no label. */
   isStrong: boolean;
-  /** The share by which it has grown in some minutes. */
+  /** By what share the zone has grown in the last minutes, or null if that is unknown. */
   trend: number | null;
   standMinutes: number | null;
 }
@@ -34,19 +34,19 @@ export type ZoneChoice = Readonly<Pick<ZonesSettings, "minNotionalUsd" | "maxZon
 
 export interface CurrentZones {
   all: readonly LiquidityZone[];
-  /** The largest first. */
+  /** The zones to draw, the largest first. */
   shown: readonly ShownZone[];
   walls: readonly WallEvent[];
-  /** Neither a book nor a liquidation has come yet. */
+  /** True if neither an order book nor a liquidation has arrived yet. */
   isWaiting: boolean;
-  /** The books whose walls are among them. */
+  /** The order books whose walls are included. */
   books: readonly ("Spot" | "Futures")[];
 }
 
-/** It comes every second while it is whole: an older one holds walls that may be long gone. */
+/** An older spot book isn't used, because its walls may be gone. The book is normally updated every second. */
 const SPOT_MAX_AGE_MS = 15_000;
 
-/** The zones of this moment, a `worldTime`. `steady` is a clock that never runs backwards, for what the tracker compares. */
+/** Returns the zones at the time `now` (UTC). `steady` is the time of a clock that never goes back, for the tracker. */
 export function currentZones(
   { minutes, liquidations, ...held }: Readonly<ZoneSources>,
   settings: ZoneChoice,
@@ -64,7 +64,7 @@ export function currentZones(
 
   const top = selectTopZones(all, settings.minNotionalUsd, settings.maxZones);
   const sizes = top.filter(({ kind }) => kind === "book").map(({ notionalUsd }) => notionalUsd);
-  // The only wall that was large enough may be the one that went.
+  // If no wall is left, take the chosen minimum, because the only large wall may be the one that has disappeared.
   const least = sizes.length > 0 ? Math.min(...sizes) : (settings.minNotionalUsd ?? 0);
   const walls =
     mid === null ? [] : tracker.update(`${spot && "spot"} ${futures && "futures"}`, all, mid, steady, least);

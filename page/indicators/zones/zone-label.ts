@@ -11,7 +11,7 @@ const SIDE_WORDS: Readonly<Record<ZoneSide, string>> = {
   liq_short: "zones.sideLiqShort",
 };
 
-/** The texts of a zone's label, the longest first: the first one that fits is shown. */
+/** Returns the texts for a zone's label, from the longest to the shortest. The first text that fits is shown. */
 export function zoneLabels(zone: ShownZone, hasExactLine: boolean, t: Lookup): string[] {
   const amount = formatUsdShort(zone.notionalUsd);
   const name = `${amount} · ${t(SIDE_WORDS[zone.side])}`;
@@ -22,7 +22,7 @@ export function zoneLabels(zone: ShownZone, hasExactLine: boolean, t: Lookup): s
   return [priced + standText(zone.standMinutes, t), priced, name + trend, name, amount];
 }
 
-/** Where the zone's strongest bucket begins. */
+/** Returns the price at which the zone's strongest bucket begins. */
 const peakStart = ({ peakPrice, priceHigh, priceLow, buckets }: ShownZone) =>
   peakPrice - (priceHigh - priceLow) / buckets / 2;
 

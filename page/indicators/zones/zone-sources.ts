@@ -22,7 +22,7 @@ import { worldTime } from "../../state/when";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ZoneSources } from "./current-zones";
 
-/** Each keeps one part of the sources up to date, and empties it when it is ended. */
+/** Keeps one part of `sources` up to date. Returns a function that ends this and empties the part. */
 type Follow = (symbol: string, sources: ZoneSources) => () => void;
 
 const MINUTE_MS = 60_000;
@@ -48,7 +48,7 @@ export const followFuturesBook: Follow = (symbol, sources) => {
   };
 };
 
-/** The recorded minutes, which tell how long a wall has stood; of the same books that the zones are made of. */
+/** Loads the recorded minutes of the chosen order books. They show how long a wall has existed. */
 export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesSettings["buch"]): () => void {
   const names = historySymbolCandidates(symbol);
   const rangeOf = (from: number, to: number) => [names[0] ?? symbol, "1m", from, to] as const;
@@ -65,13 +65,13 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
       const told = books
         .filter(({ length }) => length > 0)
         .map((frames) => new Set(frames.map(({ ts }) => minuteOf(ts))));
-      // Where one of the books is missing, every wall would look as if it had just come.
+      // Use only minutes that all books contain. A minute without one of the books would make every wall look younger.
       sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) => told.every((minutes) => minutes.has(ts)));
     },
     failed: (error) => {
       const status = refusalOf(error)?.status;
       if (status === 400) names.shift();
-      // The server doesn't record this market, or not for this user.
+      // The server doesn't record this market, or this user has no access to the recording.
       if (status === 403 || status === 404 || names.length === 0) poll.end();
       else if (status === 400) poll.askNow();
     },
@@ -82,7 +82,7 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
   };
 }
 
-/** The minutes of one recording. Those that are over don't change, so only what came since is asked for. */
+/** Returns a function that reads the recorded minutes. Past minutes don't change, so only new ones are requested. */
 function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => Promise<BookFramesAnswer>) {
   let frames: readonly BookFrame[] = [];
   let sourcesByTime: NonNullable<BookFramesAnswer["quellenJeTs"]> = [];
@@ -90,11 +90,11 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
     const now = worldTime();
     const since = now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS;
     const newest = frames.at(-1)?.ts ?? 0;
-    // The last two may have been read before all exchanges were in them. A clock that was set back begins anew.
+    // Read the last two minutes again, because exchanges may have been missing. If the clock was set back, read all.
     const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
     const answer = await ask(from, now, signal);
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
-    // What is kept is read again each minute: an odd frame would spoil all that follow.
+    // Remove invalid frames, because stored frames are used again each minute and would spoil all later results.
     frames = [...frames.filter(isKept), ...answer.frames.filter(isWhole)];
     const sources = (answer.quellenJeTs ?? []).filter((entry) => Array.isArray(entry?.quellen));
     sourcesByTime = [...sourcesByTime.filter(isKept), ...sources];
@@ -105,7 +105,7 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
 const isWhole = (frame: BookFrame | null): boolean =>
   Number.isFinite(frame?.ts) && [frame?.b, frame?.a].every((side) => Array.isArray(side) && side.every(Array.isArray));
 
-/** Those of the last hours from the server, and every new one. The same may come from both. */
+/** Collects the liquidations of the last hours from the server, and new ones as they happen. Some arrive twice. */
 export const followLiquidations: Follow = (symbol, sources) => {
   const ending = new AbortController();
   void subscribeLiquidations((event) => {
@@ -127,7 +127,7 @@ export const followLiquidations: Follow = (symbol, sources) => {
   };
 };
 
-/** Oldest first, so that what is too old or too many can be taken off the front. */
+/** Adds liquidations, and removes the oldest if they are too old or too many. `points` must start with the oldest. */
 export function keepLiquidations(
   { liquidations }: Pick<ZoneSources, "liquidations">,
   points: readonly LiquidationPoint[],

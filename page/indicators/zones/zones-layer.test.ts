@@ -9,7 +9,7 @@ const pane = { width: 600, context, series: { priceToCoordinate: (price: number)
 const colours = { text: "#fff", background: "#000" };
 const pill = { left: 4, right: 160, top: 40, bottom: 60 };
 
-test("two walls beside a moving price keep the places of their labels, whichever is the larger one", () => {
+test("the labels of two walls near a moving price keep their places, even if the other wall becomes the larger one", () => {
   const wall = (side: "bid" | "ask", price: number) =>
     ({
       side,
@@ -29,9 +29,9 @@ test("two walls beside a moving price keep the places of their labels, whichever
   const first = places([wall("bid", 52), wall("ask", 49)]);
   expect(places([wall("ask", 47), wall("bid", 49)])).toEqual(first);
   expect(places([wall("bid", 53), wall("ask", 51)])).toEqual(first);
-  // The nearest free place lies beyond the other label, where the amounts would seem to be each other's.
+  // The nearest free place is beyond the other label. There, each amount would seem to belong to the other wall.
   last = [];
   expect(places([wall("bid", 49), wall("ask", 47)])).toEqual({ bid: [6, 21], ask: [6, 2] });
-  // With room on its own line again, a label goes back to it.
+  // When there is room on its own line again, the label returns to the line.
   expect(places([wall("ask", 100)])).toEqual({ ask: [6, 91] });
 });

@@ -9,13 +9,13 @@ import type { ZonesSettings } from "../overlays/zones-store";
 import type { ShownZone } from "./current-zones";
 
 export interface DrawnZone extends ShownZone {
-  /** Texts of its label, the longest first. */
+  /** The texts for the zone's label, the longest first. */
   labels: readonly string[];
 }
 
 export interface DrawnZones {
   zones: readonly DrawnZone[];
-  /** The largest of all. */
+  /** The size of the largest zone in USD. */
   maxUsd: number;
   style: ZonesSettings["style"];
   genaueLinie: boolean;
@@ -32,7 +32,7 @@ const LEAST_OPACITY = 0.06;
 const MOST_OPACITY = 0.2;
 const LEAST_BAND_PX = 2;
 const FAINT = 0.35;
-/** A wall that has just come may soon be gone. */
+/** Walls that are younger than this are drawn pale, because new walls often disappear quickly. */
 const FAINT_BELOW_MINUTES = 5;
 
 const LABEL_FONT = '12px Consolas, "SF Mono", Menlo, "DejaVu Sans Mono", monospace';
@@ -42,7 +42,7 @@ const MOST_AWAY = 3 * LABEL_HEIGHT;
 
 interface PlacedLabel {
   side: ZoneSide;
-  /** Of its price. */
+  /** The vertical position of the zone's price. */
   y: number;
   box: Box;
 }
@@ -101,8 +101,9 @@ function paintLine(
 }
 
 /**
- * The largest zones choose their places first. A label stands beside what is in its way, or a little above or below that,
- * off the candles where there is room. It stays there while it can: a live price must not move it to and fro.
+ * Writes the labels of the highlighted zones, the largest zone first. If a label's place is taken, the label moves to
+ * the right, up or down, and avoids the candles if possible. A label keeps its last place while it can, so that a
+ * changing price doesn't make it jump.
  */
 export function writeLabels(
   room: TextRoom,
@@ -147,9 +148,9 @@ export function writeLabels(
   return written;
 }
 
-/** Where the label that can't stand on its line stood before. */
+/** Returns the place that the label had before, if there is no room for the label on its own line. */
 function keptPlace(room: TextRoom, wanted: Box, side: ZoneSide, before: readonly PlacedLabel[]): Box[] {
-  // A wall's price moves too, and of two walls now one is the larger, now the other.
+  // Find the last place by side and distance, because the prices and the order of the walls change all the time.
   const away = ({ y }: PlacedLabel) => Math.abs(y - (wanted.top + wanted.bottom) / 2);
   const [last] = before.filter((label) => label.side === side).sort((a, b) => away(a) - away(b));
   const distance = (label: PlacedLabel) => Math.abs(label.box.top - wanted.top);

@@ -23,7 +23,7 @@ const zonesOf = (change: Partial<ZoneSources>, tracker = new LiquidityZoneTracke
   currentZones(sources(change), ZONES_DEFAULTS, tracker, NOW, at);
 const futures = (ts: number) => ({ maps: book(2e6), ts, mid: MID, maxAgeMs: 15_000 });
 
-test("spot and futures count together, but an old book not at all", () => {
+test("the spot and futures books are added up, but an outdated book is ignored", () => {
   const spot = spotBook(1e6);
   const usd = (change: Partial<ZoneSources>) => zonesOf(change).shown.map(({ notionalUsd }) => Math.round(notionalUsd));
   expect(usd({ spot, futures: futures(NOW) })).toEqual([3e6, 3e6]);
@@ -33,13 +33,13 @@ test("spot and futures count together, but an old book not at all", () => {
   expect(zonesOf({ futures: futures(NOW - 15_001) })).toMatchObject({ shown: [], isWaiting: true });
 });
 
-test("a coin without a book has zones of its liquidations", () => {
+test("a coin without an order book has zones from its liquidations", () => {
   const liquidations = new Map([["a", { ts: NOW, price: 150, side: "long" as const, notionalUsdt: 5 }]]);
   const { shown, isWaiting } = zonesOf({ liquidations });
   expect([shown.map(({ side, isStrong }) => [side, isStrong]), isWaiting]).toEqual([[["liq_long", true]], false]);
 });
 
-test("a liquidation heard live and recorded by the server counts once, and none for longer than six hours", () => {
+test("a liquidation that arrives live and from the server counts once, and for at most six hours", () => {
   const now = Date.now();
   const at = (ts: number, notionalUsdt: number) => ({ ts, price: 60_000, side: "long" as const, notionalUsdt });
   const kept = sources();
@@ -47,7 +47,7 @@ test("a liquidation heard live and recorded by the server counts once, and none 
   expect([...kept.liquidations.values()].map(({ notionalUsdt }) => Math.round(notionalUsdt ?? 0))).toEqual([1800, 900]);
 });
 
-test("of the recorded minutes only the new ones are asked for, by the exchange's name", async () => {
+test("after the first request, only new minutes are requested, with the exchange's symbol", async () => {
   vi.useFakeTimers({ now: NOW });
   const asked: [symbol: string | null, minutes: number][] = [];
   const fetch = async ({ url }: { url: string }) => {
@@ -57,9 +57,9 @@ test("of the recorded minutes only the new ones are asked for, by the exchange's
     const times = Array.from({ length: Math.floor((to - first) / 60_000) + 1 }, (_, index) => first + index * 60_000);
     asked.push([query.get("symbol"), times.length]);
     const frames = times.map((ts) => ({ ts, b: [[99_900, 1]], a: [] }));
-    // The last minute still lacks an exchange.
+    // The newest minute doesn't contain all exchanges yet.
     const quellenJeTs = times.map((ts) => ({ ts, quellen: to - ts < 60_000 ? ["a"] : ["a", "b"] }));
-    // One that can't be read spoils neither this answer nor the next.
+    // Frames that can't be read must not spoil this answer or the next ones.
     const odd = [null, { ts: first, b: null, a: [null] }];
     const data = { ok: true, frames: [...odd, ...frames], quellenJeTs: [null, ...quellenJeTs] };
     return { status: 200, ok: true, data };
@@ -81,13 +81,13 @@ test("of the recorded minutes only the new ones are asked for, by the exchange's
   vi.unstubAllGlobals();
 });
 
-test("a wall of both books is as old as both know, also while the newest minute lacks one", async () => {
+test("the age of a wall in both books is right, even if the newest minute lacks an exchange", async () => {
   const now = Math.floor(NOW / 60_000) * 60_000 + 30_000;
   vi.useFakeTimers({ now });
   const fetch = async ({ url }: { url: string }) => {
     const isFutures = new URL(url).searchParams.has("source");
     const times = Array.from({ length: 10 }, (_, at) => now - 30_000 - (9 - at) * 60_000);
-    // One exchange had a break, and has yet to tell of the last minute.
+    // One exchange was missing for a minute, and isn't in the newest minute yet.
     const quellenJeTs = times.map((ts, at) => ({ ts, quellen: at === 5 || at === 9 ? ["a"] : ["a", "b"] }));
     const frames = times.map((ts) => ({ ts, b: [[99_900, isFutures ? 30 : 10]], a: [] }));
     return { status: 200, ok: true, data: { ok: true, frames, ...(isFutures && { quellenJeTs }) } };
@@ -103,7 +103,7 @@ test("a wall of both books is as old as both know, also while the newest minute 
   vi.unstubAllGlobals();
 });
 
-test("a futures book that comes or goes is no wall that was pulled", () => {
+test("if the futures book appears or disappears, no wall is reported as pulled", () => {
   const tracker = new LiquidityZoneTracker();
   const spot = spotBook(1e6);
   zonesOf({ spot, futures: futures(NOW) }, tracker, 0);
@@ -125,7 +125,7 @@ const zone: ShownZone = {
   standMinutes: 3,
 };
 
-test("a narrow chart leaves out what can be missed first", () => {
+test("a zone's label has shorter versions for narrow charts, without the less important parts", () => {
   const range = `99900-100000`;
   expect(zoneLabels(zone, true, t)).toEqual([
     `$5.6M · Kauf · 99950 (${range}) ▲40 % · 3 Min`,
@@ -139,7 +139,7 @@ test("a narrow chart leaves out what can be missed first", () => {
   expect([null, 1, 29, 45].map((minutes) => standText(minutes, t))).toEqual(["", " · neu", " · 29 Min", " · 30+ Min"]);
 });
 
-test("what became of a wall is told for some seconds, and not on another market's chart", () => {
+test("the message about a wall disappears when the chart shows another market", () => {
   const wall = { end: "pulled", side: "ask", price: 100_500, usdBefore: 5e6, usdNow: 2e6 } as const;
   const { result, rerender } = renderHook(useWallMessages, { initialProps: "BTCUSD" });
   act(() => result.current[1]([wall]));
@@ -149,7 +149,7 @@ test("what became of a wall is told for some seconds, and not on another market'
   expect(result.current[0]).toEqual([]);
 });
 
-test("a wall that went is told with what is left of it", () => {
+test("the message about a wall says how much of the wall is left", () => {
   const wall = { end: "pulled", side: "ask", price: 100_500, usdBefore: 5e6, usdNow: 2e6 } as const;
   expect(wallText(wall, t)).toBe(`Verkaufswand 100500 weggezogen: $5M → $2M (Kurs war nicht dran)`);
 });

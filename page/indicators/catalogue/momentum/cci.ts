@@ -26,7 +26,7 @@ function channelIndex(study: Study, price: Column, period: number): Column {
     const mean = average(at);
     if (Number.isNaN(mean)) return mean;
     const deviation = windowSum((index) => Math.abs(price(index) - mean), at, period) / period;
-    // What is left of equal prices is the rounding of their mean.
+    // If all prices are equal, only a rounding error remains, so return 0 instead of dividing by that error.
     return deviation <= Math.abs(mean) * 1e-12 ? 0 : (price(at) - mean) / (0.015 * deviation);
   });
 }

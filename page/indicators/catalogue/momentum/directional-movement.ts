@@ -43,11 +43,11 @@ export const directionalIndicator: IndicatorDefinition = {
   compute: (study, params) => directions(study, params.number("period")),
 };
 
-/** The share of upward and of downward movement in all that the price moved. */
+/** Returns DI+ and DI−: the upward and the downward movement, each in percent of the true range. */
 function directions(study: Study, period: number) {
   const up: Column = (at) => study.high(at) - study.high(at - 1);
   const down: Column = (at) => study.low(at - 1) - study.low(at);
-  // The first bar moved from nowhere.
+  // Start with the second bar (index 1), because the first bar has no earlier bar to compare with.
   const average = (source: Column) => wilderAverage(study, source, period, 1);
   const all = average(trueRange(study));
   const share = (movement: Column): Column => {

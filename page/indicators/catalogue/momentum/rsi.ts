@@ -53,7 +53,7 @@ export const rsi: IndicatorDefinition = {
 
 function relativeStrength(study: Study, source: Column, period: number): Column {
   const change: Column = (at) => (source(at) || 0) - (source(at - 1) || 0);
-  // The first bar has no change.
+  // Start with the second bar (index 1), because the first bar has no earlier price to compare with.
   const gain = wilderAverage(study, (at) => Math.max(change(at), 0), period, 1);
   const loss = wilderAverage(study, (at) => Math.max(-change(at), 0), period, 1);
   return study.column((at) => strengthIndex(gain(at), loss(at)));

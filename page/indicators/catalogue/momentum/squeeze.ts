@@ -40,7 +40,7 @@ export const squeeze: IndicatorDefinition = {
     return {
       momentum: { value: momentum, colour: columnColour(momentum, COLOURS) },
       squeezeOn: {
-        // Dots on the zero line, once there are both bands.
+        // Draw a dot on the zero line at each bar for which both channels have values.
         value: (at) => (Number.isNaN(inner.upper(at) + outer.upper(at)) ? Number.NaN : 0),
         colour: (at) => (isOn(at) ? "#ef5350" : "#26a69a"),
       },
@@ -55,7 +55,7 @@ const COLOURS = {
   fallingBelow: "#B71C1C",
 };
 
-/** The newest point of the straight line that fits the window best. */
+/** For each bar, fits a straight line to the last `period` values, and returns the newest point of that line. */
 function regression(study: Study, source: Column, period: number): Column {
   let sumX = 0;
   let sumXX = 0;

@@ -29,7 +29,7 @@ export const stochastic: IndicatorDefinition = {
   },
 };
 
-/** From 0 at the lowest low to 100 at the highest high. */
+/** Returns where the close lies within the last `period` bars: 0 at their lowest low, 100 at their highest high. */
 function placeInRange(study: Study, period: number): Column {
   const high = highest(study, study.high, period);
   const low = lowest(study, study.low, period);

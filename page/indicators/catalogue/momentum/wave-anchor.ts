@@ -9,7 +9,7 @@ import { columns, LEVEL_COLOURS, number, signedLevel, slot, waveParams } from ".
 const { blue, red, green } = INDICATOR_PALETTE;
 const { high, low, middle } = LEVEL_COLOURS;
 
-/** Beyond it a wave counts as stretched, and a divergence may begin. */
+/** A divergence line can start only where the wave has reached +53 or −53. The pane shows both levels. */
 const STRETCHED = 53;
 
 export const waveAnchor: IndicatorDefinition = {
@@ -65,7 +65,7 @@ export const waveAnchor: IndicatorDefinition = {
   },
 };
 
-/** The price's own extreme may lie some bars beside the wave's. */
+/** Returns the extreme price within two bars of each bar, because price and wave may not turn at the same bar. */
 const around =
   (price: Column, extreme: (...prices: number[]) => number): Column =>
   (at) =>

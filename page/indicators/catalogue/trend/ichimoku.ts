@@ -33,7 +33,7 @@ export const ichimoku: IndicatorDefinition = {
     const middle = (period: string) => donchian(study, params.number(period)).middle;
     const tenkan = middle("tenkanPeriod");
     const kijun = middle("kijunPeriod");
-    // By convention the bar itself counts as the first of the displacement.
+    // By convention, a displacement of 26 counts the current bar too, so the lines move by only 25 bars.
     const shift = Math.max(0, Math.round(params.number("displacement")) - 1);
     return {
       tenkan,

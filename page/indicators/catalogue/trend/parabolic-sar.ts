@@ -22,10 +22,13 @@ export const parabolicSar: IndicatorDefinition = {
   }),
 };
 
-/** A stop that runs after the trend's extreme, faster with each new one, and changes sides when the price reaches it. */
+/**
+ * Returns a trailing stop for each bar. The stop follows the trend's highest or lowest price, and moves faster with
+ * each new extreme. When the price reaches the stop, the trend changes its direction.
+ */
 function stopAndReverse(study: Study, start: number, step: number, fastest: number): Column {
   const { close, high, low } = study;
-  // The trend's side, its extreme and the pace, by bar.
+  // The trend after each bar: its direction, its extreme price and the speed of the stop.
   const isLong: boolean[] = [];
   const extremes: number[] = [];
   const paces: number[] = [];

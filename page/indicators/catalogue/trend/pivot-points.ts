@@ -56,7 +56,7 @@ export const pivotPoints: IndicatorDefinition = {
   },
 };
 
-/** Intraday charts take the day or the week, daily ones the month. */
+/** Returns the period for the choice "auto". Charts with longer bars use longer periods. */
 function usualPeriod(barSeconds: number): Period {
   if (barSeconds <= 900) return "tag";
   if (barSeconds < 86_400) return "woche";
@@ -69,13 +69,13 @@ interface Prices {
   close: Column;
 }
 
-/** What the period before each bar's own reached, and which periods are recent enough to be shown. */
+/** Returns the prices of the period before each bar's own period, and tells which periods are recent enough to show. */
 function periodLevels(study: Study, period: Period, count: number) {
   const periods = periodsOf(study, period);
   const { begins, cutFrom } = periods;
   const earlier = earlierPeriods(study, period, periods, 1);
   const number = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
-  /** Of a period that began before the bars, nobody else knows how far it reached. */
+  /** Returns the start value for a period's high or low. `earlier` contains the prices from before the first bar. */
   const before = (price: "high" | "low") => (at: number) =>
     at === 0 && cutFrom !== null ? (earlier.here?.[price] ?? Number.NaN) : study[price](at);
   const [highBefore, lowBefore] = [before("high"), before("low")];

@@ -17,7 +17,7 @@ export const superTrend: IndicatorDefinition = {
   slots: [
     slot("up", "Aufwaerts", colour.stUp),
     slot("down", "Abwaerts", colour.stDown),
-    // Never seen: the fills need it as their other edge.
+    // This slot is invisible. The fills use the middle of the candles as their second edge.
     { ...slot("mitte", "Kerzenmitte", "rgba(0,0,0,0)"), colorable: false },
   ],
   params: [number("period", "ATR-Periode", [2, 100], 1, 10), number("mult", "Multiplikator", [0.5, 10], 0.1, 3)],
@@ -36,7 +36,7 @@ export const superTrend: IndicatorDefinition = {
   },
 };
 
-/** Bands around the price that move in the trend's direction only, until a close breaks them. */
+/** Returns a lower band that only rises and an upper band that only falls, until a close breaks through the band. */
 function trailingBands(study: Study, period: number, factor: number) {
   const { high, low, close } = study;
   const range = atr(study, period);
@@ -51,7 +51,7 @@ function trailingBands(study: Study, period: number, factor: number) {
   });
   const isUp: Column = study.column((at, own) => {
     if (Number.isNaN(range(at))) return Number.NaN;
-    // There is no trend before the first band: it begins as a falling one.
+    // The first bar with a band has no earlier trend to continue, so the trend starts as falling.
     if (Number.isNaN(range(at - 1))) return 0;
     const wasUp = own(at - 1) === 1 && lower(at - 1) !== upper(at - 1);
     return wasUp ? Number(!(close(at) < lower(at))) : Number(close(at) > upper(at));

@@ -62,10 +62,10 @@ export const chaikinMoneyFlow: IndicatorDefinition = {
   },
 };
 
-/** What changed hands in bars that rose, against those that fell. */
+/** Compares the money traded in rising bars with that in falling bars: 100 if all bars rose, 0 if all fell. */
 function flowStrength(study: Study, period: number): Column {
   const price = priceOf(study, "hlc3");
-  // By the way of the price, as the price itself can be negative.
+  // Take the direction from the change of the price, not from the sign of the flow, because prices can be negative.
   const flow = (way: 1 | -1) =>
     study.column((at) => {
       const change = price(at) - price(at - 1);

@@ -37,7 +37,7 @@ export const waveAnchorVolume: IndicatorDefinition = {
   },
 };
 
-/** How much more was bought than sold, where nobody counted it guessed from where the bar closed. */
+/** Returns the volume bought minus the volume sold. Without counted trades, estimates this from the bar's shape. */
 function buyersDelta(study: Study, isCounted: boolean): Column {
   const { context, high, low, volume } = study;
   const counted = study.ask(() =>

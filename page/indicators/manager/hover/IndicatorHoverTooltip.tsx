@@ -6,25 +6,25 @@ import { SCHILD_ID_PREFIX } from "../../positions/position-lines-layer";
 import styles from "./IndicatorHoverTooltip.module.css";
 
 interface Shown extends IndicatorHit {
-  /** In px from the left and the top of the chart. */
+  /** The position of the pointer on the chart, in px. */
   x: number;
   y: number;
 }
 
-/** So near to the right edge the box opens to the left. */
+/** If the pointer is less than this many px from the right edge, the tooltip opens to the left. */
 const EDGE = 200;
 
-/** Names the line under the pointer, with its value there. */
+/** Shows the name of the line under the pointer, and the line's value there. */
 export function IndicatorHoverTooltip({ chartRef, containerRef, rendererRef, chartVersion }: ChartOverlayProps) {
   const [shown, setShown] = useState<Shown | null>(null);
-  // Another version is another chart.
+  // A new `chartVersion` means a new chart, so subscribe again.
   useEffect(() => {
     const chart = chartRef.current;
     const container = containerRef.current;
     if (!chart || !container) return;
     const onMove = (event: MouseEventParams) => {
       const pointer = event.sourceEvent;
-      // The kit moves the crosshair by itself too, as at each price.
+      // Ignore events without a pointer: the chart library also moves the crosshair itself, for example on each price.
       if (event.point && !pointer) return;
       const hit = event.point && quietly(() => hitUnder(event, chart, rendererRef.current));
       const place = container.getBoundingClientRect();
@@ -33,7 +33,7 @@ export function IndicatorHoverTooltip({ chartRef, containerRef, rendererRef, cha
     const hide = () => setShown(null);
     const timeScale = chart.timeScale();
     chart.subscribeCrosshairMove(onMove);
-    // Another candle lies under the pointer now.
+    // After scrolling, another candle is under the pointer, so hide the tooltip.
     timeScale.subscribeVisibleLogicalRangeChange(hide);
     return () => {
       quietly(() => chart.unsubscribeCrosshairMove(onMove));

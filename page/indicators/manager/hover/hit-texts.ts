@@ -4,7 +4,7 @@ import type { IndicatorInstance } from "../../indicator-store";
 import { indicatorShortLabel } from "../short-label";
 import type { Near } from "./nearest";
 
-/** Names a line by its slot, and by its indicator where that has several. */
+/** Returns the tooltip texts for a line. The indicator gets its own text only if it has several lines. */
 export function describeIndicatorHit(
   definition: IndicatorDefinition,
   instance: Pick<IndicatorInstance, "params">,

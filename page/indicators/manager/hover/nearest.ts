@@ -3,13 +3,13 @@ import { valueAt } from "../painting/lines";
 import type { PaneView } from "../painting/pane-view";
 import type { DrawnSlot } from "../slot-look";
 
-/** In px. */
+/** The largest distance from the pointer in px. */
 const REACH = 6;
 
-/** What lies near the pointer: a slot with its value there, or a fixed level. */
+/** Something near the pointer: a slot with its value there, or a fixed level. */
 export type Near = { distance: number } & ({ slot: DrawnSlot; value: number } | { threshold: IndicatorThreshold });
 
-/** The nearest line, dot or level within reach; columns count only where nothing else does. */
+/** Returns the nearest line, dot or level within `REACH`, or a column if nothing else is that near. */
 export function nearestTo(
   x: number,
   y: number,
@@ -36,7 +36,7 @@ function toColumn(y: number, view: PaneView, value: number): number {
   return y >= Math.min(top, zero) && y <= Math.max(top, zero) ? REACH : Number.POSITIVE_INFINITY;
 }
 
-/** Measured across the line, as a steep one runs far up between two bars. */
+/** Returns the shortest distance to the line. The vertical distance would be far too large for a steep line. */
 function toLine(exact: number, y: number, view: PaneView, { output }: DrawnSlot): number {
   const left = Math.floor(exact);
   const [from, to] = [view.y(valueAt(output, left)), view.y(valueAt(output, left + 1))];

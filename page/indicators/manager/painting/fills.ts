@@ -1,17 +1,17 @@
 import type { IndicatorFill } from "../../catalogue";
 import type { PaneView } from "./pane-view";
 
-/** The edges of a fill at one bar, in px; `top` is the one that the fill calls its upper. */
+/** The edges of a fill at one bar, in px. `top` belongs to the fill's `oben`, and can lie below `bottom`. */
 interface Edge {
   x: number;
   top: number;
   bottom: number;
 }
 
-/** From the first place in view, or one for all. */
+/** The values of all places in view, or a single value for all places. */
 type ValuesInView = Float64Array | number;
 
-/** Fills between two edges, in another colour where they have crossed. */
+/** Fills the area between two edges. Where the edges are the other way round, the second colour is used. */
 export function paintFill(
   context: CanvasRenderingContext2D,
   view: PaneView,

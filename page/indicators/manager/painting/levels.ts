@@ -4,7 +4,7 @@ import type { IndicatorThreshold } from "../../catalogue";
 import type { HostSeries, PaneView } from "./pane-view";
 
 const DASHES = { durchgezogen: [], gepunktet: [1, 2], gestrichelt: [5, 4] };
-/** Seen on dark charts only: others draw it in the colour of their texts. */
+/** White levels can be seen only on a dark chart, so they are drawn in the colour of the chart's texts. */
 const WHITE = /^rgba\(255, ?255, ?255/;
 
 export function paintLevels(
@@ -28,17 +28,18 @@ export function paintLevels(
   context.setLineDash([]);
 }
 
-/** What one indicator writes on the axis of its pane. The outer levels come first, as the inner ones may lack the room. */
+/** A fixed level whose value is written on the axis of the pane. */
 export interface AxisLevel {
   value: number;
-  /** Two indicators of one pane may have the same level. */
+  /** The indicator that the level belongs to. Two indicators in one pane can have the same level. */
   of: object;
 }
 
+/** Returns the outer levels first, so that their labels are kept if there isn't room for all. */
 export const axisLevels = (levels: readonly IndicatorThreshold[] = [], of: object): AxisLevel[] =>
   [...new Set([levels[0], levels.at(-1), ...levels])].flatMap((level) => (level ? [{ value: level.value, of }] : []));
 
-/** Those that can be read: in the pane, and with room between them. */
+/** Returns the levels whose labels fit into the pane without covering each other. */
 export function readableLevels(
   levels: readonly AxisLevel[],
   y: (value: number) => number,
@@ -54,7 +55,7 @@ export function readableLevels(
   });
 }
 
-/** Written as the axis's own figures are, which leave them the room. */
+/** Returns axis labels that look like the axis's own numbers, which are hidden where a level is written. */
 export const levelLabels = (
   chart: ChartApi,
   host: () => HostSeries | null,
@@ -62,7 +63,7 @@ export const levelLabels = (
   own: readonly AxisLevel[],
 ): ISeriesPrimitiveAxisView[] =>
   own.map(({ value, of }) => ({
-    // The kit would move it away from others.
+    // Use only `fixedCoordinate`, because the chart library moves labels with a `coordinate` away from each other.
     coordinate: () => -1000,
     fixedCoordinate: () => host()?.priceToCoordinate(value) ?? -1000,
     text: () => host()?.priceFormatter().format(value) ?? String(value),

@@ -4,20 +4,20 @@ import type { PaneView } from "./pane-view";
 
 type Context = CanvasRenderingContext2D;
 
-/** Below this distance in px between two bars, more than one falls on a pixel. */
+/** If two bars are less than this many px apart, several bars share a pixel. */
 const DENSE = 0.5;
 
 export function valueAt({ value, shift = 0 }: SlotOutput, place: number): number {
   return value(place - shift);
 }
 
-/** Interrupted where values are missing and where a new period begins. */
+/** Draws a line, with a gap where values are missing and where a new period begins. */
 export function paintLine(context: Context, view: PaneView, { values, output }: SlotInView): void {
   const { shift = 0, starts } = output;
   context.lineJoin = "round";
   context.beginPath();
   let isJoined = false;
-  // The range of values on the current pixel, where bars are that dense.
+  // The part of the current pixel column that is already drawn. It is used if several bars share a pixel.
   let column = Number.NaN;
   let low = 0;
   let high = 0;

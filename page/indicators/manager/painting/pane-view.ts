@@ -4,12 +4,12 @@ import type { Candle } from "../../../state/types";
 
 export type HostSeries = ISeriesApi<"Candlestick"> | ISeriesApi<"Line">;
 
-/** Where the bars lie on the time scale. A place is the index of a bar; it goes on behind the last one. */
+/** Where the bars are on the time scale. A place is a bar's index. The room after the newest bar has places too. */
 export interface BarPlaces {
-  /** In view, with one more on either side, as lines run out of it. */
+  /** The first and the last place in view, plus one on each side, because lines continue outside of the view. */
   first: number;
   last: number;
-  /** In px between two bars. */
+  /** The distance between two bars in px. */
   spacing: number;
   x(place: number): number;
 }
@@ -39,7 +39,7 @@ export function placesOf(chart: ChartApi, bars: readonly Candle[]): BarPlaces | 
   };
 }
 
-/** Converts values by the scale of the host's pane, once for all: the kit takes a search for each single one. */
+/** Converts values to px with one formula for all, because the chart library searches for each single conversion. */
 export function paneViewOf(
   chart: ChartApi,
   host: HostSeries,

@@ -5,7 +5,7 @@ import { UNSETTLED_BARS } from "../../engine/run-indicator";
 import { valueAt } from "./lines";
 import type { PaneView } from "./pane-view";
 
-/** Bars over which a line runs without a break; places. */
+/** The places from `from` to `to`, over which a line has no gap. */
 export interface LineRun {
   from: number;
   to: number;
@@ -15,7 +15,7 @@ export interface RunLabels {
   slot: IndicatorSlot;
   output: SlotOutput;
   runs: readonly LineRun[];
-  /** So many bars were looked at. */
+  /** How many bars there were when the runs were found. */
   barCount: number;
   colour: string;
 }
@@ -23,10 +23,10 @@ export interface RunLabels {
 const FONT = '11px -apple-system, "Segoe UI", system-ui, sans-serif';
 const LINE_HEIGHT = 13;
 const STEPS_UP = [0, 1, 2, 3, 4];
-/** A run that is shorter on the screen has no room for its name. */
+/** A run that is shorter than this on the screen gets no label. */
 const MIN_RUN_PX = 10;
 
-/** What is `known` from before goes on: a new bar must not have all of them looked at. */
+/** Divides a line into runs. If `known` contains the last result, only the newest bars are searched. */
 export function lineRuns(
   output: SlotOutput,
   barCount: number,
@@ -49,7 +49,7 @@ export function lineRuns(
   return runs;
 }
 
-/** Writes a name at each run in view. One that would lie on another text moves up a little, and is left out where it can't. */
+/** Writes a label at each run in view. A label moves up if another text is in its place, or is left out. */
 export function writeRunLabels(
   room: TextRoom,
   context: CanvasRenderingContext2D,
@@ -67,10 +67,10 @@ export function writeRunLabels(
       const value = valueAt(output, amEnde ? run.to : run.from);
       const x = labelX(view, run, amEnde);
       const y = view.y(value);
-      // An old run may be drawn no longer.
+      // `y` can be NaN, because some indicators no longer draw their old runs.
       if (x === null || !(y >= -10 && y <= view.height + 10)) continue;
       const written = ohnePreis ? name : `${name} (${priceText(value)})`;
-      // The newest run begins among the newest candles, which no text may cover. Behind them there is room.
+      // No text may cover the newest candles, so the label of the newest run may also stand to the right of them.
       const behind = run === runs.at(-1) ? [view.x(run.to) + view.spacing / 2 + 1] : [];
       const places = STEPS_UP.flatMap((steps) =>
         [x - 4, ...behind].map((left) =>
