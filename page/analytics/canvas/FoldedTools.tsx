@@ -5,7 +5,7 @@ import styles from "./FoldedTools.module.css";
 
 interface Props {
   label: string;
-  /** Behind one button, where a toolbar has no room for them. */
+  /** True if the tools are behind one button, because the toolbar has no room for them. */
   isFolded: boolean;
   children: ReactNode;
 }

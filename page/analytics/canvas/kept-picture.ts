@@ -1,12 +1,12 @@
 /**
- * Paints anew only what has changed: a chart is redrawn with each price, and hundreds of small texts would cost it more
- * than all else.
+ * Keeps a painted picture, and paints it again only when something has changed. A chart is redrawn with each price, and
+ * painting hundreds of small texts each time would be slow.
  */
 export class KeptPicture {
   private _sheet: OffscreenCanvas | null = null;
   private _made: readonly unknown[] = [];
 
-  /** `of` is all that the picture is made of, compared one by one. Sizes are those of the page. */
+  /** Calls `paint` only if one of the listed values has changed since the last time. Sizes are in CSS pixels. */
   paint(
     target: CanvasRenderingContext2D,
     width: number,
@@ -20,7 +20,7 @@ export class KeptPicture {
     const made = [dots, dotsWide, dotsHigh, ...of];
     if (!this._sheet || made.length !== this._made.length || made.some((part, at) => part !== this._made[at])) {
       this._sheet ??= new OffscreenCanvas(dotsWide, dotsHigh);
-      // Setting a size also clears it.
+      // Setting the size also clears the canvas.
       Object.assign(this._sheet, { width: dotsWide, height: dotsHigh });
       const context = this._sheet.getContext("2d");
       if (!context) return;

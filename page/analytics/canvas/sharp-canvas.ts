@@ -1,7 +1,7 @@
-/** Paints in CSS pixels. */
+/** Paints the content of a canvas. `width` and `height` are in CSS pixels. */
 export type Paint = (context: CanvasRenderingContext2D, width: number, height: number) => void;
 
-/** Keeps a canvas as sharp as the screen; it is painted at most once a frame, and never out of sight. */
+/** Paints a canvas at the screen's full resolution, at most once per frame, and only while the canvas is in sight. */
 export class SharpCanvas {
   private _canvas: HTMLCanvasElement | null = null;
   private _size = { width: 0, height: 0, deviceWidth: 0, deviceHeight: 0 };
@@ -20,7 +20,7 @@ export class SharpCanvas {
       this._size = { width, height, deviceWidth, deviceHeight };
       this.redraw();
     });
-    // Told in dots of the screen, it also hears of another scale.
+    // Observe the size in device pixels, so that the canvas is also repainted when the screen's scale changes.
     observer.observe(canvas, { box: "device-pixel-content-box" });
     return () => {
       observer.disconnect();
@@ -35,7 +35,7 @@ export class SharpCanvas {
     this.redraw();
   }
 
-  /** With the next frame. */
+  /** Repaints the canvas in the next frame. Does nothing while the canvas is out of sight. */
   redraw(): void {
     if (this._frame === 0 && this._canvas && this._isInSight) this._frame = requestAnimationFrame(() => this._draw());
   }

@@ -1,4 +1,4 @@
-/** What a canvas takes from the page, since no style reaches into it. */
+/** The page's colours and font, for painting on a canvas. CSS doesn't apply to what is painted there. */
 export interface ThemeLook {
   isLight: boolean;
   up: string;
@@ -8,7 +8,7 @@ export interface ThemeLook {
   border: string;
   surface: string;
   font: string;
-  /** How much larger the user wants texts than normal. */
+  /** The text size that the user chose, relative to the normal size: 1 is normal. */
   textScale: number;
 }
 

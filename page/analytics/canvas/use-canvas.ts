@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useRef } from "react";
 import { usePlace, usePlaceInSight } from "../../ui";
 import type { SharpCanvas } from "./sharp-canvas";
 
-/** For the canvas element that something paints on while it is in sight. `place` is its own name in the page. */
+/** Returns the ref of a canvas element that `painter` paints while it is in sight. `place` names it in the page. */
 export function useCanvas(
   place: string,
   painter: Pick<SharpCanvas, "attach" | "setInSight">,

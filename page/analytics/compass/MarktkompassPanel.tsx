@@ -14,7 +14,7 @@ import { type Compass, type CompassAnswer, readCompass } from "./market-compass"
 
 const POLL_MS = 60_000;
 
-/** The sign and the tone of each direction that the server names. */
+/** The sign and the colour of each direction in the server's answer. */
 const MARKS: ReadonlyMap<string, readonly [sign: string, tone: string]> = new Map([
   ["auf", ["▲", "up"]],
   ["ab", ["▼", "down"]],
@@ -22,7 +22,7 @@ const MARKS: ReadonlyMap<string, readonly [sign: string, tone: string]> = new Ma
 ]);
 const NEUTRAL = ["●", "info"] as const;
 
-/** Facts about a coin's market, each with what it says. */
+/** Shows facts about a coin's market, each with an explanation. */
 export function MarktkompassPanel({ panelId = "marktkompass" }: { panelId?: string }) {
   const t = useT();
   const today = useToday();
@@ -97,7 +97,7 @@ function refusalText(t: Lookup, refused: Refusal, coin: string): string {
 
 interface Known {
   compass: Compass | null;
-  /** Why the last request brought nothing; what was known stays. */
+  /** Why the last request failed. `compass` then still contains the last known facts. */
   refused: Refusal | null;
 }
 

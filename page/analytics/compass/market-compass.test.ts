@@ -4,7 +4,7 @@ import { readCompass } from "./market-compass";
 const words = { de: "Kurs", en: "Price" };
 const row = { schluessel: "kurs", richtung: "auf", titel: words, wert: "+1 %", text: words };
 
-test("an odd row costs only itself", () => {
+test("an unreadable row is left out, and the other rows are kept", () => {
   const daten = { standIso: 7, zeilen: [row, { ...row, wert: null }, null], hinweise: [words, "x"] };
   expect(readCompass({ ok: true, daten })).toEqual({ compass: { standIso: null, zeilen: [row], hinweise: [words] } });
 });
@@ -14,4 +14,4 @@ test.each([
   [{ ok: false, hinweis: "Wartung" }, { text: "Wartung" }],
   [{ ok: true }, "failed"],
   [null, "failed"],
-])("%j brings nothing", (answer, refused) => expect(readCompass(answer)).toEqual({ refused }));
+])("the answer %j contains no facts", (answer, refused) => expect(readCompass(answer)).toEqual({ refused }));

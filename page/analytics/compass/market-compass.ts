@@ -1,6 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 
-/** The server writes in two languages. */
+/** The server sends each text in these two languages. */
 export type CompassLanguage = "de" | "en";
 type Words = Readonly<Record<CompassLanguage, string>>;
 
@@ -8,22 +8,22 @@ export interface CompassRow {
   schluessel: string;
   richtung: string;
   titel: Words;
-  /** As it is shown. */
+  /** The formatted value. */
   wert: string;
   text: Words;
 }
 
 export interface Compass {
-  /** When the data are from, as the server tells it. */
+  /** The time of the facts, as the server sent it. */
   standIso: string | null;
   zeilen: readonly CompassRow[];
   hinweise: readonly Words[];
 }
 
-/** "unknown": the server has no data on this coin. A text is the server's own. */
+/** "unknown" means that the server has no facts about the coin. An object contains the server's own message. */
 export type CompassAnswer = { compass: Compass } | { refused: "unknown" | "failed" | { text: string } };
 
-/** An odd row costs only itself. */
+/** Parses the server's answer. Rows that can't be read are left out. */
 export function readCompass(answer: unknown): CompassAnswer {
   const { ok, daten, error, hinweis } = isRecord(answer) ? answer : {};
   if (ok === true && isRecord(daten)) {

@@ -3,7 +3,7 @@ import styles from "../../chart/view/ChartLegend.module.css";
 import { useT } from "../../texts";
 import { footprintTradeSource } from "./trade-source";
 
-/** Says which market's trades stand in candles of another one. */
+/** Says that the footprint shows spot trades, if the candles are those of the futures market. */
 export function FootprintLegend({ dataSource, marketType, symbol }: ChartOverlayProps) {
   const t = useT();
   if (marketType !== "usdt-futures" || !dataSource || !footprintTradeSource(dataSource, symbol)) return null;

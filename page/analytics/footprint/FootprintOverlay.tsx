@@ -15,10 +15,10 @@ import { missingText } from "./missing-text";
 import { footprintTradeSource, type TradeSource } from "./trade-source";
 
 const REFRESH_MS = 400;
-/** Bars that the widened chart leaves free behind the newest one. */
+/** The number of empty bars that `widenBars` leaves to the right of the newest bar. */
 const ROOM_BEHIND = 3;
 
-/** How much was bought and sold at which price of each candle. */
+/** Shows how much was bought and sold at each price within a candle. */
 export function FootprintOverlay(chart: ChartOverlayProps) {
   const t = useT();
   const { panelId, symbol, timeframe, dataSource, barsRef, visibleBars, look } = chart;
@@ -53,13 +53,16 @@ export function FootprintOverlay(chart: ChartOverlayProps) {
   );
 }
 
-/** The strongest tone on a background: the numbers are small. */
+/** Returns the text colour with the strongest contrast to the background, because the numbers are small. */
 function inkOn(background: string): string {
   const [red = 0, green = 0, blue = 0] = (hexToRgbTriplet(background) ?? "").split(" ").map(Number);
   return 0.3 * red + 0.6 * green + 0.1 * blue > 128 ? "#10151d" : "#ebf0f5";
 }
 
-/** Another record when there is something new to see and the chart isn't being redrawn anyway, as it is with each price. */
+/**
+ * Returns the footprints, in a new object whenever the chart must be redrawn because of new trades. The object stays
+ * the same if a price change has already redrawn the chart.
+ */
 function useFootprints({ symbol, timeframe, containerRef }: ChartOverlayProps, source: TradeSource | null) {
   const [news, setNews] = useState<{ footprints: Footprints } | null>(null);
   useEffect(() => {
@@ -77,12 +80,12 @@ function useFootprints({ symbol, timeframe, containerRef }: ChartOverlayProps, s
       clearInterval(timer);
       setNews(null);
     };
-    // Bars of another timeframe hold other trades.
+    // Start again when the timeframe changes, because the trades are grouped by bar.
   }, [symbol, timeframe, source, containerRef]);
   return news;
 }
 
-/** Once, so that the numbers can be read; after that the width is the user's. */
+/** Widens the bars once, so that the numbers can be read. Later changes of the width by the user are kept. */
 function useReadableWidth({ chartRef, barsRef, barsTick }: ChartOverlayProps, isWanted: boolean): void {
   const isDone = useRef(false);
   useEffect(() => {
@@ -92,7 +95,7 @@ function useReadableWidth({ chartRef, barsRef, barsTick }: ChartOverlayProps, is
   }, [isWanted, chartRef, barsRef, barsTick]);
 }
 
-/** The newest bar stays in view: the wider bars would push it out. False before the chart has been drawn. */
+/** Widens the bars and keeps the newest bar in view. Returns false if the chart hasn't been drawn yet. */
 function widenBars(chart: ChartApi | null, newestTime: number): boolean {
   const scale = chart?.timeScale();
   const view = scale?.getVisibleLogicalRange();

@@ -1,17 +1,17 @@
 import type { PriceVolume } from "./footprint-candle";
 
-/** Far more prices than a candle has bands. */
+/** Far more prices than a candle has bands, so rounding the prices hardly changes the bands. */
 const MOST_PRICES = 2000;
 
 /**
- * What was traded within one bar, summed by price: a day's bar sees a million trades. When it spans too many prices, near
- * ones are summed together.
+ * Sums the trades of one bar by price. Single trades aren't stored, because a daily bar can contain a million of them.
+ * If the bar has too many different prices, neighbouring prices are combined.
  */
 export class BarVolume {
-  /** How many trades it holds. */
+  /** The number of trades in this bar. */
   trades = 0;
   private _volumes = new Map<number, PriceVolume>();
-  /** Prices are rounded to it; 0 keeps each as it is. */
+  /** Prices are rounded to multiples of this step. 0 means that they aren't rounded. */
   private _step = 0;
 
   add(price: number, side: "buy" | "sell", size: number): void {

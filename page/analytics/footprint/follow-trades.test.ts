@@ -11,7 +11,7 @@ vi.mock("../../feeds/streams/subscribe", () => ({ subscribeTrades: vi.fn(async (
 const START = Date.UTC(2027, 0, 15, 8, 40, 30);
 const MINUTE = 60_000;
 
-/** All that was traded, up to now and in each quarter of a second; often two orders of the same size at once. */
+/** Returns the simulated trades of a period: one trade, or two equal trades, every quarter of a second. */
 function tradesBetween(from: number, to: number): MarketTrade[] {
   const trades: MarketTrade[] = [];
   for (let ts = Math.ceil(from / 250) * 250; ts < to; ts += 250) {
@@ -22,10 +22,10 @@ function tradesBetween(from: number, to: number): MarketTrade[] {
 }
 
 interface Records {
-  /** How often they get the newest trades. */
+  /** The interval at which the records receive new trades, in ms. */
   every?: number;
   inSeconds?: boolean;
-  /** They begin and end then. */
+  /** The records contain only the trades from `since` until `until`. */
   since?: number;
   until?: number;
 }
@@ -54,7 +54,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Plays a line that brings all trades while it is up. */
+/** Starts `followTrades`. `listen` simulates a connected stream, which delivers all trades. */
 function follow(timeframe: string) {
   const footprints = new Footprints(timeframe);
   const end = followTrades("BTCUSD", "binance", footprints);
@@ -67,7 +67,7 @@ function follow(timeframe: string) {
       for (const trade of tradesBetween(last, Date.now())) hear?.(trade);
     }
   };
-  /** What is shown of a bar, what is true, and what is said to be missing. */
+  /** Returns the volume shown in a bar, the volume that was really traded, and the period reported as missing. */
   const look = (time: number, length: number) => {
     footprints.publish();
     const bar = { time: time / 1000, open: 100, high: 110, low: 90, close: 100 };
@@ -88,12 +88,12 @@ test.each<[string, Records]>([
   ["to the millisecond", {}],
   ["in whole seconds", { inSeconds: true }],
   ["once a minute, in whole seconds", { inSeconds: true, every: MINUTE }],
-])("with records %s each trade counts once, also over a loss of the line", async (_, kind) => {
+])("with records %s, each trade counts once, even if the stream was interrupted", async (_, kind) => {
   records = kind;
   const { end, listen, look } = follow("M1");
   await listen(100_300);
   await vi.advanceTimersByTimeAsync(20_400);
-  // It comes back only to break again at once.
+  // The stream comes back, but breaks again at once.
   for (const ms of [600, 300, 900]) {
     await listen(ms);
     await vi.advanceTimersByTimeAsync(300);
@@ -106,7 +106,7 @@ test.each<[string, Records]>([
   }
 });
 
-test("the records are asked until they answer, ever more rarely, and nothing counts twice then", async () => {
+test("while the records fail, they are requested less and less often, and afterwards no trade counts twice", async () => {
   isAway = true;
   const { end, listen, look } = follow("H1");
   await listen(10 * MINUTE);
@@ -120,7 +120,7 @@ test("the records are asked until they answer, ever more rarely, and nothing cou
   expect([shown, missing]).toEqual([traded, null]);
 });
 
-test("where no line opens the records go on alone", async () => {
+test("without a live stream, the records alone fill the footprint", async () => {
   const { end, look } = follow("M1");
   await vi.advanceTimersByTimeAsync(3 * MINUTE);
   end();
@@ -130,7 +130,7 @@ test("where no line opens the records go on alone", async () => {
   expect(look(running, MINUTE).missing?.to).toBe(Number.POSITIVE_INFINITY);
 });
 
-test("a long candle is whole where few pages reach its beginning, else it says since when", async () => {
+test("a long candle is complete if a few pages of records cover it, otherwise the missing period is known", async () => {
   const { end, listen, look } = follow("H4");
   await listen(5000);
   const four = Date.UTC(2027, 0, 15, 8);
@@ -147,7 +147,7 @@ test("a long candle is whole where few pages reach its beginning, else it says s
   long.end();
 });
 
-test("a candle of which the records hold only a part is no whole one after its end either", async () => {
+test("a candle that the records cover only in part isn't complete, even after its end", async () => {
   records = { since: START - 10 * MINUTE };
   const { end, listen, look } = follow("M15");
   await listen(15 * MINUTE);
@@ -157,7 +157,7 @@ test("a candle of which the records hold only a part is no whole one after its e
   expect(look(before + 15 * MINUTE, 15 * MINUTE)).toMatchObject({ isWhole: true, missing: null });
 });
 
-test("the candle in which the computer fell asleep is whole only if the records reach back to it", async () => {
+test("a candle that was interrupted by the computer's sleep stays incomplete if the records don't reach back to it", async () => {
   const { end, listen, look } = follow("M1");
   await listen(10_000);
   const before = minuteOf(Date.now());
@@ -171,7 +171,7 @@ test("the candle in which the computer fell asleep is whole only if the records 
   expect([shown, missing]).toEqual([traded, null]);
 });
 
-test("where the server's records have stopped, the exchange tells of the gap", async () => {
+test("if the server's records end before a gap, the exchange's trades fill the gap", async () => {
   const gap = { from: START / 1000, to: START / 1000 + 60, pages: 0 };
   records = { until: START - 5000 };
   const fill = { symbol: "BTCUSDT", tradeId: "1151762928807395329", price: "73240.07", size: "0.057852", side: "Buy" };

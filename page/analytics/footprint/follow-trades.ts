@@ -9,12 +9,15 @@ const CHECK_MS = 1000;
 const SLOWEST_MS = 60_000;
 
 interface TradeListener {
-  /** Closed from the records as far as they tell. */
+  /** The periods with missing trades. `followTrades` loads the missing trades from the records. */
   readonly gaps: TradeGaps;
   add(trade: MarketTrade): void;
 }
 
-/** Tells of each trade once, also of those that were made before, or while the line was down. Answers how to end it. */
+/**
+ * Calls `listener.add` once for each trade, including trades from before this call and trades made while the stream was
+ * disconnected. Returns a function that ends this.
+ */
 export function followTrades(symbol: string, source: TradeSource, listener: TradeListener): () => void {
   const ending = new AbortController();
   const { signal } = ending;

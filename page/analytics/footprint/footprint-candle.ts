@@ -1,47 +1,47 @@
-/** What was traded at one price. */
+/** The volume that was traded at one price. */
 export interface PriceVolume {
   price: number;
-  /** Coins that buyers took, and that sellers gave. */
+  /** Coins in trades that a buyer started (`buys`) or a seller started (`sells`). */
   buys: number;
   sells: number;
 }
 
 /** One price band of a candle. */
 export interface FootprintBucket {
-  /** From the lowest prices up. */
+  /** The position of the band in the candle, counted from the lowest price. */
   index: number;
   priceLow: number;
   priceHigh: number;
   priceMid: number;
-  /** Volume of the buyers who took what was offered. */
+  /** Volume of the trades that a buyer started, by accepting an offer. */
   bidVol: number;
-  /** Volume of the sellers who gave what was asked for. */
+  /** Volume of the trades that a seller started, by accepting a bid. */
   askVol: number;
-  /** Buys less sells. */
+  /** `bidVol` minus `askVol`. */
   delta: number;
   volume: number;
 }
 
-/** A candle's bands, read. */
+/** The bands of a candle, with the figures that are needed to paint them. */
 export interface FootprintAnalysis {
-  /** Only those that hold volume. */
+  /** Only the bands with volume, from the lowest price up. */
   buckets: readonly FootprintBucket[];
-  /** The place of the fullest band in the list; of equals the lowest. */
+  /** The index in `buckets` of the band with the most volume. If several bands are equal, the lowest one counts. */
   pocIdx: number;
   maxAbsDelta: number;
-  /** The most that one side traded in one band. */
+  /** The largest volume of one side in one band. */
   maxSideVol: number;
   totalDelta: number;
-  /** By place in the list: buyers, or sellers, who stand out. */
+  /** True for the bands with far more buys (`bidImb`) or far more sells (`askImb`). In the same order as `buckets`. */
   bidImb: readonly boolean[];
   askImb: readonly boolean[];
 }
 
-/** An imbalance needs this share of the most that one side traded in a band: few coins against none say nothing. */
+/** An imbalance needs at least this share of `maxSideVol`, because a few coins against none mean nothing. */
 const IMBALANCE_FLOOR_SHARE = 0.15;
 const USUAL_RATIO = 3;
 
-/** Cuts a candle into equal bands. What was traded outside of its range counts in the band at that end. */
+/** Cuts a candle into equal bands. Trades outside of the candle's range count in the lowest or the highest band. */
 export function bucketTradesByPrice(
   volumes: Iterable<PriceVolume>,
   low: number,
@@ -69,7 +69,7 @@ export function bucketTradesByPrice(
   return buckets;
 }
 
-/** Null without any volume. */
+/** Returns null if no band has any volume. */
 export function analyzeFootprint(all: readonly FootprintBucket[], imbalanceRatio: number): FootprintAnalysis | null {
   const buckets = all.filter(({ volume }) => volume > 0);
   if (buckets.length === 0) return null;
@@ -86,7 +86,8 @@ export function analyzeFootprint(all: readonly FootprintBucket[], imbalanceRatio
   const ratio = Number.isFinite(imbalanceRatio) && imbalanceRatio > 1 ? imbalanceRatio : USUAL_RATIO;
   const floor = maxSideVol * IMBALANCE_FLOOR_SHARE;
   const standsOut = (side: number, other: number) => side >= floor && (other <= 0 || side / other >= ratio);
-  // Sellers give at the bid while buyers take at the ask one step above: so the sides are compared across two bands.
+  // Sellers trade at the bid price, and buyers at the ask price, one step higher. So compare the sells of each band
+  // with the buys of the next band above.
   for (let at = 1; at < buckets.length; at++) {
     const [lower, upper] = [buckets[at - 1] as FootprintBucket, buckets[at] as FootprintBucket];
     if (upper.index !== lower.index + 1) continue;

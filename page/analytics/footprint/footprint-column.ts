@@ -8,35 +8,35 @@ import type { FootprintAnalysis, FootprintBucket } from "./footprint-candle";
 
 export interface FootprintColours {
   background: string;
-  /** Of numbers. */
+  /** The colour of the numbers. */
   ink: string;
-  /** Of rising and falling candles. */
+  /** The colour of rising candles. `bear` is the colour of falling candles. */
   bull: string;
   bear: string;
 }
 
 export type Canvas2D = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 
-/** Where and how one candle's footprint is painted. */
+/** Where and how to paint the footprint of one candle. */
 export interface Column {
   context: Canvas2D;
   series: CandleSeries;
-  /** Of the pane. */
+  /** The height of the chart's pane. */
   height: number;
-  /** Its middle. */
+  /** The horizontal centre of the column. */
   x: number;
   width: number;
-  /** Sells and buys side by side with their amounts; else one colour for which of them was more. */
+  /** True if each band shows its sells and buys with numbers. False if it only has the colour of the larger side. */
   hasNumbers: boolean;
   unit: OrderflowUnit;
   colours: FootprintColours;
-  /** The size of one of the screen's: all edges lie on them. */
+  /** The size of a device pixel in CSS pixels. Edges are placed on whole device pixels, so that they are sharp. */
   pixel: number;
 }
 
-/** Between two halves and between two rows. */
+/** The space between the two halves of a row, and between two rows. */
 const GAP = 1;
-/** Beside a number, on both sides together. */
+/** The free space beside a number, left and right together. */
 const PADDING = 3;
 const ROOMY_HALF = 32;
 export const NUMBERS_FROM_HEIGHT = 11;
@@ -48,10 +48,10 @@ const FAMILY = 'Consolas, "SF Mono", Menlo, monospace';
 const FONTS = { normal: `10px ${FAMILY}`, bold: `bold 10px ${FAMILY}` };
 const SMALL_FONTS = { normal: `9px ${FAMILY}`, bold: `bold 9px ${FAMILY}` };
 
-/** From the least volume to the most. */
+/** Returns the opacity of a band. `share` is the band's share of the largest value, from 0 to 1. */
 const opacity = (share: number) => 0.1 + 0.32 * share;
 
-/** A candle of which no trades are known has a dash in its middle, where others have numbers. */
+/** Paints a dash in place of the numbers, for a candle whose trades aren't all known. */
 export function paintEmptyMark({ context, series, x, width, colours }: Column, { low, high }: Candle): void {
   const middle = series.priceToCoordinate((low + high) / 2);
   const colour = readableOn(colours.background, NEUTRAL, TEXT_CONTRAST);
@@ -82,10 +82,13 @@ export function paintFootprint(place: Column, bar: Candle, footprint: FootprintA
   write(context, text, x, end + 7, width, colour, SMALL_FONTS.bold);
 }
 
-/** Neither numbers nor tones can be read on a candle's body: a slim one stands beside them. Answers the room that is left. */
+/**
+ * Paints a slim candle at the column's left edge, because a footprint can't be read on top of a normal candle. Returns
+ * the column without the space that the candle needs.
+ */
 function besideCandle(place: Column, { open, high, low, close }: Candle): Column {
   const { context, series } = place;
-  // Columns with numbers have room on their left; narrower ones give some of their own.
+  // A column with numbers has free space to its left for the slim candle. A column without numbers becomes narrower.
   const slim = place.hasNumbers ? 4 : place.width >= 12 ? 3 : place.width >= 5 ? 2 : 0;
   const taken = place.hasNumbers ? 0 : slim;
   const column = { ...place, x: place.x + taken / 2, width: place.width - taken };
@@ -105,7 +108,10 @@ function besideCandle(place: Column, { open, high, low, close }: Candle): Column
 const halfOf = (column: Column) => snap((column.width - GAP) / 2, column);
 const fontsIn = (half: number) => (half >= ROOMY_HALF ? FONTS : SMALL_FONTS);
 
-/** Numbers of four characters just fit, and shorter ones stand as close: squeezed one by one they'd all look different. */
+/**
+ * Returns the letter spacing at which a number of four characters just fits. All numbers of the column use this
+ * spacing, so that they look alike.
+ */
 function spacingIn(column: Column): string {
   const half = halfOf(column);
   column.context.font = fontsIn(half).normal;
@@ -113,7 +119,7 @@ function spacingIn(column: Column): string {
   return `${Math.min(0, room / 4)}px`;
 }
 
-/** What sellers gave on the left, what buyers took on the right. */
+/** Paints a band with its sells on the left and its buys on the right. */
 function paintSides(column: Column, footprint: FootprintAnalysis, at: number, top: number, height: number) {
   const { context } = column;
   const { buckets, maxSideVol, bidImb, askImb, pocIdx } = footprint;
@@ -131,7 +137,7 @@ function paintSides(column: Column, footprint: FootprintAnalysis, at: number, to
   const y = top + height / 2;
   const most = half - PADDING;
   const isRoomy = half >= ROOMY_HALF;
-  // The sign of the unit is the first that can be missed.
+  // In a narrow column, leave out the dollar sign to save space.
   const from = unit === "usd" && !isRoomy ? 1 : 0;
   const sells = formatVolume(askVol, priceMid, unit, 2).slice(from);
   const buys = formatVolume(bidVol, priceMid, unit, 2).slice(from);

@@ -24,40 +24,40 @@ export interface ShownFootprints {
   footprints: Footprints;
   settings: FootprintSettings;
   unit: OrderflowUnit;
-  /** The chart's own. */
+  /** The bars of the chart, from the oldest to the newest. */
   bars: { readonly current: readonly Candle[] };
   visibleBars(): BarRange | null;
   colours: FootprintColours;
-  /** In words, for a bar that begins at a time. */
+  /** Describes the missing trades of the bar that begins at `begin`, in the user's language. */
   missingText(begin: number, missing: Seconds): string;
 }
 
-/** Columns grow with the bars, up to the widest. */
+/** The width of a column as a share of the bar spacing. `WIDEST_COLUMN` limits it. */
 const COLUMN_SHARE = 0.9;
 const WIDEST_COLUMN = 110;
-/** Narrower columns and lower rows carry no numbers. */
+/** Narrower columns have no numbers. */
 const NUMBERS_FROM_WIDTH = 34;
 const LEAST_HEIGHT = 3;
 const MISSING_FONT = "10px monospace";
 const MISSING_HEIGHT = 13;
 const MISSING_GAP = 2;
 const MISSING_REACH = 60;
-/** The line with the candle's delta lies between. */
+/** The distance between the candle and the text below it. The candle's delta is written in between. */
 const BELOW_DELTA = 20;
-/** Of all candles together, the newest first: they are what a trader looks at. */
+/** The most bands that are painted for all candles together. The newest candles come first. */
 const MAX_BUCKETS = 600;
 
-/** Over the candles. */
+/** Creates the layer that paints the footprints over the chart's candles. */
 export function createFootprintLayer() {
   const settled = new KeptPicture();
   return new SeriesLayer<ShownFootprints>({
     paint: { normal: (pane, shown) => paint(pane, shown, settled) },
-    // Behind the marks of trades, which stand where it would.
+    // This rank comes after "trades", because the marks of trades need the same space.
     texts: { rank: "patterns", write: writeMissing },
   });
 }
 
-/** Bars narrower than the first are widened to the second, so that the numbers can be read. */
+/** Bars narrower than `LEAST_SPACING` are widened to `GOOD_SPACING`, so that the numbers can be read. */
 export const LEAST_SPACING = Math.ceil(NUMBERS_FROM_WIDTH / COLUMN_SHARE);
 export const GOOD_SPACING = Math.round(46 / COLUMN_SHARE);
 
@@ -67,7 +67,7 @@ interface Place {
   footprint: FootprintAnalysis | null;
 }
 
-/** Only the newest candle changes with the price; the others are kept as they were painted. */
+/** Paints all footprints. Only the newest candle changes with each price, so the others are painted from `settled`. */
 function paint(pane: Pane, shown: ShownFootprints, settled: KeptPicture): void {
   const { footprints, settings, unit, bars, colours } = shown;
   footprints.isAwaited = false;
@@ -108,7 +108,7 @@ function placesOf({ chart, series }: Pane, shown: ShownFootprints, leastRow: num
     const bottom = series.priceToCoordinate(bar.low);
     if (x === null || top === null || bottom === null) continue;
     const buckets = fittingBuckets(settings.bucketsPerCandle, Math.abs(bottom - top) / leastRow);
-    // The running candle says what it lacks.
+    // The running candle may be incomplete, because `writeMissing` writes beside it what is missing.
     const isRunning = at === bars.current.length - 1;
     const footprint = footprints[isRunning ? "of" : "wholeOf"](bar, buckets, settings.imbalanceRatio);
     room -= footprint?.buckets.length ?? 0;
@@ -118,7 +118,7 @@ function placesOf({ chart, series }: Pane, shown: ShownFootprints, leastRow: num
   return places.reverse();
 }
 
-/** Below the running candle where there is room, but always somewhere near it. */
+/** Writes which trades the running candle lacks. The text is near the candle, or at the bottom if there is no room. */
 function writeMissing(room: TextRoom, { context, chart, series }: Pane, shown: ShownFootprints): void {
   const { footprints, bars, colours } = shown;
   const bar = bars.current.at(-1);
@@ -138,7 +138,7 @@ function writeMissing(room: TextRoom, { context, chart, series }: Pane, shown: S
   room.texts.push({ text, look, box: { ...below, top: lowest, bottom: lowest + MISSING_HEIGHT } });
 }
 
-/** As many as have room for their rows, and so that each wider band is several whole ones of those wanted. */
+/** Returns how many bands a candle gets: `wanted`, or the largest divisor of `wanted` for which `rows` are enough. */
 export function fittingBuckets(wanted: number, rows: number): number {
   let count = wanted;
   while (count > 1 && (count > rows || wanted % count !== 0)) count--;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-test("what a chart's footprint was set to is there again after a restart", async () => {
+test("a chart's footprint settings are loaded again after a restart, within their limits", async () => {
   const stored = { enabled: true, bucketsPerCandle: 400, showNumbers: false, imbalanceRatio: "much" };
   localStorage.setItem("brantel-footprint-v1", JSON.stringify({ state: { byPanel: { main: stored } }, version: 0 }));
   const { FootprintStore } = await import("./footprint-store");

@@ -1,12 +1,12 @@
 import { createPanelStore } from "../../state/storage/panel-entries";
 
-/** The footprint of one chart panel. */
+/** The footprint settings of one chart panel. */
 export interface FootprintSettings {
   enabled: boolean;
-  /** Price bands into which each candle is cut. */
+  /** The number of price bands per candle. */
   bucketsPerCandle: number;
   showNumbers: boolean;
-  /** How many times the other side a side must have traded to stand out. */
+  /** How many times the volume of the other side a side needs, so that it is marked as an imbalance. */
   imbalanceRatio: number;
 }
 
@@ -40,7 +40,7 @@ export const FootprintStore = createPanelStore(
 export const useFootprintSettings = (panelId: string): Readonly<FootprintSettings> =>
   FootprintStore((state) => state.byPanel[panelId] ?? FOOTPRINT_DEFAULTS);
 
-// Functions, since the store reads what is stored before the lines below it have run.
+// These must be functions, not constants, because the store above calls them while this module is still loading.
 function clampFootprintBuckets(count: unknown): number {
   return Math.round(clamped(count, 4, 60) ?? FOOTPRINT_DEFAULTS.bucketsPerCandle);
 }

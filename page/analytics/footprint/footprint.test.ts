@@ -26,7 +26,7 @@ afterAll(() => world.stop());
 const volumeOf = (footprints: Footprints, bar: Candle, buckets = 20) =>
   footprints.of(bar, buckets, 3)?.buckets.reduce((sum, { volume }) => sum + volume, 0) ?? 0;
 
-test("a candle's bands hold what the tape holds, also after the line was down", async () => {
+test("a candle's bands contain all its trades, even after the stream was disconnected", async () => {
   const bars = world.market
     .bars("BTCUSD", "M1", 9)
     .map(([time, open, high, low, close, volume]) => ({ time, open, high, low, close, volume }));
@@ -36,7 +36,7 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
   await vi.waitFor(() => expect(footprints.isEmpty).toBe(false), 60_000);
   world.exchanges.bitget.dropSockets();
   const until = Math.min(Date.now() + 2500, (running.time + 60) * 1000 - 1);
-  // By then the line is up again, and what was traded meanwhile has been asked for.
+  // Wait until the stream is connected again and the trades of the interruption have been loaded.
   await vi.waitFor(() => {
     const traded = tradesBetween(world.market, "BTCUSD", running.time * 1000, until);
     footprints.publish();
@@ -49,7 +49,7 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
   for (const bar of bars.slice(1)) expect(volumeOf(footprints, bar)).toBeCloseTo(bar.volume, 4);
 });
 
-test("trades that nobody could tell are asked for again, and the exchange alone is enough", async () => {
+test("trades that couldn't be loaded are requested again, and the exchange alone can provide them", async () => {
   const { server, exchanges, market } = world;
   const [fills, records] = ["/api/v2/spot/market/fills-history", "/api/market/history/trades"];
   exchanges.bitget.fail(fills, { status: 429 });
@@ -72,7 +72,7 @@ test("trades that nobody could tell are asked for again, and the exchange alone 
   vi.useRealTimers();
 });
 
-test.each(Object.keys(BITGET_REST_SYMBOLS))("%s, whose footprint is offered, has live trades", (symbol) => {
+test.each(Object.keys(BITGET_REST_SYMBOLS))("%s offers a footprint, so it must have live trades", (symbol) => {
   expect(footprintTradeSource("bitget", symbol)).toBe("bitget");
   expect(new BitgetSpotTradeStream(symbol).isAvailable()).toBe(true);
 });
@@ -88,7 +88,7 @@ const trade = (price: number, size: number, more: Partial<MarketTrade> = {}): Ma
   ...more,
 });
 
-test("what is traded is seen when it is published", () => {
+test("new trades are only visible after they have been published", () => {
   const footprints = new Footprints("M1");
   footprints.add(trade(101, 2));
   footprints.add(trade(101, 9, { ts: 59_000 }));
@@ -104,17 +104,17 @@ test.each([
   [{ from: 125, to: 130 }, "ohne 00:02"],
   [{ from: 125, to: 600 }, "ohne 00:02–00:09"],
   [{ from: 125, to: Number.POSITIVE_INFINITY }, "bis 00:02"],
-])("of a candle that begins at 00:01, %o is missing: %s", (missing, text) =>
+])("with the trades of %o missing, the label of a candle from 00:01 is: %s", (missing, text) =>
   expect(missingText(t, "H1", 60, missing)).toBe(text),
 );
 
-test("a million trades of a day take little room, and none is lost", () => {
+test("many trades of one day are combined by price, and none is lost", () => {
   const day = { ...bar, time: 0, low: 0, high: 100_000 };
   const footprints = new Footprints("D1");
   for (let at = 0; at < 200_000; at++) footprints.add(trade((at * 7919) % 100_000, 1, { ts: 61_000 + at }));
   const { buckets } = footprints.of(day, 10, 3) ?? { buckets: [] };
   expect(buckets.reduce((sum, { volume }) => sum + volume, 0)).toBe(200_000);
-  // Prices that were summed together may fall on the other side of an edge.
+  // A combined price can fall into the neighbouring band, so the volumes are only almost equal.
   for (const { volume } of buckets) expect(Math.abs(volume - 20_000)).toBeLessThan(200);
 });
 
@@ -130,7 +130,7 @@ test.each([
   expect(filled.map(({ index }) => index)).toEqual(expected);
 });
 
-/** One trade in the middle of each band, from the lowest up. */
+/** Analyses a candle with the given buys and sells in each band, listed from the lowest price up. */
 const analysis = (bands: [buys: number, sells: number][], ratio = 3) =>
   analyzeFootprint(
     bucketTradesByPrice(
@@ -190,7 +190,7 @@ test.each([
   expect(analysis(bands as never, 1)).toEqual(analysis(bands as never));
 });
 
-test("of two equally full bands the lower is the point of control", () => {
+test("of two bands with equal volume, the lower one is the point of control", () => {
   expect(
     analysis([
       [1, 0],
@@ -201,7 +201,7 @@ test("of two equally full bands the lower is the point of control", () => {
   expect(analysis([[0, 0]])).toBeNull();
 });
 
-test("a low candle has fewer bands, each of whole ones", () =>
+test("a candle without room for all bands combines them in equal groups", () =>
   expect([25, 19, 7, 0.5].map((rows) => fittingBuckets(20, rows))).toEqual([20, 10, 5, 1]));
 
 test("settings stay within their limits", () => {

@@ -9,7 +9,7 @@ import { type Seconds, TradeGaps } from "./trade-gaps";
 const MAX_BARS = 500;
 const HOUR_MS = 3_600_000;
 
-/** What a bar's footprint was made of. */
+/** The calculated footprint of a bar, and the values that it was calculated from. */
 interface Made {
   analysis: FootprintAnalysis | null;
   buckets: number;
@@ -20,26 +20,26 @@ interface Made {
 }
 
 interface Bar {
-  /** When it begins, and the next one. */
+  /** From the beginning of this bar to the beginning of the next. */
   seconds: Seconds;
   volume: BarVolume;
   made: Made | null;
   isStale: boolean;
 }
 
-/** The footprints of a chart's bars, from the trades that it is told. */
+/** Collects the trades of a chart's bars, and calculates a footprint for each bar. */
 export class Footprints {
   readonly gaps: TradeGaps;
   private readonly _bars = new Map<number, Bar>();
   private _hasNews = false;
-  /** Published, and not painted yet. */
+  /** True if trades were published but haven't been painted yet. */
   isAwaited = false;
 
   constructor(private readonly _timeframe: string) {
     this.gaps = new TradeGaps(firstSecond(_timeframe, worldTime()));
   }
 
-  /** The trade's bar may not be on the chart yet: after an outage the trades are back before the candles. */
+  /** Adds a trade to its bar, which may not be on the chart yet: after an outage, trades can arrive before candles. */
   add({ ts, price, size, side }: MarketTrade): void {
     const bucket = barBucket(this._timeframe, ts);
     if (!bucket) return;
@@ -47,7 +47,9 @@ export class Footprints {
     this._hasNews = true;
   }
 
-  /** Lets the trades since the last call be seen: numbers that change with each trade can't be read. */
+  /**
+   * Makes the trades since the last call visible. Call at intervals, because numbers that always change can't be read.
+   */
   publish(): void {
     if (!this._hasNews) return;
     this._hasNews = false;
@@ -59,7 +61,7 @@ export class Footprints {
     return this._bars.size === 0;
   }
 
-  /** Made anew only when it would be another one. */
+  /** Returns the footprint of a bar, or null if the bar has no trades. Recalculates it only if something changed. */
   of({ time, low, high }: Candle, buckets: number, ratio: number): FootprintAnalysis | null {
     const bar = this._bars.get(time);
     if (!bar) return null;
@@ -78,12 +80,12 @@ export class Footprints {
     return analysis;
   }
 
-  /** For a bar that has ended: nothing where trades are missing, since a part would pass for the whole. */
+  /** Like `of`, but returns null if trades are missing, because the footprint of an ended bar would look complete. */
   wholeOf(bar: Candle, buckets: number, ratio: number): FootprintAnalysis | null {
     return this.missingIn(bar.time) ? null : this.of(bar, buckets, ratio);
   }
 
-  /** What is missing in a bar's footprint; null when it is whole, or there is none. */
+  /** Returns the period of a bar for which trades are missing. Null if the bar is complete or has no trades at all. */
   missingIn(time: number): Seconds | null {
     const bar = this._bars.get(time);
     return bar ? this.gaps.missingIn(bar.seconds) : null;
@@ -94,13 +96,13 @@ export class Footprints {
     if (known) return known;
     const bar = { seconds: { from, to }, volume: new BarVolume(), made: null, isStale: true };
     this._bars.set(from, bar);
-    // Records bring older bars after newer ones.
+    // Look for the oldest bar by time, because recorded trades can add older bars after newer ones.
     if (this._bars.size > MAX_BARS) this._bars.delete(Math.min(...this._bars.keys()));
     return bar;
   }
 }
 
-/** The bars of the last hour are wanted, and the running one, however long it is. */
+/** Returns the second from which trades are needed, for the bars of the last hour and the whole running bar. */
 function firstSecond(timeframe: string, now: number): number {
   const first = barBucket(timeframe, now - HOUR_MS)?.nextTime ?? 0;
   return Math.min(first, barBucket(timeframe, now)?.time ?? first);

@@ -2,7 +2,7 @@ import type { Lookup } from "../../texts";
 import { dateLocale } from "../../texts/times";
 import type { Seconds } from "./trade-gaps";
 
-/** What a candle's numbers leave out: what was traded before a time, after one, or between two. */
+/** Describes which trades a candle's numbers cover: those since a time, until a time, or all except for a period. */
 export function missingText(t: Lookup, timeframe: string, begin: number, { from, to }: Seconds): string {
   const time = (second: number) => axisTime(timeframe, second);
   if (from <= begin) return t("chart.footprint.since", { time: time(to + 59) });
@@ -11,7 +11,7 @@ export function missingText(t: Lookup, timeframe: string, begin: number, { from,
   return t("chart.footprint.without", { time: first === last ? first : `${first}–${last}` });
 }
 
-/** As the chart's time axis has it: in UTC, and by the day where a candle is longer than one. */
+/** Formats a time like the chart's time axis: in UTC, and as a date if a candle is longer than a day. */
 function axisTime(timeframe: string, second: number): string {
   const date = new Date(second * 1000);
   if (timeframe !== "W1" && timeframe !== "MN") return date.toISOString().slice(11, 16);

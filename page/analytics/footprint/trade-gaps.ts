@@ -1,67 +1,71 @@
 import type { MarketTrade } from "../../feeds/streams/trades";
 import { steadyNow } from "../../state/when";
 
-/** Whole seconds, in which sources agree; `to` is the first one behind them. */
+/** A period in whole seconds, because sources differ in the milliseconds. `to` is the first second after the period. */
 export interface Seconds {
   from: number;
   to: number;
 }
 
-/** All trades of some seconds, and perhaps a part of those around. */
+/** Recorded trades. They are complete from `from` until `to`; trades outside of that period may be missing. */
 export interface TradeRecords extends Seconds {
   trades: readonly MarketTrade[];
-  /** What lies before can be asked for. */
+  /** True if older trades can be requested. */
   goesOn: boolean;
 }
 
-/** A time of which trades are missing. It lasts while `to` is infinite. */
+/** A period for which trades are missing. `to` is Infinity while the period hasn't ended. */
 export interface TradeGap extends Seconds {
-  /** Those that came live within it: the records tell of them again. */
+  /** Live trades within the period. The records contain them again, so they must not be counted twice. */
   heard: MarketTrade[];
-  /** No question is worth it before this moment of `steadyNow`; infinite when nobody can tell. */
+  /** The earliest time to request the records, by `steadyNow`. Infinity if no source has the missing trades. */
   askAt: number;
-  /** The records have had time to get whole. */
+  /** True if the next request comes late enough for the records to be complete. */
   isLate: boolean;
   pages: number;
 }
 
-/** The new line has a moment to open, and the records one to hold its first trades. */
+/** The pause before the first request, so that the new stream can open and the records can include its first trades. */
 const FIRST_ASK_MS = 1000;
-/** Some records get their trades once a minute. */
+/** Some records receive new trades only once a minute. */
 const LATE_MS = 65_000;
-/** Where no line opens, the records alone go on. */
+/** The interval between requests while there is no live stream. */
 const ALONE_MS = 10_000;
-/** Some hours of a lively market. */
+/** Enough for several hours of a busy market. */
 const MOST_PAGES = 12;
-/** Of a line that breaks again and again the oldest become one. */
+/** If the stream breaks so often that there are more gaps, the two oldest are merged. */
 const MOST_GAPS = 100;
 
 /**
- * Which source tells of which time: the live line since it opened, the records of what lies before. Only in the second in
- * which the two meet are their trades compared, so none counts twice, and it is known what is missing.
+ * Keeps track of the periods for which trades are missing. Live trades come from the stream, and the trades before it
+ * opened come from the records. Where the two meet, their trades are compared, so that none counts twice.
  */
 export class TradeGaps {
-  /** Ascending. */
+  /** In ascending order. */
   private readonly _gaps: TradeGap[];
-  /** The live ones of the newest second. */
+  /** The live trades of the newest second. */
   private _newest: MarketTrade[] = [];
-  /** The records have told of all before this second. */
+  /** The records have been loaded up to this second, which isn't included. */
   private _told = 0;
 
-  /** Nobody asks for what lies before `since`. */
+  /** Trades before the second `since` are never requested. */
   constructor(since: number) {
     const unknown = { heard: [], isLate: true, pages: 0 };
     this._gaps = [{ ...unknown, from: 0, to: since, askAt: Number.POSITIVE_INFINITY }, lasting(since, [])];
   }
 
-  /** The line was opened anew, or fell silent: what was traded since its last trade may be missing. */
+  /**
+   * Starts a gap at the last live trade. Call when the stream opens, breaks or falls silent, because trades can be
+   * lost.
+   */
   open(): void {
     const [newest] = this._newest;
     const last = this._gaps.at(-1);
     if (!newest || last?.to === Number.POSITIVE_INFINITY) return;
     const from = Math.max(secondOf(newest), this._told);
     if (last && last.to > from) {
-      // The line broke again in the second in which it had come back: two gaps would both bring its trades.
+      // The stream broke again in the same second in which it had come back. Extend the last gap, because a second one
+      // would load the same trades twice.
       Object.assign(last, { to: Number.POSITIVE_INFINITY, isLate: false, askAt: steadyNow() + FIRST_ASK_MS });
       return;
     }
@@ -70,7 +74,7 @@ export class TradeGaps {
     if (oldest && next && this._gaps.length > MOST_GAPS) this._gaps.splice(0, 2, { ...oldest, to: next.to });
   }
 
-  /** Takes note of a live trade. False when the records have told of it. */
+  /** Registers a live trade. Returns false if the records already contained it, so that no trade counts twice. */
   hear(trade: MarketTrade): boolean {
     const second = secondOf(trade);
     if (second < this._told) return false;
@@ -85,13 +89,16 @@ export class TradeGaps {
     return true;
   }
 
-  /** Those that the records should be asked about now, the newest first. */
+  /** Returns the gaps whose records should be requested now, the newest gap first. */
   due(): TradeGap[] {
     const now = steadyNow();
     return this._gaps.filter(({ askAt }) => askAt <= now).reverse();
   }
 
-  /** Answers what is new in the records of a gap, and what is left before them to be asked for. */
+  /**
+   * Closes the part of a gap that `records` covers. Returns the new trades, and the older part of the gap if more
+   * records can be requested.
+   */
   fill(gap: TradeGap, records: TradeRecords): { trades: MarketTrade[]; rest: TradeGap | null } {
     const place = this._gaps.indexOf(gap);
     if (place < 0) return { trades: [], rest: null };
@@ -100,7 +107,8 @@ export class TradeGaps {
     const isWithin = (trade: MarketTrade) => secondOf(trade) >= from && secondOf(trade) < gap.to;
     const heard = gap.heard.filter(isWithin);
     const { unheard, known } = compare(records.trades.filter(isWithin), heard);
-    // Who knows the newest ones that were heard knows all before them; after a minute the last second is whole.
+    // If the records contain the newest live trades, they also contain all earlier ones. After a minute, the last
+    // second of the records is complete too.
     const knowsHeard = known === heard.length && heard.some((trade) => secondOf(trade) === gap.to - 1);
     const isCaughtUp = knowsHeard || (gap.isLate && records.to === gap.to - 1);
     const reached = isCaughtUp ? gap.to : Math.min(records.to, gap.to);
@@ -119,7 +127,10 @@ export class TradeGaps {
     };
   }
 
-  /** From the first to the last second that is missing of a bar; without end only where it was whole until then. */
+  /**
+   * Returns the period from the first to the last missing second of a bar, or null if nothing is missing. A gap that
+   * hasn't ended counts only if the bar has no earlier gap.
+   */
   missingIn(bar: Seconds): Seconds | null {
     let [first, last] = [Number.POSITIVE_INFINITY, 0];
     for (const { from, to } of this._gaps) {
@@ -139,7 +150,10 @@ const lasting = (from: number, heard: MarketTrade[]): TradeGap => ({
   pages: 0,
 });
 
-/** The records may get late what they lack: a minute later they are asked once more, and again while they get on. */
+/**
+ * Returns when to request the records again. They may receive missing trades later, so they are requested once more
+ * after a minute, and again as long as that closes a part of the gap.
+ */
 function nextAsk({ to, isLate }: TradeGap, hasGotOn: boolean): Pick<TradeGap, "askAt" | "isLate"> {
   if (to === Number.POSITIVE_INFINITY) return { askAt: steadyNow() + ALONE_MS, isLate };
   return { askAt: isLate && !hasGotOn ? Number.POSITIVE_INFINITY : steadyNow() + LATE_MS, isLate: true };
@@ -148,7 +162,10 @@ function nextAsk({ to, isLate }: TradeGap, hasGotOn: boolean): Pick<TradeGap, "a
 const secondOf = ({ ts }: MarketTrade) => Math.floor(ts / 1000);
 const keyOf = (trade: MarketTrade) => `${secondOf(trade)}:${trade.price}:${trade.size}:${trade.side}`;
 
-/** One for one, since an order often meets several of the same size. */
+/**
+ * Returns the recorded trades that are missing among the live ones (`unheard`), and the number of the others. Each live
+ * trade matches only one recorded trade, because one order often causes several equal trades.
+ */
 function compare(recorded: readonly MarketTrade[], heard: readonly MarketTrade[]) {
   const left = new Map<string, number>();
   for (const trade of heard) left.set(keyOf(trade), (left.get(keyOf(trade)) ?? 0) + 1);

@@ -14,13 +14,16 @@ import type { TradeSource } from "./trade-source";
 const PAGE = 10_000;
 const FILLS_PAGE = 500;
 const MAX_FILLS_PAGES = 4;
-/** Seconds around a gap: only a trade before it and one behind it show that all between them are told. */
+/**
+ * How many seconds before (`BEFORE`) and after (`BEHIND`) a gap are also requested. Trades on both sides prove that the
+ * records cover the whole gap.
+ */
 const BEFORE = 60;
 const BEHIND = 3;
 
 /**
- * The newest trades of a gap, as the server tells of them or else the exchange; never both, since their ids and
- * milliseconds differ. Throws when nobody could say.
+ * Loads the newest trades of a gap from the server, or from the exchange if the server lacks them. The two lists are
+ * never mixed, because their ids and milliseconds differ. Throws if neither could provide trades.
  */
 export async function loadTrades(
   symbol: string,
@@ -29,9 +32,9 @@ export async function loadTrades(
   signal: AbortSignal,
 ): Promise<TradeRecords> {
   const recorded = await recordedTrades(symbol, source, gap, signal).catch(() => null);
-  // Records that end before the gap may have stopped there.
+  // If the records end before the gap, the server may have stopped recording, so ask the exchange instead.
   if (recorded && recorded.to >= gap.from) return recorded;
-  // The exchange tells only of its newest trades, which the first question has brought.
+  // The exchange returns only its newest trades. They came with the gap's first page, so don't request them again.
   const pair = source === "bitget" && gap.pages === 0 ? bitgetSymbolOf(symbol) : null;
   const fills = pair ? await bitgetFills(symbol, pair, gap.from - BEFORE, signal) : toldBy([], false);
   if (recorded) return { ...fills, goesOn: false };
@@ -55,7 +58,7 @@ async function recordedTrades(
   );
 }
 
-/** The exchange's newest trades, page by page back to a second. */
+/** Loads the exchange's newest trades page by page, until they reach back to the second `from`. */
 async function bitgetFills(symbol: string, pair: string, from: number, signal: AbortSignal): Promise<TradeRecords> {
   const trades: MarketTrade[] = [];
   let before = "";
@@ -71,7 +74,10 @@ async function bitgetFills(symbol: string, pair: string, from: number, signal: A
   return toldBy(trades, true);
 }
 
-/** In the last second more may have been traded, and in the first one too where a page was cut there. */
+/**
+ * Returns the trades and the seconds for which they are complete. The last second doesn't count, because more trades
+ * may follow in it. If a page was cut off, its first second doesn't count either.
+ */
 function toldBy(trades: readonly MarketTrade[], isCut: boolean): TradeRecords {
   let [first, last] = [Number.POSITIVE_INFINITY, 0];
   for (const { ts } of trades) [first, last] = [Math.min(first, ts), Math.max(last, ts)];

@@ -1,9 +1,9 @@
 import { binanceTradeSymbolOf, bitgetSymbolOf } from "../../feeds/catalogue";
 
-/** The exchanges whose trades make a chart's footprint. */
+/** The exchanges whose trades can be shown as a footprint. */
 export type TradeSource = "bitget" | "binance";
 
-/** The trades that belong to a chart's candles; null where no open feed has them, as with an account's own prices. */
+/** Returns the exchange whose trades match a chart's candles. Null if these trades aren't public, as with a broker. */
 export function footprintTradeSource(chartSource: string, symbol: string): TradeSource | null {
   if (chartSource === "bitget" && bitgetSymbolOf(symbol)) return "bitget";
   return chartSource === "binance" && binanceTradeSymbolOf(symbol) ? "binance" : null;

@@ -16,7 +16,7 @@ import { FullBookView } from "./book/FullBookView";
 import { NearBookView } from "./book/NearBookView";
 import styles from "./controls/Heatmap.module.css";
 
-/** Where money waited in an exchange's order book, over time. */
+/** Shows the orders in an exchange's order book over time and price. The larger the orders, the brighter the colour. */
 export function LiquidityHeatmapPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: string; symbol?: string }) {
   const { symbol } = useLinkedSymbol(panelId, own);
   const [source, setSource] = useState<BookSource>(storedSource);

@@ -22,15 +22,15 @@ import {
 import { type PriceRange, type PriceSpanLimits, zoomHeatmapPrice } from "./view/price-range";
 import { heatmapCandleTimeframe } from "./view/span-presets";
 
-/** What the controls and lines around a heatmap say. */
+/** The state of a heatmap that the controls around it show. */
 export interface HeatmapFacts extends HeatmapViewPrefs {
   isPaused: boolean;
   status: HistoryStatus;
-  /** Half the price range, in percent of its middle; null while the range follows the data. */
+  /** Half the price range, in percent of the middle price. Null while the range follows the data. */
   halfRangePct: number | null;
 }
 
-/** What stands under the pointer. */
+/** The cell under the pointer. */
 export interface Reading {
   price: number;
   usd: number;
@@ -41,13 +41,13 @@ const MOST_CANDLES = 1000;
 const PRICE_CHANGES: readonly ViewChange[] = ["zoomPrice", "panPrice", "scalePrice"];
 
 /**
- * A heatmap without its panel: its view, its data and its canvas. Data come and the view changes far more often than a panel
- * may render; the panel only hears when a fact changes.
+ * View, data and canvas of a heatmap, without its panel. Data and view change far more often than a panel may render,
+ * so the panel is only notified when the `HeatmapFacts` change.
  */
 export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   protected view: HeatmapView;
   protected candles: readonly HeatCandle[] = [];
-  /** As last drawn. */
+  /** The price range that was drawn last. */
   protected priceRange: PriceRange | null = null;
   protected geometry: HeatmapRenderResult | null = null;
   protected abstract readonly history: Pick<
@@ -55,11 +55,11 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     "status" | "wantSoon" | "keepUp" | "load" | "end"
   >;
   protected readonly priceLimits?: PriceSpanLimits;
-  /** Of what stands beside the heat. */
+  /** The width of the profile to the right of the heatmap, in px. 0 if there is no profile. */
   protected readonly profileWidth: number = 0;
   protected readonly leastHeight: number = 60;
   protected readonly leastWidth: number = 100;
-  /** Time goes on, also when nothing comes. */
+  /** The heatmap is repainted at this interval, because time passes even if no data arrive. */
   protected readonly redrawMs: number = 1500;
   protected readonly ending = new AbortController();
 
@@ -78,7 +78,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     this.view = createHeatmapView(spanMinutes * 60_000);
   }
 
-  /** Draws everything; null when there is nothing to show yet. */
+  /** Paints the whole heatmap. Returns null if there is nothing to show yet. */
   protected abstract paint(
     context: CanvasRenderingContext2D,
     width: number,
@@ -86,7 +86,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   ): HeatmapRenderResult | null;
   protected abstract readFacts(common: HeatmapFacts): F;
 
-  /** Answers how to end it for good. */
+  /** Starts to load data. Returns a function that ends the heatmap for good. */
   start(): () => void {
     void this.history.load();
     this._candlePoll = startPoll({
@@ -107,7 +107,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     };
   }
 
-  /** Draws on this canvas and answers to its gestures until the answer is called. */
+  /** Paints on this canvas and handles its gestures. Returns a function that ends both. */
   attach(canvas: HTMLCanvasElement): () => void {
     const leave = this._canvas.attach(canvas);
     const detach = attachHeatmapViewControls(canvas, {
@@ -146,19 +146,19 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     this.setView(resetHeatmapView(this.view), "reset");
   }
 
-  /** About the middle of the price range. */
+  /** Zooms the price range around its middle. */
   zoomPrice(direction: "wider" | "narrower"): void {
     const factor = direction === "wider" ? HEATMAP_ZOOM_STEP : 1 / HEATMAP_ZOOM_STEP;
     this.setView(zoomHeatmapPrice(this.view, this.priceRange, 0.5, factor, this.priceLimits), "zoomPrice");
   }
 
-  /** The picture stands still; what comes meanwhile is kept. */
+  /** Stops the picture, or lets it go on. Data that arrive during a pause are kept. */
   togglePause(): void {
     this._pausedAt = this._pausedAt === null ? worldTime() : null;
     this.changed();
   }
 
-  /** Null where nothing stands. */
+  /** Returns the price and the dollars of the cell at a point of the canvas. Null if the cell is empty. */
   readingAt(x: number, y: number): Reading | null {
     if (!this.geometry) return null;
     const { heatW, heatH, timeRange, priceRange, grid } = this.geometry;
@@ -186,13 +186,13 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     return this._pausedAt ?? worldTime();
   }
 
-  /** The window, and some time around it. */
+  /** Returns the period whose data are kept: the visible window, and one more window before and after it. */
   protected worth(): Span {
     const { t0, t1 } = heatmapTimeWindow(this.view, this.now());
     return { from: t0 - this.view.spanMs, to: t1 + this.view.spanMs };
   }
 
-  /** New data, or another view: draws, and tells the panel if it shows something else now. */
+  /** Call after new data or a change of the view. Repaints, and notifies the panel if its facts have changed. */
   protected changed(): void {
     this.redraw();
     const facts = this._readFacts();
@@ -201,7 +201,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     for (const listener of this._listeners) listener();
   }
 
-  /** With the next frame; once it is in sight. */
+  /** Repaints in the next frame, or as soon as the canvas is in sight. */
   protected redraw(): void {
     if (!this.ending.signal.aborted) this._canvas.redraw();
   }
@@ -232,11 +232,11 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     const { tf, minutes } = this._candleTimeframe();
     const count = Math.min(MOST_CANDLES, Math.ceil(this.view.spanMs / 60_000 / minutes) + 5);
     const candles = await fetchCandles(this.symbol, tf, count, this.ending.signal);
-    // By now the view may want others, which are being asked for.
+    // The view may need another timeframe by now. Those candles have already been requested, so drop these.
     if (this._candleTimeframe().tf !== tf) return [];
     return candles.map(({ time, open, high, low, close }) => ({ t: time * 1000, o: open, h: high, l: low, c: close }));
   }
 }
 
-/** So that a fact which grows all the time is a new one only once a second. */
+/** Rounds down to seconds, so that a duration that grows all the time changes the facts only once per second. */
 export const wholeSeconds = (ms: number): number => Math.floor(ms / 1000) * 1000;

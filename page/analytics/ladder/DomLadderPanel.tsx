@@ -31,10 +31,10 @@ import styles from "./DomLadder.module.css";
 import { Ladder, type LadderFacts } from "./ladder";
 import { attachLadderGestures } from "./ladder-gestures";
 
-/** From here on all tools stand side by side. */
+/** From this width on, the toolbar has room for all tools. */
 const ALL_TOOLS_WIDTH = 660;
 
-/** The orders that wait at an exchange, by price. */
+/** Shows the order book of an exchange as a ladder of prices. */
 export function DomLadderPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: string; symbol?: string }) {
   const t = useT();
   const { symbol } = useLinkedSymbol(panelId, own);
@@ -144,7 +144,7 @@ function LadderCanvas({ panelId, symbol, ladder }: { panelId: string; symbol: st
 
 const DOM_INSIGHT_REFRESH_MS = 5000;
 
-/** What the book shows at the moment, in words; a reader needs some seconds for them. */
+/** Returns statements about the current order book. They change every few seconds only, so that they can be read. */
 function useInsights(ladder: Ladder, state: LadderFacts["state"], digits: number): readonly OrderFlowInsight[] {
   const t = useT();
   const now = useNow(DOM_INSIGHT_REFRESH_MS);

@@ -3,7 +3,7 @@ import type { Lookup } from "../../texts";
 import { formatPrice } from "../../ui";
 import type { OrderFlowInsight } from "../source/OrderFlowExplainer";
 
-/** Shares of a side. */
+/** A side with more than this share of the book's volume counts as stronger. */
 const IMBALANCE = 0.6;
 const WALL_SHARE = 0.25;
 const WALL_MIN_LEVELS = 5;
@@ -14,7 +14,7 @@ interface Wall {
 }
 
 export interface BookImbalance {
-  /** The bids' share of all that waits; null for an empty book. */
+  /** The bids' share of the book's total volume. Null if the book is empty. */
   bidShare: number | null;
   bidWall: Wall | null;
   askWall: Wall | null;
@@ -28,7 +28,7 @@ export function analyzeBookImbalance({ bids, asks }: Pick<BookSnapshot, "bids" |
 
 const sumOf = (levels: readonly BookLevel[]) => levels.reduce((sum, { volume }) => sum + volume, 0);
 
-/** One order so large that it is more than a quarter of its side. */
+/** Returns the largest price level if it holds more than a quarter of its side's volume. */
 function wallIn(levels: readonly BookLevel[], sum: number): Wall | null {
   if (levels.length < WALL_MIN_LEVELS) return null;
   let wall: Wall | null = null;

@@ -1,15 +1,18 @@
 import type { Ladder } from "./ladder";
 
-/** The outer parts of the width, in which the wheel scrolls. Between them it makes the steps coarser or finer. */
+/**
+ * The width of the zone at the left and right edge in which the wheel scrolls, as a share of the ladder's width.
+ * Between the two zones, the wheel changes the price step.
+ */
 const DOM_EDGE_SCROLL_ZONE = 0.16;
 const SCROLLED_ROWS = 3;
-/** Touch pads send many small turns for one of a wheel. */
+/** Touchpads send many small wheel events, so they are summed up to this distance before they count. */
 const TURN_PX = 50;
 const LEAST_DRAG_PX = 3;
 
 type Moved = Pick<Ladder, "offset" | "rowHeight" | "scrollTo" | "changeAggregation" | "changeRowSize">;
 
-/** Answers how to take them off. */
+/** Attaches the ladder's gestures for the wheel and for dragging. Returns a function that removes them. */
 export function attachLadderGestures(element: HTMLElement, ladder: Moved): () => void {
   let turned = 0;
   const turn = (event: WheelEvent) => {

@@ -1,16 +1,16 @@
 import type { BookLevel } from "../../feeds/streams/books";
 
-/** Prices in steps are whole numbers, but for the last digits of the division. No market's step is so small a part of one. */
+/** A price divided by the step can differ by this much from a whole number, because of rounding errors. */
 const TOLERANCE = 1e-6;
 
 interface Buckets {
   count: number;
-  /** Its price, in steps. */
+  /** The price of each bucket, in steps. */
   at: Float64Array;
   volume: Float64Array;
-  /** From the best price up to and with this bucket. */
+  /** The sum of all volumes from the best price to each bucket, including the bucket itself. */
   total: Float64Array;
-  /** When it last held more than before; 0 for never. */
+  /** When the volume of each bucket last grew. 0 means never. */
   grownAt: Float64Array;
 }
 
@@ -22,7 +22,10 @@ const emptyBuckets = (size: number): Buckets => ({
   grownAt: new Float64Array(size),
 });
 
-/** One side of a book in steps of prices, the best first. Two sets of buckets take turns, so that nothing is made anew. */
+/**
+ * One side of an order book, grouped by price step, with the best price first. Two sets of arrays are used in turn, so
+ * that an update allocates no memory.
+ */
 export class LadderSide {
   private _now = emptyBuckets(0);
   private _before = emptyBuckets(0);
@@ -33,12 +36,15 @@ export class LadderSide {
     return this._now;
   }
 
-  /** What the book held before is forgotten: nothing counts as grown. */
+  /** Forgets the current levels, so that none of the next levels counts as grown. */
   clear(): void {
     this._now.count = 0;
   }
 
-  /** `levels` come best first. Asks round up and bids down: no step makes a price better than it is. */
+  /**
+   * Groups levels by price step. The best price must come first. Asks are rounded up and bids down, so that no price
+   * looks better than it is.
+   */
   take(levels: readonly BookLevel[], step: number, now: number): void {
     [this._now, this._before] = [this._before, this._now];
     if (this._now.at.length < levels.length) this._now = emptyBuckets(2 * levels.length);
@@ -61,7 +67,7 @@ export class LadderSide {
     this._markGrown(now);
   }
 
-  /** Both lists go away from the price, so one pass finds each bucket's former self. */
+  /** Marks the buckets whose volume has grown. Old and new buckets have the same order, so one pass finds all pairs. */
   private _markGrown(now: number): void {
     const { count, at, volume, grownAt } = this._now;
     const before = this._before;

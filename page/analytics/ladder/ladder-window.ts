@@ -2,17 +2,17 @@ export const DOM_AGGREGATION_STEPS = [1, 2, 5, 10, 25, 50] as const;
 export const DOM_ROW_HEIGHTS = [16, 20, 26] as const;
 const FEWEST_ROWS = 5;
 const DOM_MAX_VISIBLE_ROWS = 40;
-/** So far beyond its end a ladder can be moved. */
+/** The number of rows by which a ladder can be moved beyond its end. */
 const BEYOND = 4;
 
-/** The rows of a ladder that are on the screen: the asks from the highest down, the spread, the bids from the best down. */
+/** The visible rows of a ladder. From the top, a ladder consists of the asks, the spread and the bids. */
 export interface LadderWindow {
-  /** The first row; a part of it may be cut off at the top. */
+  /** The index of the first visible row. With a fraction, the top of that row is cut off. */
   first: number;
   visible: number;
 }
 
-/** `offset` is by how many rows the spread stands below the middle. */
+/** Returns the visible rows. `offset` is the number of rows by which the spread is below the middle. */
 export function ladderWindow(
   askCount: number,
   bidCount: number,
@@ -20,7 +20,7 @@ export function ladderWindow(
   height: number,
   rowHeight: number,
 ): LadderWindow {
-  // The spread's row is a little higher than the others, for which one is left out.
+  // Reserve the height of one more row, because the row of the spread is slightly taller than the others.
   const fitting = Math.floor(Math.max(0, height - rowHeight) / rowHeight);
   const visible = Math.min(DOM_MAX_VISIBLE_ROWS, Math.max(FEWEST_ROWS, fitting));
   const last = Math.max(0, askCount + 1 + bidCount - visible);

@@ -22,12 +22,12 @@ test.each([
   [[1, 1.0004], [], 0.0005],
   [[1, 1.0008], [], 0.001],
   [[65_000], [64_999], 0.5],
-])("asks at %j and bids at %j are %d apart", (asks, bids, tick) => {
+])("asks at %j and bids at %j have a price step of %d", (asks, bids, tick) => {
   const side = (prices: number[]) => prices.map((price) => ({ price, volume: 1 }));
   expect(detectTickSize({ asks: side(asks), bids: side(bids) })).toBe(tick);
 });
 
-test("coarser steps never make a price better than it is", () => {
+test("coarser steps never show a better price than the real one", () => {
   const [asks, bids] = [new LadderSide("ask"), new LadderSide("bid")];
   asks.take(levels([100.1, 1], [100.5, 2], [100.6, 4]), 0.5, 0);
   bids.take(levels([100, 1], [99.9, 2], [99.5, 4]), 0.5, 0);
@@ -41,7 +41,7 @@ test("coarser steps never make a price better than it is", () => {
   ]);
 });
 
-test("every price of a fine book keeps its own step", () => {
+test("with a very small step, each price keeps its own bucket", () => {
   const asks = new LadderSide("ask");
   const prices = Array.from({ length: 5000 }, (_, index) => Number((105_000 + index / 100).toFixed(2)));
   asks.take(
@@ -52,7 +52,7 @@ test("every price of a fine book keeps its own step", () => {
   expect(bucketsOf(asks).map(([at]) => at)).toEqual(prices.map((price) => Math.round(price * 100)));
 });
 
-test("a level flashes when it grows, not when it comes, shrinks or is looked at in other steps", () => {
+test("a level flashes when its volume grows, but not when it is new, shrinks or the price step changes", () => {
   const bids = new LadderSide("bid");
   const grown = (now: number, ...list: [number, number][]) => {
     bids.take(levels(...list), 1, now);
@@ -69,7 +69,7 @@ test.each([
   [300, 20, 14],
   [60, 20, 5],
   [1200, 20, 40],
-])("%d px have room for rows of %d px: %d", (height, rowHeight, visible) => {
+])("a height of %d px with rows of %d px shows %d rows", (height, rowHeight, visible) => {
   const centred = ladderWindow(100, 100, 0, height, rowHeight);
   expect(centred).toEqual({ first: 100 - Math.floor(visible / 2), visible });
   expect(ladderWindow(100, 100, 3, height, rowHeight).first).toBe(centred.first - 3);
@@ -77,7 +77,7 @@ test.each([
   expect(clampOffset(-999, 100, 50)).toBe(-104);
 });
 
-test("a book is read by its balance and its walls", () => {
+test("the insights name the stronger side of the book and unusually large levels", () => {
   const book = (bid: number, ask: number, ...far: [number, number][]) => ({
     bids: levels([10, bid], ...far),
     asks: levels([11, ask]),

@@ -13,17 +13,17 @@ import { clampOffset, DOM_AGGREGATION_STEPS, DOM_ROW_HEIGHTS, ladderWindow } fro
 import { paintLadder } from "./paint-ladder";
 import { detectTickSize } from "./tick-size";
 
-/** What the panel around the ladder says and switches. */
+/** The state of the ladder that the panel shows outside of the canvas. */
 export interface LadderFacts {
-  /** "empty": there is a book, and nothing in it. */
+  /** "empty" means that an order book was received, but contains no orders. */
   state: "loading" | "ready" | "empty";
-  /** How many ticks make one step. */
+  /** The number of ticks that are combined into one step. */
   multiplier: number;
-  /** The price of one step. */
+  /** The size of one step, as a price difference. */
   step: number;
   isAuto: boolean;
   isSpreadVisible: boolean;
-  /** Seconds since the last book, once it is too old to pass for the present one. */
+  /** Seconds since the last order book was received. Null while the book is recent enough to count as current. */
   oldSeconds: number | null;
 }
 
@@ -34,15 +34,18 @@ export interface LadderTexts {
 
 const DOM_RENDER_COALESCE_MS = 150;
 const DOM_INTERACTION_HOLD_MS = 5000;
-/** Every exchange sends at least one a second. */
+/** An older order book is marked as old. Every exchange sends at least one book per second. */
 const OLD_MS = 5000;
 const AGE_MS = 1000;
-/** What is left of the way back to the spread after 60 ms. */
+/** The share of the distance to the spread that is left after `GLIDE_MS`. */
 const GLIDE = 0.65;
 const GLIDE_MS = 60;
 const ARRIVED = 0.05;
 
-/** The order book of one market as a ladder of prices. Books come far more often than the panel may render. */
+/**
+ * Paints the order book of one market as a ladder of prices. Books arrive so often that they are painted on a canvas,
+ * without rendering the panel each time.
+ */
 export class Ladder {
   private readonly _canvas = new SharpCanvas((context, width, height) => this._paint(context, width, height));
   private _element: HTMLCanvasElement | null = null;
@@ -52,11 +55,11 @@ export class Ladder {
   private _symbol = "";
 
   private _book: BookSnapshot | null = null;
-  /** The book has come since the ladder was built. */
+  /** True if the ladder must be built again before the next paint. */
   private _isNew = false;
   private _bookAt = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
-  /** The finest one seen: a thin book shows only some of its prices. */
+  /** The smallest price step seen so far. A book with few orders may show only larger steps. */
   private _tick = Number.POSITIVE_INFINITY;
 
   private _aggregation = 0;
@@ -77,7 +80,7 @@ export class Ladder {
   };
   private readonly _listeners = new Set<() => void>();
 
-  /** Shows the book of this market until the answer is called. */
+  /** Shows the order book of this market. Returns a function that ends this. */
   follow(
     symbol: string,
     { exchange, marketType }: Pick<ResolvedOrderflowSource, "exchange" | "marketType">,
@@ -120,7 +123,7 @@ export class Ladder {
     this._canvas.redraw();
   }
 
-  /** The book as it is shown. */
+  /** The newest order book. Null while there is none. */
   get book(): BookSnapshot | null {
     return this._book;
   }
@@ -133,7 +136,7 @@ export class Ladder {
     return this._offset;
   }
 
-  /** Keeps the ladder where the user moved it for a while. */
+  /** Moves the ladder to where the user scrolls, and stops the automatic return to the spread for a few seconds. */
   scrollTo(offset: number): void {
     this._offset = clampOffset(offset, this._asks.buckets.count, this._bids.buckets.count);
     this._heldUntil = steadyNow() + DOM_INTERACTION_HOLD_MS;
@@ -195,7 +198,10 @@ export class Ladder {
     }, DOM_RENDER_COALESCE_MS);
   }
 
-  /** The next book is that of another market, or of this one after a long silence. */
+  /**
+   * Removes the current order book. Call when the next book can't be compared with it, because it belongs to another
+   * market or comes after a long silence.
+   */
   private _forget(): void {
     clearTimeout(this._timer);
     this._timer = undefined;
@@ -260,11 +266,11 @@ export class Ladder {
     );
     this._tell({ isSpreadVisible: askCount >= window.first && askCount < window.first + window.visible });
     if (isGliding) this._canvas.redraw();
-    // Levels grow all the time: a flash fades with the next books, as a frame each would cost more than the ladder itself.
+    // Some level flashes nearly all the time. Repainting in each frame would be too expensive, so wait a little.
     else if (isFlashing) this._redrawSoon();
   }
 
-  /** Back to the spread, once nobody has moved the ladder for a while. Answers whether it still is on the way. */
+  /** Moves the ladder back to the spread if the user hasn't moved it for a while. Returns true until it has arrived. */
   private _glide(now: number): boolean {
     const passed = Math.min(GLIDE_MS, now - this._paintedAt);
     this._paintedAt = now;

@@ -8,9 +8,9 @@ import type { LadderWindow } from "./ladder-window";
 export interface LadderPicture {
   asks: LadderSide;
   bids: LadderSide;
-  /** Price of one step. */
+  /** The size of one step, as a price difference. */
   step: number;
-  /** Of the best orders themselves, not of their steps. */
+  /** The difference between the best ask and the best bid, before these are rounded to steps. */
   spread: number | null;
   mid: number | null;
   window: LadderWindow;
@@ -18,7 +18,7 @@ export interface LadderPicture {
   digits: number;
   unit: OrderflowUnit;
   words: { spread: string; mid: string };
-  /** Of the clock in which the sides note when a level grew. */
+  /** The current time, by the same clock as `grownAt` in `asks` and `bids`. */
   now: number;
 }
 
@@ -27,12 +27,12 @@ const TOTAL_PX = 2;
 const TEXT_GAP = 8;
 const LEAST_BAR = 0.0075;
 const FLASH_MS = 300;
-/** Dark on light is seen more. */
+/** Dark flashes on a light background are easier to see, so they are weaker. */
 const FLASH_OPACITY = { dark: 0.22, light: 0.1 };
-/** Font size by the height of a row, both at normal text size. */
+/** The font size for each row height, at the normal text size. */
 const FONT_PX: Readonly<Record<number, number>> = { 16: 10, 20: 11, 26: 13 };
 
-/** Answers whether a level still flashes, so that it must be painted again soon. */
+/** Paints the ladder. Returns true while a level still flashes, because the ladder must then be painted again soon. */
 export function paintLadder(
   context: CanvasRenderingContext2D,
   width: number,
@@ -74,7 +74,7 @@ export function paintLadder(
     const price = (at[index] as number) * step;
     const amount = volume[index] as number;
     const colour = isAsk ? look.down : look.up;
-    // Both sides grow away from the prices in the middle.
+    // The bars of both sides begin at the prices in the middle and extend outwards.
     const bar = (share: number, opacity: number, from: number, high: number) => {
       const length = Math.max(LEAST_BAR, share) * cell;
       context.globalAlpha = opacity;
@@ -112,7 +112,7 @@ export function paintLadder(
   return isFlashing;
 }
 
-/** Bars are compared with those on the screen. */
+/** Returns the largest values among the visible rows. The length of the bars is relative to these values. */
 function largestIn({ asks, bids }: LadderPicture, first: number, end: number): { volume: number; total: number } {
   const askCount = asks.buckets.count;
   const largest = { volume: 0, total: 0 };

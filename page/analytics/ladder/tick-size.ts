@@ -1,7 +1,7 @@
 import type { BookLevel, BookSnapshot } from "../../feeds/streams/books";
 
 const TOO_SMALL = 1e-12;
-/** The step that a digit stands for, up to which first digits. */
+/** Pairs of a limit and a step. A leading digit below the limit is rounded to that step. */
 const ROUND = [
   [1.5, 1],
   [2.25, 2],
@@ -10,7 +10,10 @@ const ROUND = [
   [Number.POSITIVE_INFINITY, 10],
 ] as const;
 
-/** The smallest step between two prices of a book, which its levels only give with noise in the last digits. */
+/**
+ * Returns the smallest price step of an order book. The differences between its prices contain rounding errors, so the
+ * result is rounded to a usual step like 1, 2.5 or 5.
+ */
 export function detectTickSize({ asks, bids }: Pick<BookSnapshot, "asks" | "bids">): number {
   const gap = Math.min(smallestGap(asks), smallestGap(bids));
   const price = asks[0]?.price ?? bids[0]?.price ?? 1;

@@ -22,7 +22,7 @@ interface Props {
   line: LiquidationLine;
 }
 
-/** At which prices the symbol's positions were liquidated, and the newest liquidations of the whole market. */
+/** Shows at which prices the symbol's positions were liquidated, and the newest liquidations of the whole market. */
 export function LiquidationList({ symbol, own, market, line }: Props) {
   const t = useT();
   const columns = useMemo(() => columnsIn(t), [t]);

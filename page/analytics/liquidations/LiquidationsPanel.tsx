@@ -52,11 +52,11 @@ const LINE_TONES: Readonly<Record<LiquidationLine, Tone>> = { opening: "neutral"
 
 const NONE: readonly LiquidationPoint[] = [];
 
-/** From here on all tools stand side by side. */
+/** From this width on, the toolbar has room for all tools. */
 const ALL_TOOLS_WIDTH = 620;
 const ZONE_TOOLS_WIDTH = 420;
 
-/** Positions that were closed by force, and where the next ones would be. */
+/** Shows past liquidations, and the prices at which further positions would be liquidated. */
 export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: string; symbol?: string }) {
   const t = useT();
   const { symbol } = useLinkedSymbol(panelId, own);
@@ -70,10 +70,10 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
   usePlace(`liquidations ${panelId}`, place);
   const { market, own: events, since, line } = useLiquidations(symbol, usePlaceInSight(`liquidations ${panelId}`));
   const hasFeed = hasLiquidationFeed(symbol);
-  // Some seconds are no hour.
+  // The sums of the last hour need a full hour of liquidations, so show none before.
   const ofHour = since <= worldTime() - HOUR_MS ? events : null;
   const insights = useInsights(symbol, hasFeed ? ofHour : null);
-  // The past of a symbol without a feed is the list of the whole market.
+  // Without a feed for the symbol there is no heatmap. The list still shows the rest of the market.
   const shown = hasFeed || view === "zonen" ? view : "list";
   return (
     <Panel className={styles.panel}>
@@ -170,7 +170,7 @@ const LiquidationStatCard = (props: { side: LiquidationPoint["side"]; label: str
 
 const INSIGHTS_MS = 5000;
 
-/** A reader needs some seconds for them. */
+/** Returns statements about the last hour. They change every few seconds only, so that they can be read. */
 function useInsights(symbol: string, events: readonly LiquidationPoint[] | null): readonly OrderFlowInsight[] {
   const t = useT();
   const now = useNow(INSIGHTS_MS);

@@ -3,15 +3,15 @@ import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stre
 export const KEPT_MS = 6 * 3_600_000;
 const MOST_EVENTS = 2000;
 export const HOUR_MS = 3_600_000;
-/** A little later than the newest event leaves the last hour, whose sums then fall. */
+/** A little more than an hour: after this time, the newest event no longer counts in the sums of the last hour. */
 const SETTLED_MS = HOUR_MS + 2000;
 
 export interface BufferedLiquidation extends LiquidationEvent {
-  /** Two can be alike in all else. */
+  /** Identifies the event, because two events can be equal in all other fields. */
   id: number;
 }
 
-/** The liquidations of the last hours as they came. Whoever shows them looks once a second. */
+/** Keeps the liquidations of the last hours, in the order in which they arrived. Call `read` regularly to show them. */
 export class LiquidationBuffer {
   private _events: BufferedLiquidation[] = [];
   private _count = 0;
@@ -19,12 +19,12 @@ export class LiquidationBuffer {
 
   add(event: LiquidationEvent): void {
     this._events.push({ ...event, id: ++this._count });
-    // Nobody may look for days.
+    // `read` also removes old events, but may not be called for days.
     if (this._events.length > 2 * MOST_EVENTS) this._events.splice(0, MOST_EVENTS);
     this._hasChanged = true;
   }
 
-  /** A copy; null while everything that could be read from it is as before. */
+  /** Returns a copy of the events. Returns null if neither the events nor the sums of the last hour have changed. */
   read(now: number): readonly BufferedLiquidation[] | null {
     const first = this._events.findIndex(({ ts }) => ts >= now - KEPT_MS);
     const from = Math.max(first < 0 ? this._events.length : first, this._events.length - MOST_EVENTS);

@@ -9,7 +9,7 @@ export interface HistogramBucket {
 
 const BUCKETS = 40;
 
-/** What was liquidated at which price, from the lowest to the highest; null where nothing was. */
+/** Returns the liquidated volume by price, with the lowest price first. Null if there is none. */
 export function liquidationHistogram(
   events: readonly LiquidationPoint[],
 ): { buckets: HistogramBucket[]; maxTotal: number } | null {

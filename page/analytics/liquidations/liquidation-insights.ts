@@ -6,16 +6,16 @@ import type { OrderFlowInsight } from "../source/OrderFlowExplainer";
 import { HOUR_MS } from "./liquidation-buffer";
 
 const BIG_WINDOW_MS = 300_000;
-/** From this share on one side has the hour. */
+/** If a side has more than this share of the last hour, the text names that side. */
 const DOMINANCE = 0.7;
 
 export interface LiquidationSummary {
-  /** USDT of the last hour. */
+  /** The liquidated longs (`longs1h`) and shorts (`shorts1h`) of the last hour, in USDT. */
   longs1h: number;
   shorts1h: number;
-  /** The longs' share; null when nothing was liquidated. */
+  /** The share of longs in the last hour. Null if nothing was liquidated. */
   longShare: number | null;
-  /** The largest of the last minutes, if it was large. */
+  /** The largest liquidation of the last five minutes. Null if there was no large one. */
   bigEvent: { side: LiquidationPoint["side"]; notionalUsdt: number; ageMs: number } | null;
 }
 

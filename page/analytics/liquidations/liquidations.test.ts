@@ -22,19 +22,19 @@ const event = (change: Partial<LiquidationEvent> = {}): LiquidationEvent => ({
   ...change,
 });
 
-test("the buffer keeps six hours and 2000 events, and is silent once nothing in it changes", () => {
+test("the buffer keeps six hours and 2000 events, and returns null if nothing has changed", () => {
   const buffer = new LiquidationBuffer();
   expect(buffer.read(NOW)).toEqual([]);
   expect(buffer.read(NOW)).toBeNull();
   for (let index = 0; index < 2100; index++) buffer.add(event({ price: index }));
   expect(buffer.read(NOW)?.map(({ price }) => price)).toEqual(Array.from({ length: 2000 }, (_, index) => index + 100));
-  // The sums of the last hour fall although nothing comes.
+  // The sums of the last hour still change, although no event arrives.
   expect(buffer.read(NOW + HOUR_MS + 1000)).toHaveLength(2000);
   expect(buffer.read(NOW + HOUR_MS + 2000)).toBeNull();
   expect(buffer.read(NOW + 6 * HOUR_MS + 1)).toEqual([]);
 });
 
-test("what nobody could have told of is unknown, not nothing", () => {
+test("without a source, the liquidations are unknown, not empty", () => {
   const recorded = { points: [event({ ts: NOW - 5 }), event()], toldAt: NOW, isCurrent: true };
   const old = { ...recorded, isCurrent: false };
   const none = { points: null, toldAt: 0, isCurrent: false };
@@ -53,7 +53,7 @@ test.each([
   ["the server tells each minute", { points: [], toldAt: NOW, isCurrent: true }, Number.POSITIVE_INFINITY, true],
   ["it told once, and the line has been open since", { points: [], toldAt: NOW - 9, isCurrent: false }, NOW - 10, true],
   ["it told before the line broke", { points: [], toldAt: NOW - 9, isCurrent: false }, NOW - 8, false],
-])("an hour of liquidations is known only as a whole: %s", (_, recorded, openedAt, isKnown) => {
+])("the last hour is only shown if it is known completely: %s", (_, recorded, openedAt, isKnown) => {
   expect(wholeSince(recorded, openedAt) <= NOW - HOUR_MS).toBe(isKnown);
 });
 
@@ -62,7 +62,7 @@ test.each([
   [71, 29, "sellers"],
   [29, 71, "buyers"],
   [0, 0, "info"],
-])("an hour of %d long and %d short is read as %s", (longs, shorts, tone) => {
+])("an hour with %d long and %d short has the tone %s", (longs, shorts, tone) => {
   const events = [
     event({ notionalUsdt: longs }),
     event({ notionalUsdt: shorts, side: "short" }),
@@ -74,13 +74,13 @@ test.each([
   ]);
 });
 
-test("the largest of the last minutes is told of", () => {
+test("the insights mention the largest liquidation of the last minutes", () => {
   const ago = (ts: number, notionalUsdt: number) => event({ ts: NOW - ts, notionalUsdt });
   const summary = summarizeRecentLiquidations([ago(240_000, 150_000), ago(0, 99_999), ago(300_001, 1e9)], NOW);
   expect(liquidationInsights(summary, t)[1]?.text).toMatch(/~4 Min.*Long-Liquidation über ~150k USDT/);
 });
 
-test("prices share forty buckets, whose sums are those of the events", () => {
+test("the histogram has forty price buckets, which contain the sums of all events", () => {
   const events = [
     event({ price: 100 }),
     event({ price: 140, side: "short" }),
@@ -107,7 +107,7 @@ const daten = {
   cluster: { ueber: [{ p: 110, usd: 5 }] },
 };
 
-test("one odd cell costs only itself, an answer without a price all", () => {
+test("an unreadable cell is left out, but an answer without a price step is rejected", () => {
   const read = readLiquidationZones({ ok: true, daten });
   expect([read.zellen, read.aktiv, read.cluster]).toEqual([
     [daten.zellen[0]],
@@ -120,7 +120,7 @@ test("one odd cell costs only itself, an answer without a price all", () => {
   expect(liquidationZonesPath("BTC", 72, false)).toMatch(/\?symbol=BTC&stunden=72$/);
 });
 
-test("time and prices are zoomed and moved within what there is", () => {
+test("zooming and moving stay within the available candles", () => {
   const data = readLiquidationZones({ ok: true, daten });
   const whole = zonesView(data, WHOLE_VIEW);
   expect(whole).toEqual({ from: 0, to: 72, lo: 78, hi: 122 });
@@ -130,14 +130,14 @@ test("time and prices are zoomed and moved within what there is", () => {
   expect(moveTime({ ...whole, from: 18, to: 54 }, 72, 99)).toEqual({ from: 36, to: 72 });
   expect(zoomPrice(whole, 100, 0.5, 1)).toEqual({ lo: 89, hi: 111 });
   expect(zoomPrice(whole, 100, 0.1, 1)).toBeNull();
-  // Fewer hours than were chosen before.
+  // The data now have fewer candles than the chosen period.
   expect(
     zonesView({ ...data, kerzen: data.kerzen.slice(0, 24) }, { time: { from: 36, to: 72 }, price: null }),
   ).toMatchObject({ from: 0, to: 24 });
   expect(zonesView({ ...data, nahbereich: { lo: 96, hi: 104 } }, WHOLE_VIEW)).toMatchObject({ lo: 96, hi: 104 });
 });
 
-test("prices have the decimals of their market", () => {
+test("prices have the number of decimals of their market", () => {
   expect(zonesWords("de", "XAUUSD").price(1.239)).toBe("1.24");
   expect(zonesWords("fr", "PEPEUSD").price(0.000033362)).toBe("0.00003336");
 });

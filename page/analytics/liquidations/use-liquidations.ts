@@ -16,7 +16,7 @@ const PUBLISH_MS = 1000;
 
 export type LiquidationLine = "opening" | "open" | "broken";
 
-/** What a panel says of it. */
+/** The text that a panel shows for each state of the stream. */
 export const LINE_TEXTS: Readonly<Record<LiquidationLine, string>> = {
   opening: "app.loading",
   open: "liq.live",
@@ -24,28 +24,31 @@ export const LINE_TEXTS: Readonly<Record<LiquidationLine, string>> = {
 };
 
 interface Recorded {
-  /** Null until the server has told any. */
+  /** The symbol's liquidations from the server. Null until the server has answered. */
   points: readonly LiquidationPoint[] | null;
-  /** When it told them last. */
+  /** The time of the server's last answer. */
   toldAt: number;
-  /** The server's last answer is still the newest word. */
+  /** False if a request has failed since the server's last answer. */
   isCurrent: boolean;
 }
 
 const NOTHING: Recorded = { points: null, toldAt: 0, isCurrent: false };
 
 export interface Liquidations {
-  /** Of the whole market, since the panel stands there. */
+  /** The liquidations of the whole market since the panel was opened, for at most six hours. */
   market: readonly BufferedLiquidation[];
-  /** Of the symbol, oldest first; those of before from the server. Null while nobody tells of them. */
+  /** The liquidations of the symbol, oldest first, with earlier ones from the server. Null while they aren't known. */
   own: readonly LiquidationPoint[] | null;
-  /** From when on these are all (a `worldTime`). */
+  /** From this time on, `own` is complete (by `worldTime`). */
   since: number;
-  /** Without an open line it isn't known what happens now. */
+  /** The state of the stream. While it isn't open, new liquidations are missing. */
   line: LiquidationLine;
 }
 
-/** All liquidations, whatever the symbol: another one finds its own already there. Out of sight nothing is published. */
+/**
+ * Receives the liquidations of all symbols, so that they are already there when the user changes the symbol. While the
+ * panel is out of sight, they are still received, but the component isn't updated.
+ */
 export function useLiquidations(symbol: string, isInSight: boolean): Liquidations {
   const [buffer] = useState(() => new LiquidationBuffer());
   const [market, setMarket] = useState<readonly BufferedLiquidation[]>([]);
@@ -88,11 +91,17 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   return { market, own, since: wholeSince(recorded, openedAt), line };
 }
 
-/** The server's record reaches back for hours. It holds for as long as it is renewed, or the line has been open since. */
+/**
+ * Returns the time from which no liquidation is missing. The server's records cover the last hours. After a failed
+ * request they still count if the stream has been open since the server's last answer.
+ */
 export const wholeSince = ({ points, toldAt, isCurrent }: Recorded, openedAt: number): number =>
   isCurrent || (points && openedAt <= toldAt) ? toldAt - KEPT_MS : openedAt;
 
-/** Those of one symbol, oldest first. Null where none are known and nobody could have told: that isn't a quiet market. */
+/**
+ * Returns the liquidations of one symbol, oldest first. Null if there is no source for them, because an empty list
+ * would mean that nothing was liquidated.
+ */
 export function ownLiquidations(
   symbol: string,
   market: readonly LiquidationEvent[],

@@ -7,21 +7,21 @@ export const FRAME_LEVELS_PER_SIDE = 50;
 
 export interface FrameLevel {
   price: number;
-  /** Coins. */
+  /** The quantity in coins. */
   volume: number;
   side: "bid" | "ask";
 }
 
-/** The top of a book at one moment. */
+/** The best levels of an order book at one moment. */
 export interface BookFrame {
-  /** ms */
+  /** The time in ms. */
   ts: number;
   mid: number;
-  /** Bids first; each side begins with its best price. */
+  /** Bids first, then asks. Each side begins with its best price. */
   levels: FrameLevel[];
 }
 
-/** Null for a book without levels. */
+/** Converts a live order book into a frame. Returns null if the book has no levels. */
 export function frameOf({ bids, asks, ts }: BookSnapshot, now: number): BookFrame | null {
   const [bid, ask] = [bids[0]?.price, asks[0]?.price];
   const mid = bid !== undefined && ask !== undefined ? (bid + ask) / 2 : (bid ?? ask);
@@ -35,7 +35,7 @@ export function frameOf({ bids, asks, ts }: BookSnapshot, now: number): BookFram
   return mid === undefined || levels.length === 0 ? null : { ts: ts || now, mid, levels };
 }
 
-/** A frame that the server recorded: {ts, mid, b, a} with levels of [price, quantity]. */
+/** Parses a frame that the server has recorded: {ts, mid, b, a}, with levels of [price, quantity]. */
 export function parseServerBookFrame(raw: unknown): BookFrame | null {
   if (!isRecord(raw)) return null;
   const [ts, mid] = [numberOf(raw.ts), numberOf(raw.mid)];

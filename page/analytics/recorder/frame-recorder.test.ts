@@ -12,7 +12,7 @@ const push = (bid: number) =>
 
 playSockets();
 
-test("all who look at a market share its last hour, second by second", async () => {
+test("all handles of a market share one recording of the last hour", async () => {
   const [first, second] = [acquireFrameRecorder("BTCUSD"), acquireFrameRecorder("BTCUSD")];
   const seen = vi.fn();
   first.onFrame(() => {
@@ -49,7 +49,7 @@ test("all who look at a market share its last hour, second by second", async () 
   anew.stop();
 });
 
-test("a silent exchange is not recorded as a market that stands still", async () => {
+test("nothing is recorded while the exchange is silent", async () => {
   const recorder = acquireFrameRecorder("ETHUSD");
   const ending = new AbortController();
   recorder.start(ending.signal);
@@ -67,7 +67,7 @@ test("a silent exchange is not recorded as a market that stands still", async ()
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("a frame holds the best fifty of each side, live or from the server", () => {
+test("a frame contains the best 50 levels of each side, both live and from the server", () => {
   const side = Array.from({ length: 60 }, (_, at) => ({ price: 100 - at, volume: at === 0 ? 0 : 1 }));
   const live = frameOf({ symbol: "BTCUSD", bids: side, asks: [], ts: 0 }, 7);
   expect(live).toMatchObject({ ts: 7, mid: 100 });

@@ -3,7 +3,7 @@ import { type FeedExchange, subscribeOrderBook } from "../../feeds/streams/subsc
 import { steadyNow, worldTime } from "../../state/when";
 import { type BookFrame, frameOf } from "./book-frame";
 
-/** One hour at one frame a second. */
+/** One hour, with one frame per second. */
 export const FRAME_RING_SIZE = 3600;
 const FRAME_CAPTURE_MS = 1000;
 
@@ -12,21 +12,24 @@ type FrameListener = (frame: BookFrame) => void;
 export interface FrameRecorderHandle {
   readonly symbol: string;
   readonly source: FeedExchange;
-  /** Records from the first start on, whichever handle makes it. The signal stops this handle. */
+  /** Starts the recording if no other handle has started it yet. The signal stops this handle. */
   start(signal?: AbortSignal): void;
-  /** With the last handle of a market the recording is forgotten. */
+  /** Stops this handle. When the last handle of a market stops, the recording is deleted. */
   stop(): void;
-  /** Oldest first; the same array until the next frame. */
+  /** Returns the frames, oldest first. The array stays the same until the next frame. */
   getFrames(): readonly BookFrame[];
   getLatestBook(): BookSnapshot | null;
-  /** ms */
+  /** When the recording started, in ms by `steadyNow`. Null before the start. */
   getStartedAt(): number | null;
   onFrame(listener: FrameListener): () => void;
 }
 
 const recorders = new Map<string, OrderBookFrameRecorder>();
 
-/** All panels that look at one market share its recorder, and so its history and its stream. */
+/**
+ * Returns a handle to record a market. All panels with the same market share one recorder, so they also share its
+ * frames and its connection.
+ */
 export function acquireFrameRecorder(symbol: string, source: FeedExchange = "bitget"): FrameRecorderHandle {
   const key = `${source}:${symbol}`;
   const recorder = recorders.get(key) ?? new OrderBookFrameRecorder(symbol, source);
@@ -68,11 +71,11 @@ export function acquireFrameRecorder(symbol: string, source: FeedExchange = "bit
   };
 }
 
-/** Keeps a frame of one market's book for every second of the last hour. */
+/** Records a frame of one market's order book every second, and keeps the frames of the last hour. */
 class OrderBookFrameRecorder {
   refs = 0;
   private readonly _ring: BookFrame[] = [];
-  /** The next place to write. */
+  /** The index in `_ring` for the next frame. */
   private _head = 0;
   private _ordered: readonly BookFrame[] | null = null;
   private _latestBook: BookSnapshot | null = null;
@@ -92,7 +95,7 @@ class OrderBookFrameRecorder {
     const take = (book: BookSnapshot | null) => {
       this._latestBook = book;
     };
-    // An old book must not be recorded as if those orders had stayed.
+    // When the feed falls silent, the last book must not be recorded any longer, because its orders may be gone.
     const forget = () => take(null);
     void subscribeOrderBook(this._symbol, "50", take, this._ending.signal, this._source, "spot", forget);
     this._timer = setInterval(() => this.captureFrame(), FRAME_CAPTURE_MS);
@@ -114,7 +117,7 @@ class OrderBookFrameRecorder {
   getStartedAt = (): number | null => this._startedAt;
 
   addListener(listener: FrameListener): () => void {
-    // Its own function, so that one listener can be added twice.
+    // Wrap the listener in a new function, so that the same listener can be added twice.
     const own: FrameListener = (frame) => listener(frame);
     this._listeners.add(own);
     return () => this._listeners.delete(own);
@@ -130,7 +133,7 @@ class OrderBookFrameRecorder {
       try {
         listener(frame);
       } catch (error) {
-        // The recording goes on.
+        // An error in one listener must not stop the recording.
         console.error(error);
       }
     }

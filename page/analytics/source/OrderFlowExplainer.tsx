@@ -4,7 +4,7 @@ import { useT } from "../../texts";
 import { Dot, IconButton, type Tone } from "../../ui";
 import styles from "./OrderFlow.module.css";
 
-/** One reading of the live data, by a fixed rule. */
+/** A statement about the live data, such as which side is stronger. It is derived by a fixed rule. */
 export interface OrderFlowInsight {
   tone: "buyers" | "sellers" | "info" | "neutral";
   text: string;
@@ -23,8 +23,8 @@ interface Props {
 }
 
 /**
- * What a panel shows, in words. Closed it is a button over the panel's lower right corner, open a section at its bottom; the
- * panel around it must be a positioned column.
+ * Explains what a panel shows. While closed, it is a button in the panel's lower right corner. While open, it is a
+ * section at the bottom of the panel. The parent element must be a positioned flex column.
  */
 export function OrderFlowExplainer({ panelKind, insights = [] }: Props) {
   const t = useT();

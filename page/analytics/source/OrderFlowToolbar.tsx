@@ -3,7 +3,7 @@ import { Segmented, Select } from "../../ui";
 import { ORDER_FLOW_EXCHANGES, ORDERFLOW_EXCHANGE_LABELS } from "./orderflow-source";
 import { OrderflowStore } from "./orderflow-store";
 
-/** Where the order flow comes from and in what it is counted, for all its panels at once. Stands in a panel's toolbar. */
+/** The choice of exchange, market and unit, for a panel's toolbar. Each choice applies to all order-flow panels. */
 export const OrderFlowToolbar = () => (
   <>
     <OrderFlowExchangeSelect />
@@ -30,7 +30,7 @@ function OrderFlowExchangeSelect() {
   );
 }
 
-/** `off` says why there is nothing to choose here. */
+/** `off` is the reason why there is nothing to choose. If it is set, the control is disabled. */
 export function OrderFlowMarketToggle({ off }: { off?: string }) {
   const t = useT();
   const { marketType, setMarketType } = OrderflowStore();

@@ -10,7 +10,7 @@ const REASONS: Readonly<Record<ReferenceReason, string>> = {
   noBroker: "orderflow.referenceNoBroker",
 };
 
-/** Below a panel's header: says that the order flow is not that of the user's own exchange, and why. */
+/** Says if and why the order flow comes from another exchange than the user's own. Place it below a panel's header. */
 export function ReferenceMarketBanner({ resolved }: { resolved: ResolvedOrderflowSource | null }) {
   const t = useT();
   const known = useAccountsKnown();

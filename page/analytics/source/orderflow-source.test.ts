@@ -12,10 +12,10 @@ test.each([
   expect(resolveOrderflowSource(exchange, marketType, symbol)).toEqual({ exchange: from, marketType, reference }),
 );
 
-test("a coin without open books has no order flow", () =>
+test("a coin without an order-flow feed has no source", () =>
   expect(resolveOrderflowSource("bitget", "spot", "SOLUSD")).toBeNull());
 
-test("amounts are worth what their price says", () => {
+test("amounts are shown in coins, or in dollars at the given price", () => {
   expect(formatVolume(2, 100_000, "usd")).toBe("$200k");
   expect(formatVolume(2, Number.NaN, "usd")).toBe("$0");
   expect(formatVolume(0.004, 100_000, undefined)).toBe("0.004");

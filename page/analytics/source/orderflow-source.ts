@@ -2,18 +2,23 @@ import type { FeedExchange } from "../../feeds/streams/subscribe";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { instrumentOf } from "../../state/accounts/symbols/instrument";
 
-/** The feed that an order-flow panel reads. */
+/** The data feed that an order-flow panel uses. */
 export interface ResolvedOrderflowSource {
   exchange: FeedExchange;
   marketType: CryptoMarket;
-  /** Why another exchange stands in for the user's own; null when none does. */
+  /** Why another exchange's feed replaces that of the user's exchange. Null if it isn't replaced. */
   reference: ReferenceReason | null;
 }
 
-/** The user's Binance has no futures here; his exchange has no open feed; or he has connected none. */
+/**
+ * Why another exchange's feed is used:
+ * - "binanceFutures": the terminal has no feed for Binance futures.
+ * - "noFeed": the terminal has no feed for the user's exchange.
+ * - "noBroker": the user has no exchange account.
+ */
 export type ReferenceReason = "binanceFutures" | "noFeed" | "noBroker";
 
-/** In the order in which they are offered. */
+/** The exchanges with an order-flow feed, in the order in which the menu lists them. */
 export const ORDERFLOW_EXCHANGE_LABELS: Readonly<Record<FeedExchange, string>> = {
   bitget: "Bitget",
   okx: "OKX",
@@ -33,8 +38,8 @@ const SYMBOLS: ReadonlySet<string> = new Set(["BTCUSD", "ETHUSD"]);
 export const isOrderflowSymbol = (symbol: string): boolean => SYMBOLS.has(instrumentOf(symbol).own);
 
 /**
- * The feed for a symbol, from the id of an exchange or of its connection; null when the symbol has no order flow. Where the
- * exchange has no feed for the market, a reference exchange has.
+ * Returns the feed for a symbol, or null if the symbol has no order flow. `exchangeOrConnection` is the id of an
+ * exchange or of a connection. If that exchange has no feed for the market, a reference exchange is used instead.
  */
 export function resolveOrderflowSource(
   exchangeOrConnection: string | null,
@@ -48,7 +53,7 @@ export function resolveOrderflowSource(
   return { exchange: REFERENCES[marketType], marketType, reference };
 }
 
-/** Takes "bitget", "crypto-bitget" or "crypto-bitget-demo"; null for an exchange without open feeds. */
+/** Returns the exchange for an id like "bitget" or "crypto-bitget-demo". Null if the terminal has no feed for it. */
 export function normalizeOrderflowExchange(id: string | null): FeedExchange | null {
   const name = (id ?? "")
     .trim()

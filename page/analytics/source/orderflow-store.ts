@@ -9,14 +9,14 @@ export type OrderflowUnit = "usd" | "coin";
 interface OrderflowState {
   marketType: CryptoMarket;
   unit: OrderflowUnit;
-  /** Null follows the exchange that the user trades at. */
+  /** The exchange that the user chose in the toolbar. Null means the exchange where the user has an account. */
   sourceOverride: FeedExchange | null;
   setMarketType(marketType: CryptoMarket): void;
   setUnit(unit: OrderflowUnit): void;
   setSourceOverride(exchange: FeedExchange | null): void;
 }
 
-/** What all order-flow panels show alike. */
+/** The settings that all order-flow panels share. */
 export const OrderflowStore = createPersistedStore<OrderflowState>(
   {
     key: "brantel-orderflow-v1",

@@ -9,7 +9,7 @@ import {
 } from "./orderflow-source";
 import { OrderflowStore } from "./orderflow-store";
 
-/** The feed of an order-flow panel: of the exchange that the user picked, or else of one that he has connected. */
+/** Returns the feed of an order-flow panel: of the exchange chosen in the toolbar, or of the user's own exchange. */
 export function useOrderFlowSource(symbol: string): ResolvedOrderflowSource | null {
   const broker = useActiveBroker();
   const connections = useConnections();
@@ -21,7 +21,10 @@ export function useOrderFlowSource(symbol: string): ResolvedOrderflowSource | nu
   );
 }
 
-/** Of several the one with an open feed that is offered first, in whatever order they answered. */
+/**
+ * Returns the id of a connected exchange. Those with a feed come first, in a fixed order, because the order of
+ * `connections` can change.
+ */
 function connectedExchange(connections: readonly Connection[]): string | null {
   const ids = connections.filter(({ platform }) => platform === "crypto").map(({ id }) => id);
   const withFeed = ORDER_FLOW_EXCHANGES.find((exchange) =>

@@ -7,7 +7,7 @@ import { CoinWeatherCard } from "./CoinWeatherCard";
 import styles from "./MarketWeather.module.css";
 import { useMarketWeather } from "./use-market-weather";
 
-/** The mood of the crypto market in plain words. */
+/** Shows figures about the crypto market, each explained in plain words. */
 export function MarketWeatherPanel() {
   const t = useT();
   const today = useToday();

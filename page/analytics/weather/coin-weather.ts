@@ -1,11 +1,11 @@
 import { isRecord, recordsOf } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 
-/** The server's figures of one coin's last day; null for what it doesn't know. */
+/** The server's figures about a coin in the last 24 hours. Null means that the server doesn't know the figure. */
 export interface CoinWeather {
   coin: string;
   kurs24hPct: number | null;
-  /** A share: 0.0001 is 0.01 %. */
+  /** The funding rate as a fraction: 0.0001 is 0.01 %. */
   funding: { satz: number | null; ampel: string };
   openInterest: { usd: number | null; aenderung24hPct: number | null };
   liquidationen24h: { longUsd: number | null; shortUsd: number | null };
@@ -13,12 +13,12 @@ export interface CoinWeather {
 }
 
 export interface MarketWeather {
-  /** When the figures were taken. */
+  /** The time of the figures. */
   stand: string;
   coins: readonly CoinWeather[];
 }
 
-/** Throws at an answer without coins. A figure that can't be read is one that isn't known. */
+/** Parses the server's answer. Throws if it contains no coins. A figure that can't be read becomes null. */
 export function readMarketWeather(answer: unknown): MarketWeather {
   const coins = isRecord(answer) ? recordsOf(answer.coins) : [];
   if (!isRecord(answer) || coins.length === 0) throw new Error("no coins in the answer");

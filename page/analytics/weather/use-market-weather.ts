@@ -21,7 +21,7 @@ export function useMarketWeather() {
   return { ...weather, patterns: new Map(Object.entries(patterns)), reload };
 }
 
-/** What the patterns on a coin's charts say. */
+/** Loads the texts about the chart patterns of a coin. */
 const usePatterns = (coin: string) =>
   useAnswer(coin, {
     ...EACH_MINUTE,

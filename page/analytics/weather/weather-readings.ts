@@ -1,4 +1,4 @@
-/** How a figure is usually read; null for one that nobody knows. */
+/** What a figure usually means for the price. Null if the figure isn't known. */
 export type WeatherReading = { lesart: "bullisch" | "baerisch" | "neutral"; stark: boolean } | null;
 
 export type Weather = "sonne" | "sonneWolke" | "wolke" | "regen" | "gewitter";
@@ -7,14 +7,20 @@ const NEUTRAL: WeatherReading = { lesart: "neutral", stark: false };
 type Figure = number | null;
 const isKnown = (figure: Figure): figure is number => figure !== null && Number.isFinite(figure);
 
-/** In percent. Who pays much for his position stands where most others stand: it is read against him. */
+/**
+ * Interprets the funding rate, in percent. Most traders are on the side that pays much, and the price is expected to
+ * move against them.
+ */
 export function fundingReading(pct: Figure): WeatherReading {
   if (!isKnown(pct)) return null;
   if (Math.abs(pct) < 0.05) return NEUTRAL;
   return { lesart: pct > 0 ? "baerisch" : "bullisch", stark: Math.abs(pct) >= 0.1 };
 }
 
-/** New money confirms the direction of the price; both in percent of the last day. */
+/**
+ * Interprets the change of the open interest. If new money comes in, it confirms the direction of the price. Both
+ * arguments are in percent over 24 hours.
+ */
 export function openInterestReading(changePct: Figure, pricePct: Figure): WeatherReading {
   if (!isKnown(changePct) || !isKnown(pricePct)) return null;
   if (changePct < 2 || Math.abs(pricePct) < 0.5) return NEUTRAL;
@@ -31,14 +37,14 @@ export function liquidationReading(longUsd: Figure, shortUsd: Figure): WeatherRe
   return NEUTRAL;
 }
 
-/** What coins are worth against what their holders paid. */
+/** Interprets the ratio between the market value of all coins and the price that their holders paid. */
 export function mvrvReading(mvrv: Figure): WeatherReading {
   if (!isKnown(mvrv)) return null;
   if (mvrv >= 1 && mvrv <= 3) return NEUTRAL;
   return mvrv < 1 ? { lesart: "bullisch", stark: mvrv < 0.85 } : { lesart: "baerisch", stark: mvrv > 3.5 };
 }
 
-/** Null where nothing is known. */
+/** Combines all readings. Returns null if none is known. */
 export function weatherFromReadings(readings: readonly WeatherReading[]): Weather | null {
   const known = readings.filter((reading) => reading !== null);
   if (known.length === 0) return null;

@@ -10,13 +10,13 @@ import {
   type WeatherReading,
 } from "./weather-readings";
 
-/** One figure of a coin with all that is said of it. */
+/** A figure of a coin, with everything that the card says about it. */
 export interface WeatherRow {
   name: string;
   light: Tone;
   reading: WeatherReading;
   value: string;
-  /** The key of its sentence. */
+  /** The text key of the sentence that explains the figure. */
   sentence: string;
 }
 
@@ -79,7 +79,7 @@ function interestSentence(changePct: number | null): string {
 }
 
 function liquidationSentence(longs: number | null, shorts: number | null): string {
-  // Quiet is said only of a market that is known.
+  // Don't call the market quiet if the figures are missing.
   if (longs === null || shorts === null) return "mw.fundingKeineDaten";
   if (longs + shorts <= 0) return "mw.liqRuhig";
   if (longs > 1.5 * shorts) return "mw.liqLongsGeraeumt";

@@ -33,7 +33,7 @@ test.each([
   expect(brief(reading)).toBe(expected);
 });
 
-test("the readings together make the weather, the strong ones twice", () => {
+test("the weather combines all readings, and strong ones count twice", () => {
   const of = (...figures: (number | null)[]) => weatherFromReadings(figures.map(fundingReading));
   expect([of(null, null), of(-0.1, -0.06), of(-0.1, 0.06), of(-0.1, 0.1), of(0.06), of(0.1, null, 0.06)]).toEqual([
     null,
@@ -58,7 +58,7 @@ const rowsOf = (change: object = {}) => {
   return weatherRows(read as CoinWeather, t).map(({ value, sentence }) => [value, sentence]);
 };
 
-test("each figure has its sentence, and none is invented for what the server didn't send", () => {
+test("each figure has its explanation, and a missing figure is called missing", () => {
   expect(rowsOf()).toEqual([
     ["+0.012 %", "mw.fundingLongsErhoeht"],
     ["$1.23B · −2.5 %", "mw.oiFaellt"],
@@ -75,7 +75,7 @@ test("each figure has its sentence, and none is invented for what the server did
   expect(() => readMarketWeather({ coins: [] })).toThrow();
 });
 
-test("two texts of the patterns of hours are taken, each once", () => {
+test("the first two texts about hourly patterns are used, without duplicates", () => {
   const entry = (tf: string, ...texteKontext: unknown[]) => ({ tf, daten: { texteKontext } });
   const eintraege = [entry("M5", "no"), entry("H1", "a", " ", 7), entry("H4", "a", "b", "c"), { tf: "H1" }];
   expect(patternTexts({ eintraege })).toEqual(["a", "b"]);

@@ -19,13 +19,13 @@ export interface BookViewProps {
 }
 
 interface Props extends BookViewProps {
-  /** Further choices of its look. */
+  /** Further controls for the look of the heatmap. */
   looks?: ReactNode;
-  /** How it is looked at; nothing for a market without a heatmap. */
+  /** Controls for the view, such as zoom and pause. Undefined if the market has no heatmap. */
   children?: ReactNode;
 }
 
-/** From here on all choices stand side by side; below it they are behind one button. */
+/** From this width on, all controls are side by side. In a narrower toolbar, they are behind one button. */
 const ALL_TOOLS_WIDTH = 1180;
 
 export function BookToolbar({ looks: further, children, ...props }: Props) {

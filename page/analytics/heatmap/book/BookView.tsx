@@ -14,21 +14,21 @@ import { BookToolbar, type BookViewProps } from "./BookToolbar";
 interface Props extends BookViewProps {
   heatmap: Pick<Heatmap, "attach" | "setInSight" | "readingAt" | "zoomPrice" | "reset" | "applyPreset" | "togglePause">;
   facts: HeatmapFacts & { silentMs: number | null };
-  /** Minutes. */
+  /** The offered lengths of the window, in minutes. */
   presets: readonly number[];
   exchange: string;
   looks?: ReactNode;
-  /** One line above the heat; the feed's silence takes its place. */
+  /** A line of text above the heatmap. While the feed is silent, a warning replaces it. */
   notice: string | null;
   isConnecting: boolean;
-  /** Where the book comes from. */
+  /** Says where the order book comes from. */
   origin: string;
-  /** How much there is of it. */
+  /** Texts that say how much data there is. Null is left out. */
   amount: readonly (string | null)[];
   readMore?(reading: Reading): [name: string, value: string][];
 }
 
-/** The frame of a book's heatmap: tools above it, what there is to know of its data around it. */
+/** The layout of an order book's heatmap: toolbar, notices, canvas and footer. */
 export function BookView(props: Props) {
   const t = useT();
   const { heatmap, facts, presets, exchange, looks, notice, isConnecting, origin, amount, readMore, ...view } = props;
@@ -77,14 +77,17 @@ export function BookView(props: Props) {
   );
 }
 
-/** The heat is always that of the chosen book, whatever feed the other order-flow panels read. */
+/**
+ * Says that the order book isn't that of the user's exchange. Names the exchange of this heatmap, because the other
+ * order-flow panels can use another one.
+ */
 function BookReference({ symbol, source }: Pick<BookViewProps, "symbol" | "source">) {
   const resolved = useOrderFlowSource(symbol);
   const isOwn = resolved?.reference === "binanceFutures" && source === "binance";
   return <ReferenceMarketBanner resolved={resolved && !isOwn ? { ...resolved, exchange: source } : null} />;
 }
 
-/** For a market whose book the exchange doesn't offer: nothing is loaded. */
+/** Shown if the exchange doesn't offer the order book of this market. Loads nothing. */
 export function UnavailableBook({ exchange, ...view }: BookViewProps & { exchange: string }) {
   const t = useT();
   return (

@@ -3,19 +3,19 @@ import type { PaletteName } from "../draw/palettes";
 
 export type BookSource = "binance" | "bitget";
 
-/** How the heatmaps of order books look. */
+/** The look of the heatmaps for order books. */
 export interface BookLook {
   palette: PaletteName;
-  /** Side colours: buy orders green, sell orders red. */
+  /** True if buy orders are green and sell orders red. */
   seiten: boolean;
 }
 
-/** The width of what waits now, beside the heat. */
+/** The width of the profile, which shows the current orders to the right of the heatmap. */
 export const PROFILE_PX = 110;
-/** Without news for so long a book is old: one comes each second. */
+/** If no order book arrives for this long, the last one counts as old. Normally, one arrives every second. */
 export const SILENT_MS = 10_000;
 
-/** Dollars for each price row. */
+/** The thresholds that the user can choose, in dollars for each price row. */
 export const BRIGHTNESS_THRESHOLDS_USD: readonly number[] = [1e6, 2e6, 5e6, 1e7, 2e7, 5e7];
 
 const PALETTE_KEY = "terminal.heatmap.palette";
@@ -23,7 +23,7 @@ const SOURCE_KEY = "terminal.liqmap.source";
 const SIDES_KEY = "terminal.heatmap.orderbuch.seiten";
 const BRIGHTNESS_KEY = "terminal.heatmap.orderbuch.hellAb";
 
-/** All heatmaps share it. */
+/** All heatmaps share the palette. */
 export const storedPalette = (): PaletteName => (readText(PALETTE_KEY) === "classic" ? "classic" : "magma");
 export const storePalette = (palette: PaletteName) => void writeText(PALETTE_KEY, palette);
 
@@ -33,7 +33,7 @@ export const storeSource = (source: BookSource) => void writeText(SOURCE_KEY, so
 export const storedSides = (): boolean => readText(SIDES_KEY) !== "aus";
 export const storeSides = (seiten: boolean) => void writeText(SIDES_KEY, seiten ? "an" : "aus");
 
-/** 0 for brightness by comparison. */
+/** Returns the dollars from which a price row is fully bright. 0 means that brightness depends on the other rows. */
 export function storedBrightness(): number {
   const stored = Number(readText(BRIGHTNESS_KEY));
   return BRIGHTNESS_THRESHOLDS_USD.includes(stored) ? stored : 0;

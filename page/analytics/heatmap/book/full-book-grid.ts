@@ -5,11 +5,11 @@ import type { PriceRange } from "../view/price-range";
 
 const MOST_ROWS = 1200;
 
-/** The price bands of a picture; several share a row where they would be finer than the screen. */
+/** The price bands of a picture. If there are more than `MOST_ROWS`, several bands share a row. */
 export interface BandRows {
   bucketSize: number;
   lowIdx: number;
-  /** Exclusive. */
+  /** The index of the first band above the picture. */
   highIdx: number;
   rowMerge: number;
   effRows: number;
@@ -22,13 +22,13 @@ export function bandRows({ low, high }: PriceRange, bucketSize: number): BandRow
   return { bucketSize, lowIdx, highIdx, rowMerge, effRows: Math.ceil((highIdx - lowIdx) / rowMerge) };
 }
 
-/** What the rows cover: whole bands, and so a little more than was asked for. */
+/** Returns the prices that the rows cover. They can exceed the picture, because bands aren't cut. */
 export const rangeOfRows = ({ bucketSize, lowIdx, rowMerge, effRows }: BandRows): PriceRange => ({
   low: lowIdx * bucketSize,
   high: (lowIdx + effRows * rowMerge) * bucketSize,
 });
 
-/** The dollars that stood at each price over the time of a window. */
+/** Returns the dollars at each price over time, as columns. */
 export const gridHeatmapFrames = (
   frames: readonly BandFrame[],
   place: GridPlace,
@@ -47,13 +47,14 @@ export const gridHeatmapFrames = (
     pool,
   );
 
-/** Recorded levels lie at their band's price. */
+/** Adds the dollars of recorded levels to their rows. A recorded level has the price of its band's lower edge. */
 export function addLevels(
   grid: Float64Array,
   levels: Levels,
   { bucketSize, lowIdx, rowMerge, effRows }: BandRows,
 ): void {
-  // Hundreds of thousands in a redraw, so without a division or a call for each. Half a band keeps them off the edges.
+  // This loop handles hundreds of thousands of levels, so it avoids divisions and calls. Half a band is added, because
+  // a rounding error could otherwise move a level into the band below.
   const [perPrice, start] = [1 / (bucketSize * rowMerge), (lowIdx - 0.5) / rowMerge];
   for (let at = 0; at < levels.length; at += 2) {
     const price = levels[at] as number;
@@ -64,11 +65,11 @@ export function addLevels(
   }
 }
 
-/** Orders of the living book lie anywhere within their band. */
+/** Adds the dollars of a live book's orders to their rows. Live orders can have any price within a band. */
 export function addOrders(grid: Float64Array, orders: BookMaps["bids"], rows: BandRows): void {
   const { bucketSize, lowIdx, highIdx, rowMerge } = rows;
   for (const [price, quantity] of orders) {
-    // A price on the edge is a hair below it after the division.
+    // The division can make a price at a band's edge slightly too small, so add a tolerance.
     const index = Math.floor(price / bucketSize + 1e-9);
     if (index < lowIdx || index >= highIdx) continue;
     const row = ((index - lowIdx) / rowMerge) | 0;

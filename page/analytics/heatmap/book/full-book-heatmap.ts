@@ -37,30 +37,30 @@ import { bookZoneAt, topZoneLabels } from "./zone-labels";
 export interface FullBookFacts extends HeatmapFacts {
   hasData: boolean;
   levelCount: number | null;
-  /** Since the oldest frame. */
+  /** Minutes since the oldest frame. */
   dataMinutes: number;
-  /** The book still learns what stands far from the price. */
+  /** True while the book is still incomplete far from the price. */
   isLearning: boolean;
-  /** How old the book is, once that is too long; in whole seconds. */
+  /** The age of the order book, rounded down to seconds. Null while the book is recent enough. */
   silentMs: number | null;
 }
 
 export interface FullBookLook extends BookLook {
-  /** A price row of so many dollars is fully bright; 0 compares them with each other. */
+  /** A price row with this many dollars is fully bright. 0 means that brightness depends on the other rows. */
   vollAbUsd: number;
   sideWords: Readonly<Record<"bid" | "ask", string>>;
 }
 
 const SPAN_MINUTES = 60;
 const AUTO_RANGE_PCT = 3;
-/** 90 minutes. */
+/** 90 minutes, with one frame per second. */
 const MOST_LIVE_FRAMES = 5400;
 const OUTER_LEVELS_MS = 60_000;
 const OUTER_LEVELS_BACK_MS = 240_000;
 const LEARNING_MS = 600_000;
 const RETRY_MS = 15_000;
 
-/** Everything that waits in an exchange's whole book, over time. */
+/** Shows all orders of an exchange's order book over time. */
 export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   protected override readonly priceLimits = { minSpanRel: 0.004, maxSpanRel: 0.2 };
   protected override readonly profileWidth = PROFILE_PX;
@@ -69,9 +69,9 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   private _live: BandFrame[] = [];
   private _book: FullBookSnapshot | null = null;
   private _zones: { book: FullBookSnapshot; list: readonly LiquidityZone[] } | null = null;
-  /** The price step of all frames; the server's as soon as it is known. */
+  /** The price step of all frames. As soon as the server's price step is known, that one is used. */
   private _bucket: number | null = null;
-  /** A recent frame of the server, for what the live book doesn't know yet. */
+  /** A recent frame from the server, for levels that the live book doesn't know yet. */
   private _outer: BandFrame | null = null;
   private _outerPoll: Poll | undefined;
   private readonly _columns = new ColumnPool();
@@ -108,7 +108,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     this.redraw();
   }
 
-  /** The wall that stands at a price now. */
+  /** Returns the zone of large orders at this price, if there is one now. */
   zoneAt(price: number): LiquidityZone | undefined {
     return this._book && !this._isSilent() ? bookZoneAt(this._zonesOf(this._book), price) : undefined;
   }
@@ -149,7 +149,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     const place = { ...columns, prices: rangeOfRows(rows), rows: rows.effRows };
     const cols = gridHeatmapFrames(frames, place, rows, holdMs, this._columns);
     const { palette, seiten, vollAbUsd } = this._look;
-    // What a row holds grows with the prices that it covers.
+    // A row that covers more prices contains more dollars, so the scale also depends on the price step.
     const key = `${rankScaleKey(this.symbol, priceRange.low, priceRange.high, this.view.spanMs, seiten)}|${rows.bucketSize}`;
     return renderHeatmap(context, {
       width,
@@ -213,7 +213,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     };
   }
 
-  /** Found once for each second of the book. */
+  /** Returns the zones of large orders. They are calculated only once for each book. */
   private _zonesOf(book: FullBookSnapshot): readonly LiquidityZone[] {
     if (this._zones?.book !== book)
       this._zones = { book, list: detectBookZones([book], bookBucketSize(book.mid ?? 0), book.mid) };
@@ -222,7 +222,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
 
   private _isSilent = () => this._book === null || this._silentMs() > SILENT_MS;
 
-  /** A book that never came is silent since it was asked for. */
+  /** Returns the age of the last order book, or the time since the start if none has arrived yet. */
   private _silentMs = () => worldTime() - (this._book?.ts ?? this._startedAt);
 
   private _createHistory() {
@@ -261,7 +261,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     const { bucketSize } = result;
     if (bucketSize && bucketSize !== this._bucket) {
       this._bucket = bucketSize;
-      // In other steps they'd be a comb among the server's frames.
+      // Live frames with the old price step would leave stripes among the server's frames, so delete them.
       this._live = [];
     }
     return result;

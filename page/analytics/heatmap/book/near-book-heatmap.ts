@@ -16,10 +16,10 @@ import { type BookLook, PROFILE_PX, SILENT_MS } from "./book-look";
 import { addFrame, nearBookWindow, type PriceWindow } from "./near-book-grid";
 
 export interface NearBookFacts extends HeatmapFacts {
-  /** Of this recording, not of the server's. */
+  /** The number of frames recorded by this program, without the server's frames. */
   frameCount: number;
   recordedMinutes: number | null;
-  /** The recording is shorter than the window. */
+  /** True if the recording doesn't fill the window yet. */
   isFilling: boolean;
   silentMs: number | null;
 }
@@ -29,13 +29,13 @@ const SPAN_MINUTES = 15;
 const AUTO_RANGE_PCT = 0.8;
 const MOST_PAGES = 4;
 const CHUNK = 400;
-/** Asked for at a time, the newest first: there may be a book for each second. */
+/** The longest period for one load. There can be a book for each second, so the newest part is loaded first. */
 const PIECE_MS = 3_600_000;
 const MOST_FRAMES = 4000;
-/** The recorder begins a moment after the server's last frame. */
+/** Shorter gaps are ignored, because the recorder begins a moment after the server's last frame. */
 const LEAST_GAP_MS = 15_000;
 
-/** The best 50 prices of each side, over time. */
+/** Shows the best 50 prices of each side of an order book over time. */
 export class NearBookHeatmap extends Heatmap<NearBookFacts> {
   protected override readonly priceLimits = { minSpanRel: 0.002, maxSpanRel: 0.1 };
   protected override readonly profileWidth = PROFILE_PX;

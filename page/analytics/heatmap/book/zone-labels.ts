@@ -8,7 +8,7 @@ import type { PriceRange } from "../view/price-range";
 
 const MOST_LABELS = 3;
 
-/** The largest walls within the prices that are shown, in words. */
+/** Returns the labels of the zones with the largest orders, among the visible prices. */
 export function topZoneLabels(
   zones: readonly LiquidityZone[],
   { low, high }: PriceRange,

@@ -6,15 +6,15 @@ import styles from "./Heatmap.module.css";
 interface Props<R> {
   heatmap: Pick<Heatmap, "attach" | "setInSight"> & { readingAt(x: number, y: number): R | null };
   panelId: string;
-  /** What it shows, for those who can't see it. */
+  /** Describes the heatmap for screen readers. */
   label: string;
-  /** The lines of the box at the pointer. */
+  /** Returns the lines of the box at the pointer. */
   read(reading: R): readonly (readonly [name: string, value: string])[];
-  /** Laid over the heat. */
+  /** Shown on top of the heatmap. */
   children?: ReactNode;
 }
 
-/** Where the pointer rests, and how large the place is. */
+/** The position of the pointer on the canvas, and the size of the canvas. */
 interface Point {
   x: number;
   y: number;
@@ -31,7 +31,7 @@ const GAP = 16;
 export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, children }: Props<R>) {
   const canvas = useCanvas(`heatmap ${panelId}`, heatmap);
   const [point, setPoint] = useState<Point | null>(null);
-  // The picture moves on under a pointer that rests.
+  // The picture moves on while the pointer rests, so read the values under it again.
   useEffect(() => {
     if (!point) return;
     const timer = setTimeout(() => setPoint({ ...point }), REREAD_MS);
@@ -68,7 +68,7 @@ export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, chil
   );
 }
 
-/** Right of and below the pointer; on its other side where there is no room. */
+/** Returns the position of the box: right of and below the pointer, or on the other side if there is no room. */
 function placeTooltip({ x, y, width, height }: Point, boxHeight: number): { left: number; top: number } {
   const beside = (at: number, size: number, room: number) =>
     Math.max(0, at + GAP + size <= room ? at + GAP : at - GAP - size);

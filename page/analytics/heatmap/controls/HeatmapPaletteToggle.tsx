@@ -5,12 +5,12 @@ import type { PaletteName } from "../draw/palettes";
 interface Props {
   palette: PaletteName;
   onPaletteChange(palette: PaletteName): void;
-  /** Side colours, for the heatmaps that have them. */
+  /** True if the side colours are chosen. Only for heatmaps that offer side colours. */
   seiten?: boolean;
   onSeitenChange?(seiten: boolean): void;
 }
 
-/** Side colours and palettes are one choice, though a palette stays chosen behind the side colours. */
+/** Offers the palettes and the side colours as one choice. Choosing the side colours doesn't change the palette. */
 export function HeatmapPaletteToggle({ palette, onPaletteChange, seiten = false, onSeitenChange }: Props) {
   const t = useT();
   const hint = t("liqmap.paletteToggle");

@@ -6,7 +6,7 @@ import type { HeatmapViewPrefs } from "../view/heatmap-view";
 import { formatWindowLabel, matchSpanPreset } from "../view/span-presets";
 import styles from "./Heatmap.module.css";
 
-/** What mouse and wheel do on a heatmap. */
+/** Explains what the mouse and the wheel do on a heatmap. */
 export function HeatmapControlsHint() {
   const t = useT();
   return <IconButton label={t("liqmap.panHint")} icon={<CircleQuestionMark />} />;
@@ -14,12 +14,12 @@ export function HeatmapControlsHint() {
 
 interface PresetProps {
   spanMs: number;
-  /** Minutes. */
+  /** The offered lengths of the window, in minutes. */
   presets: readonly number[];
   onChange(minutes: number): void;
 }
 
-/** The length of the window; a free one stands before the presets. */
+/** Selects the length of the window. A length that isn't a preset is listed first. */
 export function SpanPresetSelect({ spanMs, presets, onChange }: PresetProps) {
   const t = useT();
   const value = matchSpanPreset(spanMs, presets);
@@ -39,7 +39,7 @@ export function SpanPresetSelect({ spanMs, presets, onChange }: PresetProps) {
   );
 }
 
-/** Back to the present and the prices of the data; only there while the view has left them. */
+/** Returns to the present and to the automatic price range. Only shown while the view doesn't follow both. */
 export function ResetViewButton({ view, onReset }: { view: HeatmapViewPrefs; onReset(): void }) {
   const t = useT();
   if (view.followTime && view.autoPrice) return null;
@@ -52,7 +52,7 @@ interface Props {
   presets: readonly number[];
 }
 
-/** How a book's heatmap is looked at: price range, time window, pause. */
+/** The controls for the view of an order book's heatmap: price range, length of the window and pause. */
 export function ViewTools({ heatmap, facts, presets }: Props) {
   const t = useT();
   const { spanMs, isPaused, halfRangePct } = facts;

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import type { Heatmap, HeatmapFacts } from "../heatmap";
 
-/** A heatmap that lives as long as its view, and what there is to say of it. */
+/** Creates a heatmap that runs while the component is mounted. Returns the heatmap and its current facts. */
 export function useHeatmap<F extends HeatmapFacts, H extends Heatmap<F>>(create: () => H & Heatmap<F>): [H, F] {
   const [heatmap] = useState(create);
   useEffect(() => heatmap.start(), [heatmap]);

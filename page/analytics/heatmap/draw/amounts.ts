@@ -1,6 +1,6 @@
 import { wallTime } from "../../../texts/times";
 
-/** How long ago: -90m, -2h, -3d. */
+/** Formats an age, for example as -90m, -2h or -3d. */
 export function formatAgeLabel(ms: number): string {
   const minutes = Math.round(ms / 60_000);
   if (minutes < 1) return "0m";

@@ -23,26 +23,26 @@ const book = (minute: number, quantity: number) => ({
 const rows = bandRows({ low: 990, high: 1010 }, 1);
 const place = { time, maxCols: 10, prices: rangeOfRows(rows), rows: rows.effRows };
 
-it("shows at each time and price what the recorded book held, and nothing where none was recorded", () => {
+it("shows the recorded volume at each time and price, and nothing where no book was recorded", () => {
   const cols = gridHeatmapFrames([book(1, 5), book(1.5, 7), book(3, 9)], place, rows, 3 * MINUTE);
   const at = (minute: number, price: number) => cellAt({ ...place, cols }, minute * MINUTE, price);
-  // Of two books in one column the later one counts, and it stands until the next.
+  // If a column contains two books, the later one counts. It is shown until the next book.
   expect([at(1.2, 999.5), at(2.5, 999.5), at(3.5, 999.5)]).toEqual([7 * 999, 7 * 999, 9 * 999]);
   expect([at(3.5, 998.1), at(3.5, 1001.9), at(3.5, 1003)]).toEqual([998, 3003, 0]);
   expect([at(0.5, 999.5), at(5.9, 999.5), at(7, 999.5)]).toEqual([0, 9 * 999, 0]);
 });
 
-it("merges bands that are finer than 1200 rows", () => {
+it("merges price bands if there are more than 1200", () => {
   expect(bandRows({ low: 2910, high: 3090 }, 2)).toMatchObject({ rowMerge: 1, effRows: 90 });
   expect(bandRows({ low: 2910, high: 3090 }, 0.01)).toMatchObject({ rowMerge: 15, effRows: 1200 });
 });
 
-it("keeps a moment in its column while time goes on", () => {
+it("keeps each time in the same column while the window moves on", () => {
   const edges = [0, 20_000, 59_999].map((on) => steadyColumns({ t0: 60_000 + on, t1: 660_000 + on }, 10).time.t0);
   expect(edges).toEqual([60_000, 60_000, 60_000]);
 });
 
-it("sums events by cell, the outermost ones too", () => {
+it("sums the events of each cell, including the cells at the edges", () => {
   const events = [
     { ts: 10 * MINUTE, price: 1010, usd: 5 },
     { ts: 0, price: 990, usd: 1 },
@@ -57,11 +57,11 @@ it("sums events by cell, the outermost ones too", () => {
   ]);
 });
 
-it("finds the largest of 99 % of the cells, and ranks them", () => {
+it("finds the value that 99 % of the cells don't exceed, and ranks the cells", () => {
   const pool = new ColumnPool();
   const column = pool.take(0, 500);
   for (let row = 0; row < 500; row++) column.grid[row] = (row * 7919) % 500;
-  // The zero doesn't count.
+  // The empty cell doesn't count.
   expect(heatScaleMax(pool.columns())).toBe(Math.ceil(0.99 * 499));
   const rank = buildRankScale(pool.columns());
   expect(rank(499)).toBe(1);
@@ -69,7 +69,7 @@ it("finds the largest of 99 % of the cells, and ranks them", () => {
   expect(heatScaleMax([])).toBe(0);
 });
 
-it("paints by size: fully bright from the threshold on, with buyers and sellers apart at the price", () => {
+it("paints cells above the threshold fully bright, and buy and sell orders in different colours", () => {
   const pool = new ColumnPool();
   const column = pool.take(1, 4, 1002);
   column.grid.set([1e6, 5e5, 0, 2e6]);
@@ -87,7 +87,7 @@ it("paints by size: fully bright from the threshold on, with buyers and sellers 
   expect(rightColumn()).toEqual([kauf.lut[255], kauf.lut[56], kauf.lut[0], verkauf.lut[255]]);
 });
 
-it("writes ages short", () => {
+it("formats ages", () => {
   expect([29_000, 90 * MINUTE, 120 * MINUTE, 2880 * MINUTE].map(formatAgeLabel)).toEqual(["0m", "-90m", "-2h", "-2d"]);
 });
 
@@ -95,4 +95,4 @@ it.each([
   ["free ones stay", [20, 60], 200, [20, 60]],
   ["the lower one moves down", [20, 22, 60], 200, [20, 32, 60]],
   ["at the end all move up, in their order", [80, 95, 96], 100, [76, 88, 100]],
-])("names of walls: %s", (_, places, end, expected) => expect(apart(places, end)).toEqual(expected));
+])("keeps zone labels apart: %s", (_, places, end, expected) => expect(apart(places, end)).toEqual(expected));

@@ -1,20 +1,20 @@
 import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 
-/** What one moment holds at each price; it is painted from column `ci` up to `endCi`. */
+/** The dollars at each price at one moment. They are painted from column `ci` until `endCi`. */
 export interface HeatColumn {
   ci: number;
-  /** Exclusive. */
+  /** The first column that is no longer painted. */
   endCi: number;
-  /** Dollars for each row, the lowest price first; it may be longer than the rows, with nothing in the rest. */
+  /** The dollars of each row, with the lowest price first. The array can be longer than needed; the rest is 0. */
   grid: Float64Array;
-  /** The same memory: the leading half of each number, which tells its size, is at every odd place. */
+  /** The same memory as `grid`. Each odd index has the upper half of a number, which is enough to compare sizes. */
   halves: Uint32Array;
-  /** The price at that time; not a number when unknown. */
+  /** The price at that moment, or NaN if it isn't known. */
   mid: number;
 }
 
-/** Times and prices cut into cells. They may reach a little over the picture's edges, so that they stay whole. */
+/** A window of time and prices, divided into cells. It can exceed the picture a little, so that no cell is cut off. */
 export interface GridPlace {
   time: TimeWindow;
   prices: PriceRange;
@@ -23,13 +23,13 @@ export interface GridPlace {
 }
 
 export interface HeatGrid extends GridPlace {
-  /** By rising `ci`. */
+  /** Sorted by `ci`. */
   cols: readonly HeatColumn[];
 }
 
 /**
- * Columns that begin at whole multiples of their length: as time goes on, a moment stays in its column, and the picture
- * moves instead of flickering.
+ * Returns columns that begin at whole multiples of their length. So each time stays in its column while the window
+ * moves on, and the picture moves instead of flickering.
  */
 export function steadyColumns({ t0, t1 }: TimeWindow, columns: number): Pick<GridPlace, "time" | "maxCols"> {
   const columnMs = (t1 - t0) / columns;
@@ -37,15 +37,15 @@ export function steadyColumns({ t0, t1 }: TimeWindow, columns: number): Pick<Gri
   return { time: { t0: start, t1: start + (columns + 1) * columnMs }, maxCols: columns + 1 };
 }
 
-/** Moving the prices by half a row may need one row more. */
+/** Extra rows for each column, because a column may need one more row when the price range moves. */
 const SPARE_ROWS = 16;
 
-/** Lends the columns of the last picture to the next one: a drag would else fill megabytes with each frame. */
+/** Reuses the columns of the last picture, because a drag would otherwise allocate megabytes with each frame. */
 export class ColumnPool {
   private readonly _columns: HeatColumn[] = [];
   private _taken: HeatColumn[] = [];
 
-  /** Takes all columns back. */
+  /** Makes all columns available again. */
   begin(): void {
     this._taken = [];
   }
@@ -66,15 +66,15 @@ export class ColumnPool {
     return column;
   }
 
-  /** What was taken since `begin`. */
+  /** Returns the columns that were taken since the last `begin`. */
   columns(): readonly HeatColumn[] {
     return this._taken;
   }
 }
 
 /**
- * One column for each that has a frame, the last one counting. It goes on until the next one, though no longer than
- * `holdMs`: where nothing was recorded, nobody knows whether the orders stayed.
+ * Converts recorded frames into columns. If several frames fall into one column, the last one counts. A column extends
+ * to the next one, but for `holdMs` at most: without a newer frame, the orders may be gone.
  */
 export function gridFrames<F extends { ts: number; mid: number }>(
   frames: readonly F[],
@@ -103,7 +103,7 @@ export function gridFrames<F extends { ts: number; mid: number }>(
   return pool.columns();
 }
 
-/** What was painted at a time and a price; 0 for nothing. */
+/** Returns the dollars that are painted at a time and a price, or 0 if the cell is empty. */
 export function cellAt({ cols, maxCols, rows, time, prices }: HeatGrid, ms: number, price: number): number {
   const ci = Math.floor(((ms - time.t0) / (time.t1 - time.t0)) * maxCols);
   return cols.findLast((column) => column.ci <= ci && ci < column.endCi)?.grid[rowOf(price, prices, rows)] ?? 0;

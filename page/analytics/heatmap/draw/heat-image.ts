@@ -6,23 +6,23 @@ import { type Surface, withinHeat } from "./surface";
 export interface HeatColours {
   palette: HeatPalette;
   intensity: Intensity;
-  /** Buy orders green and sell orders red, told apart by the price at their time. */
+  /** True if buy orders are green and sell orders red. Orders below the price of their time are buy orders. */
   hasSides: boolean;
 }
 
 const MARGIN = 8;
 
-/** All heatmaps share it; it only grows. */
+/** All heatmaps share this canvas and its pixels. Both grow when needed, and never shrink. */
 let sheet: { canvas: HTMLCanvasElement; context: CanvasRenderingContext2D; dots: Uint32Array<ArrayBuffer> } | undefined;
 
-/** Paints the heat: an image of one dot for each cell, stretched over its place. */
+/** Paints all cells as an image with one pixel for each cell, stretched to the size of the heatmap. */
 export function drawHeat(surface: Surface, grid: HeatGrid, colours: HeatColours): void {
   const { context, xOf, yOf } = surface;
   const { maxCols, rows, time, prices } = grid;
   const { canvas, context: own, dots } = sheetOf(maxCols, rows);
   paintCells(dots, grid, colours);
   own.putImageData(new ImageData(new Uint8ClampedArray(dots.buffer, 0, 4 * maxCols * rows), maxCols, rows), 0, 0);
-  // Stretching mixes in what lies beside the image, where a larger one may have been.
+  // Stretching also mixes in the pixels next to the image. These may be from a larger image, so paint over them.
   own.fillStyle = colours.hasSides ? SIDE_PALETTES.kauf.bg : colours.palette.bg;
   own.fillRect(maxCols, 0, MARGIN, rows + MARGIN);
   own.fillRect(0, rows, maxCols, MARGIN);
@@ -34,17 +34,17 @@ export function drawHeat(surface: Surface, grid: HeatGrid, colours: HeatColours)
   });
 }
 
-/** The dots by lines from the top, where the highest price is. */
+/** Writes the colour of each cell into `dots`, line by line. The first line has the highest price. */
 export function paintCells(dots: Uint32Array, grid: HeatGrid, { palette, intensity, hasSides }: HeatColours): void {
   const { cols, maxCols, rows, prices } = grid;
   const { kauf, verkauf } = SIDE_PALETTES;
   dots.fill((hasSides ? kauf : palette).lut[0] as number, 0, maxCols * rows);
-  // By their upper ends: a value that reaches a threshold must have its colour.
+  // Take the upper end of each bucket, so that a value that just reaches a threshold gets the full colour.
   for (let bucket = 0; bucket < VALUE_BUCKETS; bucket++) shades[bucket] = intensity(startOf(bucket + 1)) * 255;
   const perRow = (prices.high - prices.low) / rows;
   for (const column of cols) {
     const sides = hasSides && Number.isFinite(column.mid);
-    // The first row whose middle is not below the price.
+    // The first `split` rows show buy orders, because these rows are below the price of their time.
     const split = sides ? Math.min(rows, Math.max(0, Math.ceil((column.mid - prices.low) / perRow - 0.5))) : 0;
     paintColumn(dots, maxCols, rows, column, 0, split, kauf.lut);
     paintColumn(dots, maxCols, rows, column, split, rows, sides ? verkauf.lut : palette.lut);
@@ -66,13 +66,13 @@ function paintColumn(
     const half = halves[2 * row + 1] as number;
     if (half === 0) continue;
     const dot = lut[shades[bucketOf(half)] as number] as number;
-    // Most columns are one dot wide.
+    // Most columns are one pixel wide, so paint the first pixel without the loop.
     dots[place] = dot;
     for (let further = 1; further < width; further++) dots[place + further] = dot;
   }
 }
 
-/** How bright all values are, so that a cell costs two look-ups. */
+/** The brightness of each bucket of values, from 0 to 255, so that a cell's colour can be looked up. */
 const shades = new Uint8Array(VALUE_BUCKETS);
 
 function sheetOf(width: number, height: number) {

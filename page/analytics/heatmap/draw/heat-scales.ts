@@ -1,16 +1,16 @@
 import type { HeatColumn } from "./heat-grid";
 
-/** From the value of a cell to how bright it is, 0 to 1. */
+/** Returns the brightness of a cell with this value, from 0 to 1. */
 export type Intensity = (value: number) => number;
 
 /**
- * Positive numbers rise with their leading bits: 256 steps for each doubling, from a millionth of a dollar up. Values
- * find their place without being sorted, of which there are hundreds of thousands in a picture.
+ * Values are sorted into buckets by their leading bits. There are 256 buckets for each doubling, beginning at a
+ * millionth of a dollar. A picture has hundreds of thousands of values, and sorting them all would be too slow.
  */
 const STEPS = 256;
 const LOWEST_EXPONENT = 1023 - 20;
 export const VALUE_BUCKETS = 64 * STEPS;
-/** By the leading half of a number above 0. */
+/** Returns the bucket of a number above 0. `half` is the upper half of the number's 64 bits. */
 export function bucketOf(half: number): number {
   const bucket = (half >>> 12) - LOWEST_EXPONENT * STEPS;
   return bucket < 0 ? 0 : bucket >= VALUE_BUCKETS ? VALUE_BUCKETS - 1 : bucket;
@@ -24,7 +24,7 @@ function bucketOfValue(value: number): number {
   return bucketOf(halves[1] as number);
 }
 
-/** How many cells above 0 lie in each bucket. */
+/** Counts the cells above 0 in each bucket. Returns the total. */
 function countCells(columns: readonly HeatColumn[], counts: Uint32Array): number {
   let total = 0;
   for (const { halves } of columns)
@@ -40,12 +40,12 @@ function countCells(columns: readonly HeatColumn[], counts: Uint32Array): number
 
 const counted = new Uint32Array(VALUE_BUCKETS);
 
-/** The cell below which 99 % of those above 0 lie; 0 when there is none. */
+/** Returns the value that 99 % of the cells above 0 don't exceed. Returns 0 if all cells are empty. */
 export function heatScaleMax(columns: readonly HeatColumn[]): number {
   counted.fill(0);
   const total = countCells(columns, counted);
   if (total === 0) return 0;
-  // Counted from the largest down.
+  // The number of larger cells to skip, beginning with the largest.
   let above = total - Math.min(total, Math.max(1, Math.ceil(0.99 * total)));
   let bucket = VALUE_BUCKETS - 1;
   while (above >= (counted[bucket] as number)) above -= counted[bucket--] as number;
@@ -60,7 +60,7 @@ export function heatScaleMax(columns: readonly HeatColumn[]): number {
   return values.sort()[size - 1 - above] as number;
 }
 
-/** The least number of a bucket; the outermost ones take all beyond them. */
+/** Returns the smallest number of a bucket. The first and the last bucket also contain all numbers beyond them. */
 export function startOf(bucket: number): number {
   if (bucket <= 0) return Number.MIN_VALUE;
   if (bucket >= VALUE_BUCKETS) return Number.MAX_VALUE;
@@ -69,7 +69,7 @@ export function startOf(bucket: number): number {
   return scratch[0] as number;
 }
 
-/** By the share of the cells that are no larger. */
+/** Returns a scale on which a value's brightness depends on the share of cells that aren't larger. */
 export function buildRankScale(columns: readonly HeatColumn[]): Intensity {
   const counts = new Uint32Array(VALUE_BUCKETS);
   const total = countCells(columns, counts) || 1;
@@ -82,7 +82,7 @@ export function buildRankScale(columns: readonly HeatColumn[]): Intensity {
   return (value) => brightness[bucketOfValue(value)] as number;
 }
 
-/** The lower 60 % stay dark, the upper 5 % are fully bright. */
+/** Converts a share (0 to 1) into a brightness. The lower 60 % stay dark, the upper 5 % are fully bright. */
 export function heatIntensityCurve(x: number): number {
   if (x <= 0.6) return 0.06 + 0.083 * Math.max(0, x);
   const t = Math.min(1, (x - 0.6) / 0.35);
@@ -94,7 +94,7 @@ export const sizeIntensity = (value: number, threshold: number): number =>
 
 const RANK_SCALE_MS = 15_000;
 
-/** A scale that stays for some time: made anew with each second of the book, all colours would flicker. */
+/** Keeps a scale for some seconds. With a new scale for each new order book, all colours would flicker. */
 export interface RankScaleSlot {
   key: string;
   at: number;
@@ -109,12 +109,15 @@ export function cachedRankScale(
 ): Intensity {
   if (slot.fn && slot.key === key && Math.abs(now - slot.at) < RANK_SCALE_MS) return slot.fn;
   const fn = buildRankScale(columns);
-  // Of an empty picture nothing can be learned.
+  // Don't keep the scale of an empty picture, because it doesn't fit the first data.
   Object.assign(slot, { key, at: now, fn: columns.length > 0 ? fn : null });
   return fn;
 }
 
-/** Changes with the symbol and the colours, with 5 % of the price span and with a minute of the time span. */
+/**
+ * Returns the cache key of a scale. It changes with the symbol, the kind of colours, every 5 % of the price span and
+ * every minute of the time span.
+ */
 export function rankScaleKey(symbol: string, low: number, high: number, spanMs: number, hasSides: boolean): string {
   const span = high > low && low > 0 ? Math.round(Math.log(high - low) * 20) : 0;
   return [symbol, span, Math.round(spanMs / 60_000), hasSides ? 1 : 0].join("|");

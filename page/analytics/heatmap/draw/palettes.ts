@@ -1,14 +1,14 @@
-/** Where a colour stands on the way from 0 to 1, and its red, green and blue. */
+/** A position from 0 to 1, and the red, green and blue at this position. */
 type Stop = readonly [at: number, red: number, green: number, blue: number];
 
 export type PaletteName = "classic" | "magma";
 
 export interface HeatPalette {
-  /** 256 colours as picture dots. */
+  /** 256 colours, from the darkest to the brightest cell, as pixels for an image. */
   lut: Uint32Array;
-  /** Where there is no heat. */
+  /** The background colour, for places without orders or events. */
   bg: string;
-  /** Nine colours, for a gradient. */
+  /** Nine colours of the palette, for the legend's gradient. */
   legendStops: readonly string[];
 }
 
@@ -30,7 +30,7 @@ export const HEAT_PALETTES: Readonly<Record<PaletteName, HeatPalette>> = {
   ]),
 };
 
-/** Buy orders below the price and sell orders above it. Both begin with the same dark. */
+/** Colours for buy orders (`kauf`) and sell orders (`verkauf`). Both begin with the same dark colour. */
 export const SIDE_PALETTES: Readonly<Record<"kauf" | "verkauf", HeatPalette>> = {
   kauf: buildHeatPalette([
     [0, 11, 15, 23],

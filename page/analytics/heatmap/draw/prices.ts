@@ -2,7 +2,7 @@ import type { HeatGrid } from "./heat-grid";
 import { type Surface, withinHeat } from "./surface";
 
 export interface HeatCandle {
-  /** Opens, in ms. */
+  /** The opening time, in ms. */
   t: number;
   o: number;
   h: number;
@@ -10,21 +10,21 @@ export interface HeatCandle {
   c: number;
 }
 
-/** A large single event. */
+/** A large single event, such as a liquidation. It is drawn as a dot. */
 export interface HeatDot {
-  /** ms */
+  /** The time in ms. */
   t: number;
   price: number;
   notional: number;
   side: "long" | "short";
 }
 
-/** The heat must be seen beside the candles, also when a minute fills a tenth of the picture. */
+/** The largest width of a candle, so that the cells between the candles stay visible. */
 const WIDEST_BODY = 9;
 const RISING = "rgba(34,197,94,0.95)";
 const FALLING = "rgba(239,68,68,0.95)";
 const DOT_COLOURS = { long: "244,63,94", short: "45,212,191" } as const;
-/** How far outside a dot still reaches in. */
+/** A dot up to this far outside of the heatmap can still be partly visible. */
 const DOT_REACH = 12;
 
 export function drawCandles(surface: Surface, candles: readonly HeatCandle[], t0: number, t1: number): void {
@@ -44,7 +44,7 @@ export function drawCandles(surface: Surface, candles: readonly HeatCandle[], t0
   });
 }
 
-/** ms between two candles; undefined for fewer than two. */
+/** Returns the ms between two candles, or undefined if there are fewer than two candles. */
 export function candleInterval(candles: readonly { t: number }[]): number | undefined {
   for (let at = 1; at < Math.min(8, candles.length); at++) {
     const step = (candles[at]?.t ?? 0) - (candles[at - 1]?.t ?? 0);
@@ -53,7 +53,7 @@ export function candleInterval(candles: readonly { t: number }[]): number | unde
   return undefined;
 }
 
-/** The way of the price, from the columns' own; it breaks where nothing was recorded. */
+/** Draws the price line from each column's own price, with a gap where nothing was recorded. */
 export function drawPriceLine(surface: Surface, { cols, maxCols, time }: HeatGrid, look: "plain" | "strong"): void {
   const { context, xOf, yOf } = surface;
   if (cols.length < 2) return;

@@ -17,9 +17,9 @@ const LABEL_PX = 15;
 const LABEL_GAP = 8;
 
 export type HeatScale =
-  /** Fully bright from this many dollars on. */
+  /** Brightness by size: cells are fully bright from `vollAbUsd` dollars on. */
   | { kind: "groesse"; vollAbUsd: number }
-  /** By rank among the cells; of those in the picture when no scale is given. */
+  /** Brightness by rank. Default for `rangFn`: the rank among the cells of this picture. */
   | { kind: "rang"; rangFn?: Intensity }
   | { kind: "log" };
 
@@ -29,27 +29,27 @@ export interface HeatmapPicture {
   grid: HeatGrid;
   priceRange: PriceRange;
   timeRange: TimeWindow;
-  /** The window ends before the present: how long ago says little then. */
+  /** True if the window ends before the present. The time axis then shows dates instead of ages. */
   isPast: boolean;
   palette: HeatPalette;
-  /** Buy orders green, sell orders red, and the price as a strong line instead of candles. */
+  /** True if buy orders are green and sell orders red. The price is then a thick line instead of candles. */
   seiten?: boolean;
   scale: HeatScale;
-  /** Decimals of the prices. */
+  /** The number of decimals of the prices. */
   digits: number;
   candles?: readonly HeatCandle[];
   dots?: readonly HeatDot[];
   profile?: HeatProfile;
 }
 
-/** Where what was drawn stands, to find it again under the pointer. */
+/** The position of everything that was drawn, to find the cell under the pointer. */
 export interface HeatmapRenderResult extends HeatmapGeometry {
   timeRange: TimeWindow;
   priceRange: PriceRange;
   grid: HeatGrid;
 }
 
-/** Draws a whole heatmap, back to front. Null when there is no room or nothing that could be drawn. */
+/** Draws a whole heatmap, from back to front. Returns null if there is too little space or nothing to draw. */
 export function renderHeatmap(context: CanvasRenderingContext2D, picture: HeatmapPicture): HeatmapRenderResult | null {
   const { width, height, grid, priceRange, timeRange, palette, seiten = false, candles = [], dots, profile } = picture;
   const heatW = width - (profile?.width ?? 0);
@@ -63,7 +63,7 @@ export function renderHeatmap(context: CanvasRenderingContext2D, picture: Heatma
   context.fillStyle = (seiten ? SIDE_PALETTES.kauf : palette).bg;
   context.fillRect(0, 0, width, height);
 
-  // Side colours have no legend, and nothing else of theirs asks for it.
+  // With side colours there is no legend, and the brightness doesn't depend on `scaleMax` either.
   const scaleMax = seiten ? 0 : heatScaleMax(grid.cols);
   if (grid.cols.length > 0) {
     const intensity = intensityOf(picture.scale, grid, scaleMax);

@@ -3,25 +3,25 @@ import type { PriceRange } from "../view/price-range";
 import { priceOfRow } from "./heat-grid";
 import { drawLabel, type Surface } from "./surface";
 
-/** A strong zone of the book, named beside the heat. */
+/** A price zone with large orders, and its label. */
 export interface ZoneLabel {
   preis: number;
   seite: "bid" | "ask";
-  /** The most important first; the last are left out where there is no room. */
+  /** The parts of the label, the most important first. If there is no room, the last parts are left out. */
   words: readonly string[];
 }
 
-/** What stands in the book now, at the right end of the heat. */
+/** The current orders of the book, drawn as bars to the right of the heatmap. */
 export interface HeatProfile {
   width: number;
-  /** Dollars for each row, the lowest price first. */
+  /** The dollars of each row, with the lowest price first. */
   bids: Float64Array;
   asks: Float64Array;
-  /** What the rows cover. */
+  /** The price range that all rows cover together. */
   prices: PriceRange;
   mid: number | null;
   zonenLabels?: readonly ZoneLabel[] | undefined;
-  /** The feed is out: this is the last that was heard of it. */
+  /** True if the feed has stopped. The profile then shows the last known orders. */
   isOld?: boolean;
 }
 
@@ -32,7 +32,7 @@ const LABEL_ROOM = 12;
 const EDGE = 6;
 const MOST_LABELS = 3;
 
-/** Answers the heights of the names that reach into the heat. */
+/** Draws the profile. Returns the heights of the zone labels, because these can reach into the heatmap. */
 export function drawSideProfile(surface: Surface, profile: HeatProfile): readonly number[] {
   const { context, width, height, heatW, heatH, yOf, sharp, hairline } = surface;
   const { bids, asks, mid, zonenLabels, isOld } = profile;
@@ -82,7 +82,10 @@ function drawBars(
   context.fill();
 }
 
-/** The largest that have room, each as near to its price as the others let it, and never past one of another price. */
+/**
+ * Draws as many labels as there is room for, the most important ones first. Each is as near to its price as possible,
+ * but they stay in the order of their prices.
+ */
 function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonly number[] {
   const { context, width, heatW, heatH, yOf } = surface;
   const room = Math.max(width - heatW, 0.3 * width) - 8;
@@ -105,7 +108,10 @@ function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonl
   return placed;
 }
 
-/** Places from the top down, with room between them: what would cover the one above moves down, at the end all move up. */
+/**
+ * Moves overlapping labels apart, and keeps their order. `places` are the heights of the labels from top to bottom, and
+ * `end` is the lowest allowed height.
+ */
 export function apart(places: readonly number[], end: number): number[] {
   const kept = [...places];
   for (let at = 1; at < kept.length; at++)

@@ -1,19 +1,19 @@
 import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 
-/** Where things stand on a heatmap, in CSS pixels. */
+/** The sizes of a heatmap, and functions that convert times and prices into positions. All in CSS pixels. */
 export interface Surface {
   context: CanvasRenderingContext2D;
   width: number;
   height: number;
-  /** The heat, in the upper left corner. */
+  /** The size of the heatmap itself, without profile and time axis. It is in the canvas's upper left corner. */
   heatW: number;
   heatH: number;
   xOf(ms: number): number;
   yOf(price: number): number;
-  /** The nearest place at which a line one dot wide stays sharp. */
+  /** Returns the nearest position at which a line of one device pixel is sharp. */
   sharp(place: number): number;
-  /** One dot of the screen. */
+  /** The size of a device pixel in CSS pixels. */
   hairline: number;
 }
 
@@ -34,7 +34,7 @@ export function createSurface(
   };
 }
 
-/** Nothing that is drawn inside leaves the heat. */
+/** Calls `draw`, and cuts off what it draws outside of the heatmap. */
 export function withinHeat({ context, heatW, heatH }: Surface, draw: () => void): void {
   context.save();
   context.beginPath();
@@ -49,7 +49,7 @@ export const LABEL_COLOUR = "rgba(226, 232, 240, 0.92)";
 const LABEL_BOX = "rgba(6, 8, 14, 0.72)";
 const LABEL_HEIGHT = 15;
 
-/** A text that can be read on any heat; `x` is its left or right end, `y` its middle. */
+/** Draws a text on a dark box, so that it stays readable. `x` is its left or right end, `y` its vertical middle. */
 export function drawLabel(
   { context }: Surface,
   text: string,

@@ -4,16 +4,16 @@ import { isPositive } from "../../../state/numbers";
 import { DAY_MS, HEATMAP_MAX_LOOKBACK_MS, type HeatmapView, heatmapTimeWindow } from "../view/heatmap-view";
 import { type LoadedSpan, missingSpan, type Span } from "./loaded-spans";
 
-/** Frames keep only the levels this close to their price, in percent. */
+/** The largest distance from the price, in percent, at which levels are kept in a frame. */
 export const BAND_FRAME_WINDOW_PCT = 12;
 const MINUTE_MS = 60_000;
 
-/** Price, quantity in coins, price, quantity …: thousands of frames are held, and records would take ten times the room. */
+/** Price, quantity in coins, next price, next quantity and so on. Objects would need ten times the memory. */
 export type Levels = Float32Array;
 
-/** The book in price bands at one moment. */
+/** An order book at one moment, grouped into price bands. */
 export interface BandFrame {
-  /** ms */
+  /** The time in ms. */
   ts: number;
   mid: number;
   b: Levels;
@@ -52,10 +52,13 @@ const BREAK_MS = 2 * MINUTE_MS;
 
 const resolutionFor = (spanMs: number) => (spanMs <= DAY_MS ? "1m" : "1h");
 
-/** A frame speaks for this long when nothing newer follows. */
+/** Returns how long a frame is shown if no newer one follows. */
 export const frameHoldMs = (spanMs: number): number => 3 * RESOLUTION_MS[resolutionFor(spanMs)];
 
-/** What of the window still has to be loaded. What is loaded for a wider look is too coarse for a closer one. */
+/**
+ * Returns the part of the window that still has to be loaded, or null. Frames that were loaded for a long window are
+ * too coarse for a short one.
+ */
 export function heatmapHistoryRange(
   view: HeatmapView,
   now: number,
@@ -65,13 +68,13 @@ export function heatmapHistoryRange(
   const resolution = resolutionFor(view.spanMs);
   const stepMs = RESOLUTION_MS[resolution];
   const known = loaded.filter((span) => span.stepMs <= stepMs);
-  // The window begins with the frame before it.
+  // Also load the frame before the window, because it is shown at the beginning of the window.
   const from = Math.max(t0 - stepMs, now - HEATMAP_MAX_LOOKBACK_MS);
   const missing = missingSpan(known, { from, to: t1 }, 2 * stepMs);
   return missing && { ...missing, resolution };
 }
 
-/** The frames by time; those already held win over new ones of the same time. */
+/** Merges two lists of frames and sorts them by time. Of two frames with the same key, the one in `held` is kept. */
 export function mergeFrames<T extends { ts: number }>(
   held: readonly T[],
   added: readonly T[],
@@ -83,8 +86,8 @@ export function mergeFrames<T extends { ts: number }>(
 }
 
 /**
- * The frames of a window: recorded ones up to the first live one, then those. The last one before the window stands at its
- * start, if it is no older than `holdMs`.
+ * Returns the frames of a window: first the server's frames until the first live frame, then the live frames. The last
+ * frame before the window is moved to the window's beginning, unless it is older than `holdMs`.
  */
 export function selectWindowFrames<T extends { ts: number }>(
   history: readonly T[],
@@ -108,7 +111,7 @@ export function selectWindowFrames<T extends { ts: number }>(
   return taken;
 }
 
-/** Once the server has told any, only what was recorded here since the last break is added. */
+/** Returns the frames of a window. If the server has sent any, local frames from before the last break are left out. */
 export function selectShownFrames<T extends { ts: number }>(
   history: readonly T[],
   recorded: readonly T[],
@@ -120,8 +123,8 @@ export function selectShownFrames<T extends { ts: number }>(
 }
 
 /**
- * What was recorded here without a break. While the line was down or the computer slept nothing was, and the server knows
- * what lies before.
+ * Returns the frames since the last break in the recording. Nothing is recorded while the feed is disconnected or the
+ * computer sleeps. The server has frames for the time before.
  */
 export function sinceBreak<T extends { ts: number }>(frames: readonly T[]): readonly T[] {
   let at = frames.length - 1;
@@ -129,7 +132,7 @@ export function sinceBreak<T extends { ts: number }>(frames: readonly T[]): read
   return at > 0 ? frames.slice(at) : frames;
 }
 
-/** The place of the first frame at or after a time. */
+/** Returns the index of the first frame at or after a time. */
 function firstFrom(frames: readonly { ts: number }[], ts: number, length = frames.length): number {
   let [low, high] = [0, length];
   while (low < high) {
@@ -143,7 +146,7 @@ function firstFrom(frames: readonly { ts: number }[], ts: number, length = frame
 const FRESH_MS = 300_000;
 const MOST_AHEAD_MS = 60_000;
 
-/** The book learns far levels only by and by: a recent frame of the server lends those beyond its ends. */
+/** Adds levels far from the price from a recent server frame, because the live book learns them only gradually. */
 export function extendFrameWithOuterLevels(
   frame: Pick<BandFrame, "b" | "a">,
   other: Omit<BandFrame, "mid"> | null,
@@ -151,7 +154,7 @@ export function extendFrameWithOuterLevels(
   maxAgeMs = FRESH_MS,
 ): Pick<BandFrame, "b" | "a"> {
   if (!other || now - other.ts > maxAgeMs || other.ts > now + MOST_AHEAD_MS) return frame;
-  // Live levels rise on both sides.
+  // In live frames, the prices rise on both sides.
   const lowest = frame.b[0] ?? Number.POSITIVE_INFINITY;
   const highest = frame.a.at(-2) ?? Number.NEGATIVE_INFINITY;
   return {

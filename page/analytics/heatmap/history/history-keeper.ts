@@ -4,28 +4,28 @@ import { cutSpans, type LoadedSpan, type Span, withSpan } from "./loaded-spans";
 export type HistoryStatus = "loading" | "server" | "error" | "none";
 
 export interface HistorySource<T extends { ts: number }, R extends Span> {
-  /** What the view needs and is neither loaded nor recorded here. */
+  /** Returns the next period that the view needs and that is neither loaded nor recorded by this program. */
   missing(loaded: readonly LoadedSpan[]): R | null;
-  /** Null when aborted. */
+  /** Resolves to null if the load was aborted. */
   load(range: R, signal: AbortSignal): Promise<{ items: T[]; readTo: number; hasFailed: boolean } | null>;
-  /** What is worth keeping: the window and some time around it. */
+  /** Returns the period whose items are kept: the visible window and some time around it. */
   worth(): Span;
   stepMs?(range: R): number;
   mostItems?: number;
   keyOf?(item: T): number | string;
   onChange(): void;
-  /** For the console, at a failure without anything to show. */
+  /** The message for the console if a load fails and there is nothing to show. */
   failure: string;
-  /** The pause before a failed load is tried again; only the next change of the view does it when absent. */
+  /** The pause before a failed load is retried. Default: no retry before the next change of the view. */
   retryMs?: number;
 }
 
-/** A wheel turns on for some notches. */
+/** The pause after a change of the view, because a turn of the wheel causes several changes. */
 const SETTLE_MS = 300;
-/** What a source keeps at most: a wide look at a fine record would fill the memory. */
+/** The most items that are kept, because a long window with fine records would fill the memory. */
 const MOST_ITEMS = 20_000;
 
-/** What the server recorded for a heatmap: one load at a time, and each asks only for what isn't there yet. */
+/** Loads what the server has recorded for a heatmap. Only one load runs at a time, and only for missing periods. */
 export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
   items: readonly T[] = [];
   status: HistoryStatus = "loading";
@@ -38,12 +38,12 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
 
   constructor(private readonly _source: HistorySource<T, R>) {}
 
-  /** After a change of the view; further ones begin the wait anew. */
+  /** Loads what is missing after a short pause. Call after a change of the view. Each call restarts the pause. */
   wantSoon(): void {
     this._wantIn(SETTLE_MS);
   }
 
-  /** What was recorded here is not kept for ever, and the window goes on. */
+  /** Loads what is missing now. Call regularly, because the window moves on and old live data are deleted. */
   keepUp(): void {
     if (!this._hasFailed) void this.load();
   }

@@ -38,7 +38,7 @@ it("reads only levels within 12 % of the price", () => {
   ]);
 });
 
-it("begins a window with the last known book, unless it is too old to speak for it", () => {
+it("begins a window with the last earlier book, unless that book is too old", () => {
   const at = (minute: number) => ({ ts: minute * MINUTE });
   const select = (holdMs?: number) =>
     selectWindowFrames([at(0), at(5)], [at(4)], 2 * MINUTE, 10 * MINUTE, holdMs).map(({ ts }) => ts / MINUTE);
@@ -46,14 +46,14 @@ it("begins a window with the last known book, unless it is too old to speak for 
   expect(select(MINUTE)).toEqual([4]);
 });
 
-it("leaves what lies before a break in the recording to the server", () => {
+it("uses only the frames since the last break, because the server has the earlier ones", () => {
   const at = (minute: number) => ({ ts: minute * MINUTE });
   const slept = [at(0), at(1), at(480), at(481)];
   expect(sinceBreak(slept)).toEqual([at(480), at(481)]);
   expect([sinceBreak([]), sinceBreak(slept.slice(2))]).toEqual([[], slept.slice(2)]);
 });
 
-it("asks once more for what follows the last frame, and not for ever", () => {
+it("requests the time after the last frame once more, but not endlessly", () => {
   const range = { from: NOW - 60 * MINUTE, to: NOW, resolution: "1m" } as const;
   const frame = (ts: number) => [parseBandFrame(raw(ts)) as BandFrame];
   const end = NOW - 20 * MINUTE;
@@ -62,7 +62,7 @@ it("asks once more for what follows the last frame, and not for ever", () => {
   expect(knownUpTo(range, frame(NOW - MINUTE))).toBe(NOW);
 });
 
-it("widens the live book only with a recent frame of the server", () => {
+it("adds outer levels to the live book only from a recent server frame", () => {
   const live = { b: flatLevels([[99, 1]]), a: flatLevels([[101, 1]]) };
   const outer = (ts: number) => ({
     ts,
@@ -84,7 +84,7 @@ it("widens the live book only with a recent frame of the server", () => {
     expect(extendFrameWithOuterLevels(live, outer(ts), NOW)).toBe(live);
 });
 
-it("finds the newest part that is missing, and looks closer where only a wide look was loaded", () => {
+it("finds the newest missing period, and loads finer frames for a shorter window", () => {
   const window = { from: 0, to: 100 };
   expect(
     missingSpan(
@@ -103,7 +103,7 @@ it("finds the newest part that is missing, and looks closer where only a wide lo
   expect(heatmapHistoryRange(createHeatmapView(360 * MINUTE, NOW), NOW, loaded)).toMatchObject({ resolution: "1m" });
 });
 
-it("asks for the next name when the server has no bands, and tells a failure from nothing", async () => {
+it("tries the next symbol if the server has no bands, and distinguishes a failure from missing data", async () => {
   const range = { from: NOW - 10 * MINUTE, to: NOW, resolution: "1m" } as const;
   const load = (answers: Record<string, unknown>) =>
     loadHeatmapHistory(range, {
@@ -122,7 +122,7 @@ it("asks for the next name when the server has no bands, and tells a failure fro
   expect(await load({ A: { ok: true }, B: { ok: true } })).toMatchObject({ outcome: "none", coveredFrom: range.from });
 });
 
-it("leaves no hole where a page failed or there were too many", async () => {
+it("loads the rest if a load covered only a part of the period", async () => {
   const asked: Span[] = [];
   const whole = { from: NOW - 100 * MINUTE, to: NOW };
   const keeper = new HistoryKeeper<BandFrame>({
@@ -144,7 +144,7 @@ it("leaves no hole where a page failed or there were too many", async () => {
   keeper.end();
 });
 
-it("tries a failed load again only after its pause", async () => {
+it("retries a failed load only after the pause", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const load = vi.fn(async () => ({ items: [], readTo: 0, hasFailed: true }));
   const missing = () => ({ from: 0, to: NOW });
@@ -168,7 +168,7 @@ it("tries a failed load again only after its pause", async () => {
   expect(load).toHaveBeenCalledTimes(2);
 });
 
-it("loads no more than it may keep, until the view moves on", async () => {
+it("stops loading at the limit of items, until the view changes", async () => {
   let window = { from: NOW - 1000 * MINUTE, to: NOW };
   const load = vi.fn(async ({ to }: Span) => ({
     items: Array.from({ length: 10 }, (_, at) => ({ ts: to - at * MINUTE })),

@@ -14,7 +14,7 @@ export interface HeatmapHistoryResult {
 }
 
 interface Options {
-  /** Names of the market, the most likely first. */
+  /** Possible names of the market at the server, the most likely first. */
   symbols: readonly string[];
   fetchBands(symbol: string, resolution: string, from: number, to: number): Promise<unknown>;
   isAborted(): boolean;
@@ -24,8 +24,8 @@ interface Options {
 }
 
 /**
- * Up to where a range is known after a load. A page may have failed, or there were too many: what follows the last frame
- * is asked for once more, and when nothing new comes then, nothing was recorded.
+ * Returns the time until which a range is known after a load. The load may have ended early, so the time after the last
+ * frame is requested once more. If that brings nothing new, nothing was recorded.
  */
 export function knownUpTo({ from, to, resolution }: BandHistoryRange, frames: readonly BandFrame[]): number {
   const last = frames.at(-1)?.ts ?? to;
@@ -34,7 +34,7 @@ export function knownUpTo({ from, to, resolution }: BandHistoryRange, frames: re
 
 const NOTHING = { frames: [], bucketSize: null, usedSymbol: null, coveredFrom: null };
 
-/** The recorded book of the first name that has one. Every failure is an outcome: it never rejects. */
+/** Loads the recorded order book of the first symbol that has one. Never rejects: a failure is one of the outcomes. */
 export async function loadHeatmapHistory(range: BandHistoryRange, options: Options): Promise<HeatmapHistoryResult> {
   const { symbols, fetchBands, isAborted, idle, maxPages = 6, chunkSize = 300 } = options;
   let hasFailed = false;
@@ -46,7 +46,7 @@ export async function loadHeatmapHistory(range: BandHistoryRange, options: Optio
       async ask(from, to) {
         const answer = await fetchBands(usedSymbol, range.resolution, from, to);
         if (!isRecord(answer) || answer.ok !== true) return answer;
-        // Without a price step the server has no bands of this name.
+        // Without a price step, the server has no bands for this symbol.
         if (answer.bucketSize == null) return { ok: true, frames: [] };
         const given = numberOf(answer.bucketSize);
         if (isPositive(given)) bucketSize = given;

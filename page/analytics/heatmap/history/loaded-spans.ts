@@ -1,16 +1,16 @@
-/** A time whose history is known, also when it holds nothing. */
+/** A period of time. */
 export interface Span {
-  /** ms */
+  /** `from` and `to` are in ms. */
   from: number;
   to: number;
 }
 
 export interface LoadedSpan extends Span {
-  /** What lies between two records; a closer look needs finer ones. */
+  /** The time between two records. A shorter window needs records with a smaller step. */
   stepMs: number;
 }
 
-/** The newest part of a time that no span covers; gaps up to `leastMs` don't count. */
+/** Returns the newest part of a period that isn't loaded, or null. Gaps up to `leastMs` are ignored. */
 export function missingSpan(loaded: readonly Span[], { from, to }: Span, leastMs: number): Span | null {
   let end = to;
   for (const span of [...loaded].sort((one, other) => other.to - one.to)) {
@@ -21,7 +21,7 @@ export function missingSpan(loaded: readonly Span[], { from, to }: Span, leastMs
   return end - from > leastMs ? { from, to: end } : null;
 }
 
-/** Joins it with those of its kind that it touches. */
+/** Adds a span. Spans with the same step that touch it are merged with it. */
 export function withSpan(loaded: readonly LoadedSpan[], span: LoadedSpan): LoadedSpan[] {
   const touches = ({ from, to, stepMs }: LoadedSpan) => stepMs === span.stepMs && from <= span.to && to >= span.from;
   const joined = [span, ...loaded.filter(touches)];
@@ -35,7 +35,7 @@ export function withSpan(loaded: readonly LoadedSpan[], span: LoadedSpan): Loade
   ];
 }
 
-/** What lies within a time. */
+/** Returns the parts of the loaded spans that are within a period. */
 export const cutSpans = (loaded: readonly LoadedSpan[], { from, to }: Span): LoadedSpan[] =>
   loaded
     .map((span) => ({ ...span, from: Math.max(from, span.from), to: Math.min(to, span.to) }))

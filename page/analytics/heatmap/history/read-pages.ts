@@ -2,10 +2,10 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import type { Span } from "./loaded-spans";
 
 interface Reading<T> {
-  /** The name of the list in an answer. */
+  /** The name of the field that contains the list in an answer. */
   list: string;
   ask(from: number, to: number): Promise<unknown>;
-  /** Null for what can't be read. */
+  /** Returns null if the entry can't be read. */
   parse(raw: unknown): T | null;
   mostPages: number;
   chunkSize: number;
@@ -15,12 +15,12 @@ interface Reading<T> {
 
 export interface ReadPages<T> {
   items: T[];
-  /** Up to here the answers are complete. */
+  /** The items are complete up to this time. */
   readTo: number;
   hasFailed: boolean;
 }
 
-/** Reads what the server recorded, page by page, with pauses in which the terminal can answer. Null when aborted. */
+/** Reads recorded data page by page, with pauses so that the screen doesn't freeze. Resolves to null if aborted. */
 export async function readPages<T>({ from, to }: Span, reading: Reading<T>): Promise<ReadPages<T> | null> {
   const { list, ask, parse, mostPages, chunkSize, isAborted, idle = yieldToIdle } = reading;
   const items: T[] = [];
@@ -47,7 +47,7 @@ export async function readPages<T>({ from, to }: Span, reading: Reading<T>): Pro
   return { items, readTo: Math.min(cursor, to), hasFailed: false };
 }
 
-/** Lets the page draw and answer between two pieces of work. */
+/** Resolves when the browser is idle. Await this between two pieces of work, so that the screen doesn't freeze. */
 export const yieldToIdle = (): Promise<void> =>
   new Promise((resolve) => {
     if (typeof requestIdleCallback === "function") requestIdleCallback(() => resolve(), { timeout: 100 });

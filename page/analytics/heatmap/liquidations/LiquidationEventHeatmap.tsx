@@ -11,7 +11,7 @@ import type { HistoryStatus } from "../history/history-keeper";
 import type { HeatmapViewPrefs } from "../view/heatmap-view";
 import { LiquidationHeatmap } from "./liquidation-heatmap";
 
-/** For the tools in the panel's header. */
+/** The functions that the controls in the panel's header call. */
 export interface LiquidationHeatmapControls {
   applyPreset(minutes: number): void;
   reset(): void;
@@ -20,10 +20,10 @@ export interface LiquidationHeatmapControls {
 interface Props {
   panelId: string;
   symbol: string;
-  /** The symbol's live ones, oldest first. */
+  /** The live liquidations of the symbol, oldest first. */
   events: readonly LiquidationPoint[];
   palette: PaletteName;
-  /** Filled while the heatmap is there. */
+  /** Receives the functions of the heatmap. Null while the heatmap isn't mounted. */
   apiRef: RefObject<LiquidationHeatmapControls | null>;
   onMetaChange(view: HeatmapViewPrefs): void;
 }
@@ -37,7 +37,7 @@ const STATUS_TEXTS: Readonly<Record<HistoryStatus, string | null>> = {
   server: null,
 };
 
-/** Past liquidations over time and price. It starts anew for each symbol: give it the symbol as its key. */
+/** Shows past liquidations over time and price. Use the symbol as the React key, because a heatmap can't change it. */
 export function LiquidationEventHeatmap({ panelId, symbol, events, palette, apiRef, onMetaChange }: Props) {
   const t = useT();
   const [heatmap, { spanMs, followTime, autoPrice, status, hasData }] = useHeatmap(

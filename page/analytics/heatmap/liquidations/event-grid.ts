@@ -5,12 +5,12 @@ import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 
 interface PricedEvent {
-  /** ms */
+  /** The time in ms. */
   ts: number;
   price: number;
 }
 
-/** The sum of what happened in each cell; one column for each that something happened in. */
+/** Sums the events of each cell. Returns only columns that contain events. */
 export function gridFromWeightedEvents<E extends PricedEvent>(
   events: readonly E[],
   { time: { t0, t1 }, prices, maxCols, rows }: GridPlace,
@@ -31,7 +31,7 @@ export function gridFromWeightedEvents<E extends PricedEvent>(
     const row = rowOf(price, prices, rows);
     column.grid[row] = (column.grid[row] as number) + weight;
   }
-  // The feed may tell two events out of turn.
+  // Events can arrive in the wrong order, so sort the columns.
   return [...columns.values()].sort((one, other) => one.ci - other.ci);
 }
 
@@ -44,7 +44,10 @@ interface Shown extends TimeWindow {
   last: PriceRange | null;
 }
 
-/** The prices to show: those of the window's candles, else of its events, else the last ones, else of any candle. */
+/**
+ * Returns the price range that fits the window's candles. Without candles, it fits the window's events. Without events,
+ * it is the last range, or the range of all candles.
+ */
 export function autoPriceRangeForEvents({ candles, events, t0, t1, last }: Shown): PriceRange | null {
   const interval = candleInterval(candles) ?? NEAR_MS;
   const inWindow = candles.filter(({ t }) => t + interval >= t0 - NEAR_MS && t <= t1 + NEAR_MS);

@@ -31,14 +31,14 @@ const CHUNK = 400;
 const LEAST_GAP_MS = 60_000;
 const MOST_DOTS = 250;
 
-/** Liquidations that happened, over time and price; the large ones as dots. */
+/** Shows past liquidations over time and price. Large ones are drawn as dots. */
 export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
   protected override readonly redrawMs = 1000;
   protected override readonly history = this._createHistory();
   private readonly _columns = new ColumnPool();
   private _palette: PaletteName = "magma";
   private _live: readonly LiquidationPoint[] = [];
-  /** From when on the live ones are complete. */
+  /** The live liquidations are complete from this time on. */
   private _liveFrom = worldTime();
 
   constructor(symbol: string) {
@@ -50,10 +50,10 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
     this.redraw();
   }
 
-  /** Oldest first. */
+  /** Replaces the live liquidations. The oldest must come first. */
   setLive(events: readonly LiquidationPoint[]): void {
     const [before, first] = [this._live[0], events[0]];
-    // The oldest are dropped by and by, and the server has them.
+    // The list has dropped its oldest entries. The time before its first entry must now come from the server.
     if (before && first && first.ts > before.ts) this._liveFrom = Math.max(this._liveFrom, first.ts);
     this._live = events;
     this.changed();
@@ -129,7 +129,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
   }
 }
 
-/** The largest last would cover the small ones; they come first. */
+/** Returns the dots of large liquidations. The largest come first, so that they don't cover the small ones. */
 function largestOf(events: readonly LiquidationPoint[]): HeatDot[] {
   return events
     .flatMap(({ ts, price, side, notionalUsdt }) =>

@@ -14,12 +14,12 @@ import {
   zoomHeatmapPrice,
 } from "./price-range";
 
-/** The strip at the right end of the heat in which the wheel and a drag mean the price. */
+/** The width of the strip at the right edge of the heatmap. In this strip, wheel and drag change the price range. */
 const HEATMAP_PRICE_AXIS_PX = 48;
-/** What a press may travel and is still a click. */
+/** How far the pointer may move during a click, in px. */
 const HEATMAP_CLICK_SLOP_PX = 5;
 
-/** CSS pixels: the whole canvas, and the heat in its upper left corner. */
+/** The size of the whole canvas, and of the heatmap in its upper left corner, in CSS pixels. */
 export interface HeatmapGeometry {
   width: number;
   height: number;
@@ -34,17 +34,17 @@ export interface HeatmapViewControls {
   getGeometry(): HeatmapGeometry | null;
   getView(): HeatmapView;
   setView(view: HeatmapView, change: ViewChange): void;
-  /** The range that the heatmap chose by itself. */
+  /** The price range that was drawn last. Used while the view has no price range of its own. */
   getAutoPriceRange(): PriceRange | null;
   now(): number;
   priceLimits?: PriceSpanLimits;
 }
 
-/** Wheel, drag and double-click on a heatmap. Answers how to end it. */
+/** Handles wheel, drag and double-click on a heatmap. Returns a function that ends this. */
 export function attachHeatmapViewControls(element: HTMLElement, controls: HeatmapViewControls): () => void {
   const { getView, setView, getAutoPriceRange, now, priceLimits } = controls;
   const ending = new AbortController();
-  /** The way of the last two presses. */
+  /** How far the pointer moved during each of the last two presses, in px. */
   let travels: number[] = [];
   let drag: { region: Region; x: number; y: number; travel: number; ending: AbortController } | undefined;
 
@@ -62,7 +62,7 @@ export function attachHeatmapViewControls(element: HTMLElement, controls: Heatma
     const place = geometry();
     const [x, y] = pointOf(event);
     const region = place && heatmapRegionAt(x, y, place);
-    // With some keys held the wheel turns sideways.
+    // While certain keys are held, the browser reports the wheel as horizontal.
     const turn = event.deltaY || event.deltaX;
     if (!place || region === "outside" || turn === 0) return;
     const factor = turn > 0 ? HEATMAP_ZOOM_STEP : 1 / HEATMAP_ZOOM_STEP;
@@ -85,7 +85,7 @@ export function attachHeatmapViewControls(element: HTMLElement, controls: Heatma
     try {
       element.setPointerCapture(event.pointerId);
     } catch {
-      // The pointer is gone already; the window still hears of it.
+      // This fails if the pointer has already been released. The listeners on `window` work without it.
     }
   };
 
@@ -133,7 +133,7 @@ export function heatmapRegionAt(x: number, y: number, { width, height, heatW, he
   return x >= heatW - HEATMAP_PRICE_AXIS_PX ? "priceAxis" : "surface";
 }
 
-/** Half the length of an axis scales by e. */
+/** Returns the zoom factor for a drag along an axis. A drag over half the axis zooms by the factor e. */
 const dragScaleFactor = (deltaPx: number, sizePx: number): number =>
   deltaPx === 0 || !Number.isFinite(deltaPx) ? 1 : Math.exp(deltaPx / Math.max(24, sizePx / 2));
 

@@ -4,28 +4,28 @@ import { worldTime } from "../../../state/when";
 export const DAY_MS = 86_400_000;
 const HEATMAP_MIN_SPAN_MS = 120_000;
 const HEATMAP_MAX_SPAN_MS = 90 * DAY_MS;
-/** How far back the right edge may go, and history is loaded. */
+/** How far back the view can be moved, and how far back history is loaded. */
 export const HEATMAP_MAX_LOOKBACK_MS = 90 * DAY_MS;
-/** Of one wheel notch, or one press of a zoom button. */
+/** The zoom factor of one wheel notch, or of one press on a zoom button. */
 export const HEATMAP_ZOOM_STEP = 1.25;
 
-/** What part of time and price a heatmap shows. Operations answer the same record when nothing changes. */
+/** The period and the prices that a heatmap shows. The functions below return the same object if nothing changes. */
 export interface HeatmapView {
   spanMs: number;
-  /** ms; read only while the view doesn't follow the present. */
+  /** The time at the right edge, in ms. Ignored while `followTime` is true. */
   rightTs: number;
   followTime: boolean;
-  /** Read only while the price range doesn't follow the data. */
+  /** `priceLow` and `priceHigh` are ignored while `autoPrice` is true. */
   priceLow: number;
   priceHigh: number;
   autoPrice: boolean;
 }
 
-/** What the controls around a heatmap show of its view. */
+/** The part of the view that the controls around a heatmap show. */
 export type HeatmapViewPrefs = Pick<HeatmapView, "spanMs" | "followTime" | "autoPrice">;
 
 export interface TimeWindow {
-  /** ms */
+  /** Begin and end of the window, in ms. */
   t0: number;
   t1: number;
 }
@@ -53,19 +53,19 @@ export function heatmapTimeWindow({ spanMs, rightTs, followTime }: HeatmapView, 
   return { t0: t1 - spanMs, t1 };
 }
 
-/** Reaching the present follows it from then on. */
+/** Moves the right edge to the time `t`. If that reaches the present, the view follows the present from then on. */
 const setHeatmapRightEdge = (view: HeatmapView, t: number, now: number): HeatmapView =>
   t >= now
     ? { ...view, rightTs: now, followTime: true }
     : { ...view, rightTs: Math.max(t, now - HEATMAP_MAX_LOOKBACK_MS), followTime: false };
 
-/** The time at `relX` (0 = left edge) stays where it is. */
+/** Zooms the time axis. The time at `relX` (0 = left edge) keeps its position. */
 export function zoomHeatmapTime(view: HeatmapView, now: number, relX: number, factor: number): HeatmapView {
   const spanMs = clampHeatmapSpan(view.spanMs * factor);
   if (spanMs === view.spanMs) return view;
   const r = clamp(relX, 0, 1);
   const { t0, t1 } = heatmapTimeWindow(view, now);
-  // At the right edge exactly the edge, whatever the rounding of large numbers makes of it.
+  // At the right edge, take `t1` itself, because the calculated value can differ by a rounding error.
   const edge = r === 1 ? t1 : t0 + r * (t1 - t0) + (1 - r) * spanMs;
   return setHeatmapRightEdge({ ...view, spanMs }, edge, now);
 }
@@ -75,7 +75,7 @@ export const panHeatmapTime = (view: HeatmapView, now: number, deltaMs: number):
     ? view
     : setHeatmapRightEdge(view, heatmapTimeWindow(view, now).t1 + deltaMs, now);
 
-/** About the right edge. */
+/** Zooms the time axis. The right edge keeps its position. */
 export function scaleHeatmapTime(view: HeatmapView, now: number, factor: number): HeatmapView {
   const spanMs = clampHeatmapSpan(view.spanMs * factor);
   if (spanMs === view.spanMs) return view;
@@ -83,6 +83,6 @@ export function scaleHeatmapTime(view: HeatmapView, now: number, factor: number)
   return view.followTime ? next : setHeatmapRightEdge(next, heatmapTimeWindow(view, now).t1, now);
 }
 
-/** Follows time and price again. */
+/** Lets the view follow the present and the data's price range again. */
 export const resetHeatmapView = (view: HeatmapView): HeatmapView =>
   view.followTime && view.autoPrice ? view : { ...view, followTime: true, autoPrice: true };

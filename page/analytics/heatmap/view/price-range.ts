@@ -6,7 +6,7 @@ export interface PriceRange {
   high: number;
 }
 
-/** The least and the most that the price range may span, as shares of its price. */
+/** The smallest and the largest allowed price range, as shares of the price. */
 export interface PriceSpanLimits {
   minSpanRel: number;
   maxSpanRel: number;
@@ -14,13 +14,13 @@ export interface PriceSpanLimits {
 
 const HEATMAP_PRICE_SPAN_LIMITS: PriceSpanLimits = { minSpanRel: 0.002, maxSpanRel: 2 };
 
-/** The range in force; `autoRange` is what the data ask for. */
+/** Returns the price range in use. `autoRange` is the range that fits the data. */
 function heatmapPriceRange(view: HeatmapView, autoRange: PriceRange | null): PriceRange | null {
   if (!view.autoPrice) return { low: view.priceLow, high: view.priceHigh };
   return autoRange && autoRange.high > autoRange.low ? autoRange : null;
 }
 
-/** The price at `relY` (0 = top) stays where it is. What would lie below 0 is cut off. */
+/** Zooms the price range. The price at `relY` (0 = top) keeps its position. Prices below 0 are cut off. */
 export function zoomHeatmapPrice(
   view: HeatmapView,
   autoRange: PriceRange | null,
@@ -38,7 +38,7 @@ export function zoomHeatmapPrice(
   return withRange(view, Math.max(0, high - span), high);
 }
 
-/** Towards higher prices for a positive share of the range. */
+/** Moves the price range by `relDy`, a share of its height. Positive values move to higher prices. */
 export function panHeatmapPrice(view: HeatmapView, autoRange: PriceRange | null, relDy: number): HeatmapView {
   const range = heatmapPriceRange(view, autoRange);
   if (!range || relDy === 0 || !Number.isFinite(relDy)) return view;
@@ -46,7 +46,7 @@ export function panHeatmapPrice(view: HeatmapView, autoRange: PriceRange | null,
   return withRange(view, ...aboveZero(range.low + relDy * span, span));
 }
 
-/** About the middle of the range. */
+/** Zooms the price range around its middle. */
 export function scaleHeatmapPrice(
   view: HeatmapView,
   autoRange: PriceRange | null,

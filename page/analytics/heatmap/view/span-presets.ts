@@ -1,6 +1,6 @@
 import type { Lookup } from "../../../texts";
 
-/** The candles under a heatmap of so many minutes. */
+/** Returns the timeframe of the candles for a heatmap with a window of this many minutes. */
 export function heatmapCandleTimeframe(minutes: number): { tf: string; minutes: number } {
   if (minutes <= 90) return { tf: "M1", minutes: 1 };
   if (minutes <= 360) return { tf: "M5", minutes: 5 };
@@ -8,7 +8,7 @@ export function heatmapCandleTimeframe(minutes: number): { tf: string; minutes: 
   return minutes <= 10_080 ? { tf: "H1", minutes: 60 } : { tf: "H4", minutes: 240 };
 }
 
-/** The preset (in minutes) that a span stands for, to 1 %; -1 for none. */
+/** Returns the preset (in minutes) that matches a span to within 1 %. Returns -1 if none does. */
 export const matchSpanPreset = (spanMs: number, presets: readonly number[]): number =>
   presets.find((preset) => Math.abs(preset * 60_000 - spanMs) <= preset * 600) ?? -1;
 

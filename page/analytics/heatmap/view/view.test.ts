@@ -14,7 +14,7 @@ import { panHeatmapPrice, scaleHeatmapPrice, zoomHeatmapPrice } from "./price-ra
 const NOW = 1_000 * DAY_MS;
 const view = createHeatmapView(3_600_000, NOW);
 
-it("keeps the span within its limits, and the moment under the pointer where it is", () => {
+it("keeps the span within its limits, and the time under the pointer at its position", () => {
   expect([0, 60_000, 100 * DAY_MS].map((span) => createHeatmapView(span, NOW).spanMs)).toEqual([
     120_000,
     120_000,
@@ -26,11 +26,11 @@ it("keeps the span within its limits, and the moment under the pointer where it 
   expect([zoomed.followTime, t0 + 0.25 * (t1 - t0)]).toEqual([false, NOW - 0.75 * 3_600_000]);
 });
 
-it("moves no further back than history goes, and follows the present once it is reached", () => {
+it("moves no further back than the history, and follows the present once the view reaches it", () => {
   const past = panHeatmapTime(view, NOW, -100 * DAY_MS);
   expect(past).toMatchObject({ followTime: false, rightTs: NOW - 90 * DAY_MS });
   expect(panHeatmapTime(past, NOW, 200 * DAY_MS)).toMatchObject({ followTime: true, rightTs: NOW });
-  // Callers compare by identity.
+  // Callers compare views by identity, so an unchanged view must be the same object.
   expect([panHeatmapTime(view, NOW, 0), resetHeatmapView(view)]).toEqual([view, view]);
 });
 
@@ -43,7 +43,7 @@ it("never shows prices below 0", () => {
   expect(zoomHeatmapPrice(view, null, 0.5, 2)).toBe(view);
 });
 
-it("tells the axes from the heat", () => {
+it("recognises whether a point is on an axis or on the heatmap", () => {
   const place = { width: 600, height: 400, heatW: 540, heatH: 370 };
   const regions = [
     [500, 100],
@@ -55,7 +55,7 @@ it("tells the axes from the heat", () => {
   expect(regions).toEqual(["priceAxis", "timeAxis", "timeAxis", "outside", "surface"]);
 });
 
-it("zooms with the wheel, moves with a drag, and resets only after clicks", () => {
+it("zooms with the wheel, moves with a drag, and resets after two clicks but not after a drag", () => {
   const element = document.createElement("canvas");
   let now = view;
   const setView = vi.fn((next: HeatmapView) => {

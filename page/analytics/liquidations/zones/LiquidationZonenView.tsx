@@ -27,22 +27,22 @@ const HOURS = [24, 48, 72, 168];
 
 interface Props {
   panelId: string;
-  /** Of the single coin. */
+  /** The symbol of the single coin, for example BONKUSDT instead of 1000BONKUSDT. */
   symbol: string;
-  /** Give it as the key, too. */
+  /** Also use the coin as the React key, because its data and its view can't be used for another coin. */
   coin: string;
   palette: PaletteName;
   isNarrow: boolean;
 }
 
-/** Where leveraged positions of a coin would be liquidated, as a model of the server expects it. */
+/** Shows at which prices leveraged positions in a coin would be liquidated, as estimated by a model on the server. */
 export function LiquidationZonenView({ panelId, symbol, coin, palette, isNarrow }: Props) {
   const t = useT();
   const [hours, setHours] = useState(72);
   const [isClose, setClose] = useState(false);
   const [chart] = useState(() => new ZonesChart());
   const answer = useServerData(liquidationZonesPath(coin, hours, isClose), POLL_MS, readLiquidationZones);
-  // While others are on their way the last ones stay.
+  // Keep showing the last data while new data are loading.
   const last = useRef<LiquidationZonesData | null>(null);
   if (answer.state === "known") last.current = answer.data;
   const data = answer.state === "failed" ? null : last.current;

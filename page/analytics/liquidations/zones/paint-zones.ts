@@ -35,23 +35,26 @@ const FALLING = "#ff5c6c";
 const LONG = "#9d8cff";
 const SHORT = "#ffc043";
 const FONT = '11px Consolas, "SF Mono", Menlo, "DejaVu Sans Mono", monospace';
-/** Fainter cells would only be noise. */
+/** Cells with a smaller share of the largest cell aren't painted, because they would only be noise. */
 const LEAST_SHARE = 0.015;
 
-/** Where the parts of the picture stand. */
+/** The positions and sizes of the parts of the picture. */
 export interface ZonesLayout {
   left: number;
   top: number;
-  /** Of the plot. */
+  /** The size of the plot. */
   width: number;
   height: number;
-  /** The longest bar right of it. */
+  /** The length of the longest bar, to the right of the plot. */
   barLength: number;
-  /** There is room for prices on both sides, and for the amounts beside the bars. */
+  /** True if there is room for prices on both sides, and for amounts beside the bars. */
   isWide: boolean;
 }
 
-/** `price` is one that stands at the axis: all letters of the font are as wide, and those of cheap coins have many. */
+/**
+ * Returns the layout for a canvas of this size. `price` is a sample label of the price axis. The font is monospaced, so
+ * the length of the label determines the left margin.
+ */
 export function zonesLayout(width: number, height: number, price = ""): ZonesLayout {
   const isWide = width >= 640;
   const [left, top, right, bottom] = [
@@ -111,7 +114,7 @@ export function paintZones(context: CanvasRenderingContext2D, width: number, hei
 }
 
 interface Place extends ZonesLayout {
-  /** The width of a candle's column. */
+  /** The width of one candle's column. */
   column: number;
   xOf(index: number): number;
   yOf(price: number): number;
@@ -126,7 +129,7 @@ function paintCells(context: CanvasRenderingContext2D, place: Place, { data, vie
     const index = indexes.get(t);
     if (index === undefined || index + 1 < view.from || index > view.to) continue;
     if (usd < LEAST_SHARE * largest || !isIn(view, p, p + data.stufe)) continue;
-    // Whole dots, or thin lines of the ground would show between the cells.
+    // Round to whole pixels, because the background would otherwise show as thin lines between the cells.
     const [x, end] = [Math.floor(place.xOf(index)), Math.floor(place.xOf(index + 1))];
     const [y, bottom] = [Math.floor(place.yOf(p + data.stufe)), Math.floor(place.yOf(p))];
     context.fillStyle = zoneCellColour(usd / largest, palette);
@@ -158,9 +161,9 @@ function paintClusters(context: CanvasRenderingContext2D, place: Place, { data, 
     const y = Math.round(place.yOf(p + data.stufe / 2)) + 0.5;
     context.strokeStyle = "rgba(255, 255, 255, 0.6)";
     line(context, place.left, place.left + place.width, y, [5, 4]);
-    // Above its line, but for where the plot ends.
+    // Write the text above its line, or below it at the top of the plot.
     const middle = y - place.top < 15 ? y + 8 : y - 8;
-    // The largest come first; a second text on the same place could not be read.
+    // The largest clusters come first. Skip a text that would overlap an earlier one.
     if (taken.some((other) => Math.abs(other - middle) < (place.isWide ? 15 : 40))) continue;
     taken.push(middle);
     label(context, `${words.price(p)} · ${formatUsdShort(usd)}`, place.left + place.width - 6, middle);
@@ -211,7 +214,7 @@ function paintAxes(
   }
 }
 
-/** 1, 2.5 or 5 of a power of ten. */
+/** Rounds to 1, 2.5 or 5 times a power of ten. */
 function roundStep(raw: number): number {
   const power = 10 ** Math.floor(Math.log10(raw));
   const digit = raw / power;

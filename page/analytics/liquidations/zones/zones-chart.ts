@@ -12,7 +12,7 @@ export interface ShownZones {
   words: ZonesWords;
 }
 
-/** What stands at a place. */
+/** The cell or the active zone at a position of the chart. */
 export type ZonesReading =
   | { kind: "cell"; t: number; low: number; high: number; usd: number }
   | { kind: "active"; low: number; high: number; longUsd: number; shortUsd: number };
@@ -26,7 +26,7 @@ interface Point {
   y: number;
 }
 
-/** The zones of one coin, to be zoomed and moved. */
+/** Draws the liquidation zones of one coin. The user can zoom and move the chart. */
 export class ZonesChart {
   private readonly _canvas = new SharpCanvas((context, width, height) => this._paint(context, width, height));
   private _shown: ShownZones | null = null;
@@ -51,12 +51,12 @@ export class ZonesChart {
     };
   }
 
-  /** Another number of hours has other candles, another model other prices. */
+  /** Returns to the whole view. Call when other data are chosen, because the present view doesn't fit them. */
   reset(): void {
     this._choose(WHOLE_VIEW);
   }
 
-  /** About the middle; below 1 it comes nearer. */
+  /** Zooms the price range around the price `at`. Default for `at`: the middle. A factor below 1 zooms in. */
   zoomPrice(factor: number, at?: number): void {
     const { _shown: shown, _view: view } = this;
     if (!shown || !view) return;
@@ -116,7 +116,7 @@ export class ZonesChart {
     const turn = (event: WheelEvent) => {
       event.preventDefault();
       const { _view: view } = this;
-      // With Shift some systems turn the wheel sideways.
+      // While Shift is held, some systems report the wheel as horizontal.
       const turned = event.deltaY || event.deltaX;
       if (!view || turned === 0) return;
       const factor = turned > 0 ? WHEEL_STEP : 1 / WHEEL_STEP;
@@ -165,7 +165,7 @@ export class ZonesChart {
     });
   }
 
-  /** In the direction in which the fingers are further apart. */
+  /** Zooms the time or the prices, depending on the direction in which the fingers are further apart. */
   private _pinch(
     before: Point,
     now: Point,

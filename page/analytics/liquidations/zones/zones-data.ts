@@ -1,6 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 
-/** An hour: its start in seconds, and its prices. */
+/** A candle of one hour. `t` is its start, in seconds. */
 export interface ZoneCandle {
   t: number;
   o: number;
@@ -9,20 +9,20 @@ export interface ZoneCandle {
   c: number;
 }
 
-/** Where the server expects positions to be liquidated. A cell and an active zone reach from `p` to `p + stufe`. */
+/** The server's estimate of where positions will be liquidated. Each cell and active zone covers `p` to `p + stufe`. */
 export interface LiquidationZonesData {
   symbol: string;
-  /** The present price. */
+  /** The current price. */
   kurs: number;
-  /** The height of a cell. */
+  /** The height of a cell, as a price difference. */
   stufe: number;
   oiUsd: { gesamt: number };
   kerzen: readonly ZoneCandle[];
   zellen: readonly { t: number; p: number; usd: number }[];
   aktiv: readonly { p: number; longUsd: number; shortUsd: number }[];
-  /** Above and below the price, the largest first. */
+  /** The largest zones above the price (`ueber`) and below it (`unter`), the largest first. */
   cluster: Readonly<Record<"ueber" | "unter", readonly { p: number; usd: number }[]>>;
-  /** The range of prices of the close-range model. */
+  /** The price range of the close-range model. Null for the normal model. */
   nahbereich: { lo: number; hi: number } | null;
 }
 
@@ -30,10 +30,10 @@ export const liquidationZonesPath = (coin: string, hours: number, isClose: boole
   `/api/public/daten/liquidationszonen?symbol=${encodeURIComponent(coin)}` +
   `&stunden=${isClose ? Math.min(hours, CLOSE_MOST_HOURS) : hours}${isClose ? "&fein=1" : ""}`;
 
-/** The close-range model reaches back no further. */
+/** The close-range model covers at most this many hours. */
 export const CLOSE_MOST_HOURS = 48;
 
-/** Throws at an answer that tells nothing. A cell that can't be read costs only itself. */
+/** Parses the server's answer. Throws if the price or the cell height is missing, but leaves out unreadable cells. */
 export function readLiquidationZones(answer: unknown): LiquidationZonesData {
   const daten = isRecord(answer) && answer.ok === true ? answer.daten : null;
   if (!isRecord(daten) || !areNumbers(daten, ["kurs", "stufe"]) || !(daten.stufe > 0))

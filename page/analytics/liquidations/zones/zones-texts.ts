@@ -1,7 +1,7 @@
 import { marketDigits } from "../../../feeds/use-known-accounts";
 import { formatPrice } from "../../../ui/format";
 
-/** The model is explained in German and English only. */
+/** The texts about the model are only available in German and English. */
 const GERMAN = {
   title: "Liquidationszonen",
   info: "Info: was zeigt diese Ansicht?",
@@ -65,6 +65,6 @@ export const zonesWords = (language: string, symbol: string): ZonesWords => ({
   price: (value) => formatPrice(value, marketDigits(symbol, value)),
 });
 
-/** "09-16 14:00" in UTC. */
+/** Formats a time in UTC, for example as "09-16 14:00". */
 export const hourText = (seconds: number): string =>
   new Date(seconds * 1000).toISOString().slice(5, 16).replace("T", " ");

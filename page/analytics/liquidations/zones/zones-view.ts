@@ -1,7 +1,7 @@
 import { clamp } from "../../../state/numbers";
 import type { LiquidationZonesData } from "./zones-data";
 
-/** What is looked at: candles by their index, from the left edge to the right, and prices. */
+/** The visible part of the chart: candles (`from` and `to` are indexes) and prices. */
 export interface ZonesView {
   from: number;
   to: number;
@@ -9,7 +9,7 @@ export interface ZonesView {
   hi: number;
 }
 
-/** Null for all candles, and for the prices that go with them. */
+/** The part that the user has chosen. Null means all candles, or the prices that fit the candles. */
 export interface ChosenView {
   time: { from: number; to: number } | null;
   price: { lo: number; hi: number } | null;
@@ -19,7 +19,7 @@ export const WHOLE_VIEW: ChosenView = { time: null, price: null };
 
 const LEAST_CANDLES = 12;
 const LEAST_STEPS = 6;
-/** About the price, where candles reach less far. */
+/** The price range extends at least this far above and below the current price, as a share of the price. */
 const AROUND = 0.22;
 
 export function zonesView({ kerzen, kurs, nahbereich }: LiquidationZonesData, { time, price }: ChosenView): ZonesView {
@@ -31,13 +31,13 @@ export function zonesView({ kerzen, kurs, nahbereich }: LiquidationZonesData, { 
   return { from, to: from + span, ...(price ?? nahbereich ?? { lo, hi }) };
 }
 
-/** `at` is the place that stays, as a share of the width. */
+/** Zooms the time. `at` is the position that doesn't move, as a share of the width. */
 export function zoomTime({ from, to }: ZonesView, candles: number, at: number, factor: number): ChosenView["time"] {
   const span = clamp((to - from) * factor, Math.min(LEAST_CANDLES, candles), candles);
   return timeOf(from + at * (to - from - span), span, candles);
 }
 
-/** About a price. Null where the range would be narrower than a few cells. */
+/** Zooms the prices around the price `at`. Returns null if the range would be only a few cells high. */
 export function zoomPrice({ lo, hi }: ZonesView, at: number, factor: number, step: number): ChosenView["price"] {
   const range = { lo: at - (at - lo) * factor, hi: at + (hi - at) * factor };
   return range.hi - range.lo < LEAST_STEPS * step ? null : range;
@@ -46,7 +46,7 @@ export function zoomPrice({ lo, hi }: ZonesView, at: number, factor: number, ste
 export const moveTime = ({ from, to }: ZonesView, candles: number, by: number): ChosenView["time"] =>
   timeOf(from + by, to - from, candles);
 
-/** All candles are no choice: the next one shall be among them. */
+/** Returns a time range within the candles. Returns null if it contains all candles, so that new ones are added. */
 function timeOf(from: number, span: number, candles: number): ChosenView["time"] {
   const start = clamp(from, 0, candles - span);
   return span < candles ? { from: start, to: start + span } : null;

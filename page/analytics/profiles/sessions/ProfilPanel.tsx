@@ -21,12 +21,12 @@ import { wantedProfiles } from "./wanted-profiles";
 
 interface Props {
   panelId?: string;
-  /** What the panel begins with. */
+  /** The initial mode and number of days. */
   modus?: string;
   tage?: number;
 }
 
-/** How much was traded at which price, for each day, week or session, or for all of them together. */
+/** Shows how much was traded at each price: for each day, week or session, or for all days together. */
 export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   const t = useT();
   const today = useToday();
@@ -44,7 +44,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   const data = useFuturesCandles(coin, mode === "woche" ? "M15" : "M5", wanted.days);
   const { candles, loadedAt, failure, hasMarket, isLoading } = data;
   const [span, setSpan] = useState<PriceSpan | null>(null);
-  // Other prices, or other profiles, are looked at anew.
+  // For another coin or other profiles, return to the automatic price range, because the chosen one doesn't fit.
   useEffect(() => setSpan(null), [coin, mode, days]);
 
   const place = useMemo<PanelPlace>(() => ({ panelId, symbol, group }), [panelId, symbol, group]);
@@ -88,7 +88,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
           <EmptyState icon={<ChartBarBig />} title={hasMarket ? state : t("profil.keinMarkt", { coin })} />
         )}
       </div>
-      {/* In one place, so that nothing moves under a pointer that is about to draw. */}
+      {/* Always show the footer, so that the profiles don't move when the user chooses a drawing tool. */}
       <footer className={styles.footer} data-warning={(tool && group === "none") || undefined}>
         <Cut>{hint ?? t("profil.fuss")}</Cut>
       </footer>

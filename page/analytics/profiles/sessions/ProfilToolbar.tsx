@@ -11,12 +11,12 @@ export const PROFIL_DAY_OPTIONS = [3, 5, 7, 14] as const;
 export interface ProfilChoice {
   mode: ProfilMode;
   days: (typeof PROFIL_DAY_OPTIONS)[number];
-  /** Hours of a session, in UTC; it may go over midnight. */
+  /** The hours of a session, in UTC. If `to` is smaller than `from`, the session ends on the next day. */
   from: number;
   to: number;
 }
 
-/** What a press on the profiles draws in the charts. */
+/** What a press on the profiles draws in the charts: a line or a range. */
 export type ProfilTool = "linie" | "bereich";
 
 interface Props {
@@ -24,7 +24,7 @@ interface Props {
   onChoice(choice: ProfilChoice): void;
   tool: ProfilTool | null;
   onTool(tool: ProfilTool | null): void;
-  /** Null while the prices fit themselves. */
+  /** Returns to the automatic price range. Null while the range is automatic. */
   onReset: (() => void) | null;
 }
 

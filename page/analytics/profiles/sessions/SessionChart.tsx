@@ -12,14 +12,14 @@ import { type Spot, spotMenu } from "./spot-menu";
 interface Props {
   scene: SessionScene;
   place: PanelPlace;
-  /** A press draws in place of moving the prices. */
+  /** True if a press draws something. False if it moves the price range. */
   isDrawing: boolean;
   onDraw(spot: Spot): void;
-  /** Null lets the prices fit themselves again. */
+  /** Called with the new price range. Null means the automatic range. */
   onSpan(span: PriceSpan | null): void;
 }
 
-/** The profiles side by side, over one price axis that can be zoomed and moved. */
+/** Shows the profiles side by side, with a common price axis that can be zoomed and moved. */
 export function SessionChart({ scene, place, isDrawing, onDraw, onSpan }: Props) {
   const t = useT();
   const drag = useRef<{ y: number; span: PriceSpan } | null>(null);
@@ -104,13 +104,13 @@ function HoverBox({ scene: { step, texts, volumeLabel }, profile, price, x, y }:
   );
 }
 
-/** None over the axis. */
+/** Returns the profile at a horizontal position, or null over the price axis. */
 function profileAt(scene: SessionScene, x: number, width: number): SessionProfileResult | null {
   const { profiles } = scene;
   return profiles[Math.floor((x / (width - axisWidthOf(scene))) * profiles.length)] ?? null;
 }
 
-/** Not by React: its listener couldn't keep the page from scrolling. */
+/** Zooms with the wheel. React's `onWheel` can't be used, because it can't keep the page from scrolling. */
 function useWheelZoom(canvas: React.RefObject<HTMLCanvasElement | null>, scene: SessionScene, onSpan: Props["onSpan"]) {
   useEffect(() => {
     const element = canvas.current;

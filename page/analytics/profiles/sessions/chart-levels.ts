@@ -4,14 +4,14 @@ import { DrawingsStore } from "../../../chart/drawings/drawings-store";
 import type { LinkGroup } from "../../../state/types";
 import { LINK_GROUP_COLOURS, SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 
-/** Where something is drawn in the charts. */
+/** The panel, symbol and link group for which something is drawn in the charts. */
 export interface PanelPlace {
   panelId: string;
   symbol: string;
   group: LinkGroup;
 }
 
-/** The horizontal lines and the ranges that the charts of the panel's group show. */
+/** Returns the horizontal lines and rectangles that the charts of the panel's link group show. */
 export function useChartLevels({ panelId, symbol }: PanelPlace): readonly Drawing[] {
   const drawings = DrawingsStore((state) => state.drawings);
   const groups = SymbolGroupStore((state) => state.panelGroups);
@@ -34,7 +34,7 @@ const styleOf = ({ panelId, symbol, group }: PanelPlace) => ({
   sync: true,
 });
 
-/** Times in seconds. */
+/** Draws a horizontal line in the charts of the panel's link group. `time` is in seconds. */
 export function sendLineToCharts(place: PanelPlace, price: number, time: number): void {
   const look = { width: 1.5, lineStyle: "dashed" } as const;
   DrawingsStore.getState().addDrawing({ ...styleOf(place), type: "horizontal", points: [{ time, price }], ...look });
@@ -46,7 +46,7 @@ export interface Corner {
   bis: number;
 }
 
-/** Over the time of the first corner. */
+/** Draws a rectangle from the first corner to `price`. The first corner also determines the period. */
 export function sendRangeToCharts(place: PanelPlace, first: Corner, price: number): void {
   const style = styleOf(place);
   DrawingsStore.getState().addDrawing({

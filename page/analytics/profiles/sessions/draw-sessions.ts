@@ -5,20 +5,20 @@ import type { Sheet } from "./painted-canvas";
 import { niceGridStep, type PriceAxis, type PriceSpan, yOf } from "./price-axis";
 import type { SessionTexts } from "./session-texts";
 
-/** All that stands on the panel's canvas. */
+/** Everything that is drawn on the panel's canvas. */
 export interface SessionScene {
   profiles: readonly SessionProfileResult[];
-  /** Height of a price step. */
+  /** The height of a price step, as a price difference. */
   step: number;
   span: PriceSpan;
   last: number | null;
-  /** Lines and ranges of the charts in the panel's group. */
+  /** The lines and rectangles in the charts of the panel's link group. */
   drawings: readonly Drawing[];
   texts: SessionTexts;
   volumeLabel: string;
 }
 
-/** All letters of the font are as wide; the prices of cheap coins have many. */
+/** Returns the width of the price axis. The font is monospaced, so the width depends on the number of digits. */
 export const axisWidthOf = ({ texts, span }: SessionScene): number =>
   Math.max(64, 12 + Math.ceil(6.1 * texts.price(span.hi).length));
 const EDGE = 18;
@@ -69,7 +69,7 @@ function drawGrid(sheet: Sheet, axis: PriceAxis, width: number, { texts, last }:
   for (let price = Math.ceil(axis.lo / step) * step; price <= axis.hi; price += step) {
     const y = yOf(axis, price);
     line(sheet, 0, width, y, ink.grid, 1);
-    // The last price has its own label, which would cut this one in two.
+    // Leave out a price that the label of the last price would partly cover.
     if (last === null || Math.abs(yOf(axis, last) - y) > LABEL_HEIGHT)
       context.fillText(texts.price(price), width + 6, y);
   }
@@ -170,7 +170,7 @@ function line(
   thick: number,
   dash: readonly number[] = [],
 ): void {
-  // A line of an odd number of dots is sharp on the middle of one.
+  // If the line is an odd number of device pixels thick, its centre must be in the middle of a pixel to be sharp.
   const dots = Math.max(1, Math.round(thick / dot));
   const place = (Math.round(y / dot) + (dots % 2) / 2) * dot;
   context.strokeStyle = colour;
@@ -183,7 +183,7 @@ function line(
   context.setLineDash([]);
 }
 
-/** Not at all where it has no room. */
+/** Writes a text, unless it is wider than `most`. */
 function write(context: CanvasRenderingContext2D, text: string, x: number, y: number, most: number): void {
   if (context.measureText(text).width <= most) context.fillText(text, x, y);
 }

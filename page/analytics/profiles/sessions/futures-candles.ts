@@ -10,10 +10,10 @@ import { worldTime } from "../../../state/when";
 const DAY_MS = 86_400_000;
 const PAGE = 1000;
 const MAX_PAGES = 12;
-/** The exchange's code for a symbol that it doesn't trade; the cause of the error thrown for it. */
+/** The exchange's error code for a symbol that it doesn't trade. It is the `cause` of the error that is thrown then. */
 export const UNKNOWN_SYMBOL = "40034";
 
-/** The candles of a coin's perpetual on Bitget, over the last days, oldest first. Throws what the exchange says against it. */
+/** Loads the candles of a coin's perpetual on Bitget for the last days, oldest first. Throws the exchange's message. */
 export async function fetchFuturesCandlesPaged(
   coin: string,
   timeframe: string,
@@ -24,7 +24,7 @@ export async function fetchFuturesCandlesPaged(
   const running = barBucket(timeframe, worldTime());
   if (!granularity || !running) return [];
   const candles = new Map<number, Candle>();
-  // The exchange leaves out the candle that opens at the end, so the running one needs that of the next.
+  // The exchange excludes the candle that opens at `endTime`. So use the opening of the candle after the running one.
   let end = running.nextTime * 1000;
   const start = end - days * DAY_MS;
   for (let page = 0; page < MAX_PAGES; page++) {

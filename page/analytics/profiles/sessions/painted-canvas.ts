@@ -2,18 +2,18 @@ import { type RefObject, useEffect, useRef, useState } from "react";
 import { SharpCanvas } from "../../canvas/sharp-canvas";
 import { useCanvas } from "../../canvas/use-canvas";
 
-/** A cleared canvas, measured in the page's pixels. */
+/** A cleared canvas. All sizes are in CSS pixels. */
 export interface Sheet {
   context: CanvasRenderingContext2D;
   width: number;
   height: number;
-  /** The size of one of the screen's own. */
+  /** The size of a device pixel. */
   dot: number;
-  /** In the theme's tones. */
+  /** The colours of the current theme. */
   ink: { text: string; grid: string; separator: string; last: string; paper: string };
 }
 
-/** For a canvas that is painted whenever `paint` is another one, or the page has another look. */
+/** Returns the ref of a canvas that is repainted whenever `paint` or the theme changes. */
 export function usePaintedCanvas(place: string, paint: (sheet: Sheet) => void): RefObject<HTMLCanvasElement | null> {
   const latest = useRef(paint);
   const [painter] = useState(
@@ -28,7 +28,7 @@ export function usePaintedCanvas(place: string, paint: (sheet: Sheet) => void): 
     painter.redraw();
   }, [painter, paint]);
   useEffect(() => {
-    // The theme is changed on the root.
+    // A change of the theme changes the class or the style of the root element.
     const themes = new MutationObserver(() => painter.redraw());
     themes.observe(document.documentElement, { attributeFilter: ["class", "style"] });
     return () => themes.disconnect();

@@ -1,8 +1,8 @@
-/** The prices that are shown, and the height that they are spread over. */
+/** The visible price range, and its position on the canvas. */
 export interface PriceAxis {
   lo: number;
   hi: number;
-  /** px from the top of the area to its highest price. */
+  /** The distance from the top of the canvas to the highest price, in px. */
   top: number;
   height: number;
 }
@@ -18,7 +18,7 @@ export const yOf = ({ lo, hi, top, height }: PriceAxis, price: number): number =
 
 export const priceAt = ({ lo, hi, top, height }: PriceAxis, y: number): number => hi - ((y - top) / height) * (hi - lo);
 
-/** From the lowest to the highest price of all profiles, with a little room; null without any. */
+/** Returns the range from the lowest to the highest price of all profiles, with a margin. Null without any profiles. */
 export function spanOf(profiles: readonly { tief: number; hoch: number }[]): PriceSpan | null {
   if (profiles.length === 0) return null;
   const lo = Math.min(...profiles.map(({ tief }) => tief));
@@ -27,7 +27,7 @@ export function spanOf(profiles: readonly { tief: number; hoch: number }[]): Pri
   return { lo: lo - room, hi: hi + room };
 }
 
-/** The price stays where it is. Null when there would be too little left to see. */
+/** Zooms around a price, which keeps its position. Returns null if the range would become too small. */
 export function zoomAround({ lo, hi }: PriceSpan, price: number, direction: "in" | "out", step: number) {
   const factor = direction === "out" ? ZOOM : 1 / ZOOM;
   const span = { lo: price - (price - lo) * factor, hi: price + (hi - price) * factor };
@@ -36,15 +36,18 @@ export function zoomAround({ lo, hi }: PriceSpan, price: number, direction: "in"
 
 export const moveBy = ({ lo, hi }: PriceSpan, by: number): PriceSpan => ({ lo: lo + by, hi: hi + by });
 
-/** Without the last digits that computing with fractions adds. */
+/** Rounds a price to the nearest step, without rounding errors in the last digits. */
 export const snapToStep = (price: number, step: number): number =>
   Number((Math.round(price / step) * step).toPrecision(12));
 
 const MOST_LINES = 8;
-/** With rounding there are up to 1.75 times as many lines, each with a label of 14 px. */
+/** The space for each line, in px. Rounding can cause 1.75 times as many lines, and a label is 14 px high. */
 const LINE_ROOM = 24;
 
-/** About eight lines, at round prices; fewer where their labels would cover each other. */
+/**
+ * Returns the price difference between two grid lines, a round number. It results in about eight lines, or fewer if
+ * their labels would overlap.
+ */
 export function niceGridStep(span: number, height: number): number {
   const rough = span / Math.min(MOST_LINES, height / LINE_ROOM);
   const power = 10 ** Math.floor(Math.log10(rough));

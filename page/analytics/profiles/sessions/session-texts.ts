@@ -8,7 +8,7 @@ export type ProfilMode = "tag" | "woche" | "sitzung" | "composite";
 export interface SessionTexts {
   price(price: number): string;
   volume(volume: number): string;
-  /** Names a profile by its day or week. */
+  /** Returns the name of a profile, for example its day or its week. */
   name(profile: SessionProfileResult): string;
 }
 
@@ -27,7 +27,7 @@ export function sessionTexts(t: Lookup, language: string, mode: ProfilMode, symb
 
 const DAY = 86_400;
 
-/** In UTC. A week belongs to the year of its Thursday. */
+/** Returns the number of the week, in UTC. A week belongs to the year of its Thursday. */
 export function isoWeekNumber(seconds: number): number {
   const day = Math.floor(seconds / DAY);
   const thursday = day - ((day + 3) % 7) + 3;

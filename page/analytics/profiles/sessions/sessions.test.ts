@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => world.stop());
 
-test("a coin's candles come page by page, and the profiles hold all their volume", async () => {
+test("candles are loaded page by page, and the profiles contain all their volume", async () => {
   const candles = await fetchFuturesCandlesPaged("BTC", "M5", 5);
   expect(candles.length).toBe(5 * 288);
   expect(candles.at(-1)?.time).toBeGreaterThan(Date.now() / 1000 - 300 - 60);
@@ -32,30 +32,30 @@ test.each([
   ["woche", 5, "M15", 2, 7 * 96],
   ["woche", 14, "M15", 3, 7 * 96],
   ["tag", 3, "M5", 3, 288],
-] as const)("all past profiles of %s %d are whole", async (mode, days, timeframe, count, candlesOfEach) => {
+] as const)("past profiles in mode %s (%d days) are complete", async (mode, days, timeframe, count, candlesOfEach) => {
   const wanted = wantedProfiles({ mode, days });
   const { profile } = computeSessionProfiles(await fetchFuturesCandlesPaged("BTC", timeframe, wanted.days), mode);
   const shown = profile.slice(-wanted.count).map(({ kerzen }) => kerzen);
   expect(shown.slice(0, -1)).toEqual(Array(count - 1).fill(candlesOfEach));
 });
 
-test("what the exchange says against a coin is told", () =>
+test("the exchange's error message is passed on", () =>
   expect(fetchFuturesCandlesPaged("NOPE", "M5", 5)).rejects.toThrow("Parameter NOPEUSDT does not exist"));
 
-test("a coin that only others trade by the thousand is shown at their prices", async () => {
+test("if the exchange trades only single coins, a symbol for 1000 coins still gets the price of 1000", async () => {
   const day = async (coin: string) => (await loadCandles(coin, "H4", 2)).at(-3);
   const [plain, byTheThousand] = await Promise.all([day("SHIB"), day("1000SHIB")]);
   expect(byTheThousand?.close).toBeCloseTo((plain?.close ?? 0) * 1000);
   expect(byTheThousand?.volume).toBeCloseTo((plain?.volume ?? 0) / 1000);
 });
 
-test("zooming keeps the price under the pointer, and stops before there is nothing left to see", () => {
+test("zooming keeps the price under the pointer, and stops at the smallest range", () => {
   expect(zoomAround({ lo: 100, hi: 200 }, 150, "in", 1)).toEqual({ lo: 150 - 50 / 1.2, hi: 150 + 50 / 1.2 });
   expect(zoomAround({ lo: 100, hi: 109 }, 100, "in", 1)).toBeNull();
   expect(spanOf([{ tief: 5, hoch: 5 }])).toEqual({ lo: 4, hi: 6 });
 });
 
-test("prices are round, and as far from each other as their labels need", () => {
+test("grid lines are at round prices, and far enough apart for their labels", () => {
   expect([8, 12.8, 30, 64].map((span) => niceGridStep(span, 400))).toEqual([1, 2, 5, 10]);
   for (let span = 10; span < 100; span++) expect((80 * niceGridStep(span, 80)) / span).toBeGreaterThan(13);
   expect(snapToStep(0.1512, 0.05)).toBe(0.15);
@@ -66,4 +66,4 @@ test.each([
   ["2027-01-01", 53],
   ["2024-12-30", 1],
   ["2026-09-16", 38],
-])("%s lies in week %d", (day, week) => expect(isoWeekNumber(Date.parse(day) / 1000)).toBe(week));
+])("%s is in week %d", (day, week) => expect(isoWeekNumber(Date.parse(day) / 1000)).toBe(week));

@@ -7,16 +7,16 @@ import { type PanelPlace, sendLineToCharts } from "./chart-levels";
 import type { SessionScene } from "./draw-sessions";
 import { snapToStep } from "./price-axis";
 
-/** A place among the profiles. */
+/** A position on the profiles. */
 export interface Spot {
   price: number;
   profile: SessionProfileResult | null;
 }
 
-/** Lines are offered for removal so many price steps around the pointer. */
+/** The menu offers to remove lines that are at most this many price steps away from the pointer. */
 const NEAR_STEPS = 2;
 
-/** What can be sent to the charts from here. */
+/** Returns the menu for a position: the lines that can be drawn in the charts, and nearby lines that can be removed. */
 export function spotMenu(t: Lookup, { price, profile }: Spot, scene: SessionScene, place: PanelPlace): MenuEntry[] {
   const { drawings, step, texts } = scene;
   const snapped = snapToStep(price, step);

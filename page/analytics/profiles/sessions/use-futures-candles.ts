@@ -5,23 +5,23 @@ import { clockStampOf } from "../../../state/when";
 import { fetchFuturesCandlesPaged, UNKNOWN_SYMBOL } from "./futures-candles";
 
 const REFRESH_MS = 60_000;
-/** After a failure, ever longer up to the usual pause. */
+/** The pause after the first failure. It grows with each further failure, up to `REFRESH_MS`. */
 const RETRY_MS = 5000;
 
 export interface FuturesCandles {
   candles: readonly Candle[];
-  /** ms; of the last success. */
+  /** The time of the last successful load, in ms. */
   loadedAt: number | null;
-  /** Why the last try failed. */
+  /** Why the last load failed. Null if it succeeded. */
   failure: string | null;
-  /** The exchange doesn't trade the coin: no failure, and nothing to wait for. */
+  /** False if the exchange doesn't trade the coin. This doesn't count as a failure. */
   hasMarket: boolean;
   isLoading: boolean;
 }
 
 const NONE: readonly Candle[] = [];
 
-/** Kept fresh while they are looked at. A failure keeps what was there. */
+/** Loads candles, and reloads them while the window is visible. After a failure, the last candles stay. */
 export function useFuturesCandles(coin: string, timeframe: string, days: number): FuturesCandles {
   const { value, askedAt, fault } = useAnswer(`${coin} ${timeframe} ${days}`, {
     everyMs: REFRESH_MS,
@@ -41,7 +41,7 @@ export function useFuturesCandles(coin: string, timeframe: string, days: number)
   };
 }
 
-/** Of a coin that others trade by the thousand, at its prices there. */
+/** Loads the candles of a coin. If the exchange knows 1000SHIB only as SHIB, converts them to units of 1000 coins. */
 export function loadCandles(coin: string, timeframe: string, days: number, signal?: AbortSignal): Promise<Candle[]> {
   const load = async (name: string, coins: number) => {
     const candles = await fetchFuturesCandlesPaged(name, timeframe, days, signal);

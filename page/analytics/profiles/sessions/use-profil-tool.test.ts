@@ -4,7 +4,7 @@ import { DrawingsStore } from "../../../chart/drawings/drawings-store";
 import type { SessionScene } from "./draw-sessions";
 import { useProfilTool } from "./use-profil-tool";
 
-test("a range that was begun on one market isn't ended on another", () => {
+test("a range that was started for one symbol isn't finished for another", () => {
   const scene = { step: 1, texts: { price: String } } as unknown as SessionScene;
   const placeOf = (symbol: string) => ({ panelId: "profil", symbol, group: "blue" }) as const;
   const { result, rerender } = renderHook(({ place }) => useProfilTool(place, scene, []), {

@@ -8,17 +8,17 @@ import type { ProfilTool } from "./ProfilToolbar";
 import { snapToStep } from "./price-axis";
 import type { Spot } from "./spot-menu";
 
-/** Draws lines and ranges in the charts with presses on the profiles, until the tool is put away. */
+/** Draws a line or a range in the charts when the user clicks on the profiles, for as long as a tool is chosen. */
 export function useProfilTool(place: PanelPlace, scene: SessionScene | null, candles: readonly Candle[]) {
   const t = useT();
   const [tool, setTool] = useState<ProfilTool | null>(null);
-  /** The first of a range. */
+  /** The first corner of a range whose second corner is still missing. */
   const [corner, setCorner] = useState<Corner | null>(null);
   const chooseTool = (next: ProfilTool | null) => {
     setTool(next);
     setCorner(null);
   };
-  // It lies at a price of its own market.
+  // The first corner has a price of the old symbol, so drop it when the symbol changes.
   useEffect(() => () => setCorner(null), [place.symbol]);
   useEffect(() => {
     if (!tool) return;

@@ -1,6 +1,6 @@
 import type { ProfilChoice } from "./ProfilToolbar";
 
-/** How many profiles are shown, and from how many days: a part of the oldest must not pass for the whole. */
+/** Returns how many profiles to show, and how many days of candles to load so that the oldest profile is complete. */
 export function wantedProfiles({ mode, days }: Pick<ProfilChoice, "mode" | "days">): { count: number; days: number } {
   if (mode !== "woche") return { count: mode === "composite" ? 1 : days, days };
   const weeks = Math.ceil(days / 7) + 1;

@@ -10,7 +10,7 @@ interface Props {
   level: ExperienceLevel;
 }
 
-/** The zones as bars, the highest price on top. */
+/** Shows the price zones as bars, with the highest price at the top. */
 export function VolumeProfileBars({ profile: { buckets, poc, maxBucketVolume }, digits, level }: Props) {
   const [ref, labelEvery] = useLabelSteps(buckets.length);
   const isPro = level === "pro";
@@ -49,7 +49,7 @@ function colourOf({ inValueArea, isHvn, isLvn }: ProfileZone, level: ExperienceL
   return inValueArea ? "rgba(155,135,245,0.65)" : "rgba(155,135,245,0.30)";
 }
 
-/** Each how many-th row has room for its figures. */
+/** Returns the ref for the list, and a number n: only every n-th row has room for its figures. */
 function useLabelSteps(rows: number) {
   const ref = useRef<HTMLOListElement>(null);
   const [lines, setLines] = useState(rows);

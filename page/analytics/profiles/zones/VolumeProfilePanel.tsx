@@ -15,7 +15,7 @@ import { computeVolumeProfile, VOLUME_PROFILE_DEFAULTS } from "./volume-profile"
 
 const CANDLES = 500;
 const RETRY_MS = 5000;
-/** 500 candles change slowly; a profile older than the second time would pass for today's. */
+/** The profile changes slowly, so it is loaded rarely. After `TOO_OLD_MS` without an answer, it is no longer shown. */
 const REFRESH_MS = 300_000;
 const TOO_OLD_MS = 1_800_000;
 
@@ -24,7 +24,7 @@ interface Props {
   symbol?: string;
 }
 
-/** How much was traded in each price zone of the last candles. Its words are German in every language. */
+/** Shows how much was traded in each price zone of the last candles. The panel's texts are only available in German. */
 export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback = "XAUUSD" }: Props) {
   const { symbol } = useLinkedSymbol(panelId, fallback);
   const { timeframe } = useLinkedTimeframe(panelId, "H1");
@@ -83,7 +83,7 @@ export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback
 
 const NONE: readonly Candle[] = [];
 
-/** None yet while they load; an empty list when no source has any, which is asked again. */
+/** Returns the last candles. Null while they are loading for the first time, and an empty list if no source has any. */
 function useLastCandles(load: LoadCandles | null, symbol: string, timeframe: string): readonly Candle[] | null {
   const source = load && {
     everyMs: REFRESH_MS,

@@ -1,7 +1,7 @@
 import { VALUE_AREA_SHARE, valueArea } from "../../../indicators/profiles/price-steps";
 import type { Candle } from "../../../state/types";
 
-/** One of the equal price zones into which a range is cut. */
+/** One of the zones of equal height into which the price range is divided. */
 export interface ProfileZone {
   index: number;
   priceLow: number;
@@ -9,17 +9,17 @@ export interface ProfileZone {
   priceMid: number;
   volume: number;
   inValueArea: boolean;
-  /** Much more, and much less, than the others hold. */
+  /** True if the zone has much more (`isHvn`) or much less (`isLvn`) volume than the average zone. */
   isHvn: boolean;
   isLvn: boolean;
 }
 
 export interface VolumeProfile {
-  /** The lowest prices first. */
+  /** The zone with the lowest prices comes first. */
   buckets: ProfileZone[];
   priceMin: number;
   priceMax: number;
-  /** Middle of the fullest zone, and the edges of the value area; null without volume. */
+  /** The middle of the zone with the most volume, and the edges of the value area. Null if there is no volume. */
   poc: number | null;
   vah: number | null;
   val: number | null;
@@ -29,9 +29,9 @@ export interface VolumeProfile {
 
 export interface VolumeProfileOptions {
   buckets: number;
-  /** The share of the volume that the value area holds. */
+  /** The share of the total volume that the value area contains, from 0 to 1. */
   valueAreaPercent: number;
-  /** A candle's volume is spread over its range, or lies at its close. */
+  /** "range" spreads a candle's volume over its whole range. "close" puts it at the closing price. */
   distribution: "range" | "close";
   hvnFactor: number;
   lvnFactor: number;
@@ -56,7 +56,7 @@ const EMPTY: Readonly<VolumeProfile> = {
   maxBucketVolume: 0,
 };
 
-/** How much was traded in which price zone. */
+/** Returns how much was traded in each price zone. */
 export function computeVolumeProfile(
   all: readonly Candle[],
   options: Partial<VolumeProfileOptions> = {},
@@ -105,7 +105,7 @@ export function computeVolumeProfile(
   };
 }
 
-/** Candles that all lie at one price have a little room above it. */
+/** Returns the price range of all candles. If they all have the same price, the range is extended slightly upwards. */
 function rangeOf(candles: readonly Candle[]): { low: number; high: number } {
   let [low, high] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
   for (const candle of candles) {
