@@ -38,8 +38,8 @@ contextBridge.exposeInMainWorld("terminal", { bridge: { onTick, history } });
 `;
 
 /**
- * The same measurement in the terminal and in the smallest program that carries a bridge's lines to a page: what lies
- * between the two figures is the terminal's own doing.
+ * Runs the same measurement in the terminal and in the smallest program that forwards the bridge's messages to a page.
+ * The difference is what the terminal adds.
  */
 export async function besideBareRelay<T>(
   options: LaunchOptions,

@@ -11,13 +11,13 @@ app.requestSingleInstanceLock();
 app.on("ready", () => new BrowserWindow({ width: 1480, height: 900 }).loadFile(__dirname + "/index.html"));
 `;
 
-/** One for all rounds: only the first has to make the browser's profile. */
+/** All rounds share this folder, so only the first round has to create the browser's profile. */
 const folder = mkdtempSync(join(tmpdir(), "kestrova-bare-"));
 writeFileSync(join(folder, "main.cjs"), PROGRAM);
 writeFileSync(join(folder, "index.html"), "<main>Ready</main>");
 process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
 
-/** The smallest program that shows a window in the same shell: what no terminal can stay below. */
+/** Measures the smallest program that opens a window in the same shell. No terminal can need less than this program. */
 export async function withBareWindow<T>(measure: (host: number) => T): Promise<T> {
   const { host, shell, ended } = startShell(
     { chromium: needChromium(), headless: true, debugPort: true },

@@ -24,7 +24,7 @@ async function emptyPage(): Promise<number> {
     configFile: false,
     root: ROOT,
     logLevel: "error",
-    // The bench itself runs in another mode.
+    // Build for production, whatever mode the benchmark itself runs in.
     define: { "process.env.NODE_ENV": '"production"' },
     plugins: [
       {

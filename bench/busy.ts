@@ -11,9 +11,12 @@ const WORK = ["ScriptDuration", "RecalcStyleDuration", "LayoutDuration"];
 interface Figures {
   start: number;
   click: number;
-  /** All that the page's process does per second but for painting, which a graphics card takes. */
+  /**
+   * The time for scripts, styles and layout per second while the user does nothing. Painting isn't included, because
+   * usually a graphics card does it.
+   */
   rest: number;
-  /** The page's longest task at rest, painting included. */
+  /** The page's longest task while the user does nothing, including painting. */
   longest: number;
 }
 
@@ -46,7 +49,7 @@ async function compare() {
 async function measure(options: LaunchOptions): Promise<Figures> {
   const terminal = await Terminal.prepare(options);
   try {
-    // The first start makes the profile, which no later one does again.
+    // Don't measure the first start, because only this start creates the browser's profile.
     await terminal.start();
     await terminal.page.locator("main").waitFor();
     await candles(terminal.page, "XAUUSD");
@@ -92,7 +95,7 @@ interface TraceEvent {
   name: string;
   tid: number;
   pid: number;
-  /** In µs. */
+  /** The duration in µs. */
   dur?: number;
 }
 
@@ -102,7 +105,7 @@ async function longestTask(page: Page): Promise<number> {
   await browser?.startTracing(page, { categories });
   await page.waitForTimeout(REST_S * 1_000);
   const { traceEvents } = JSON.parse(String(await browser?.stopTracing())) as { traceEvents: TraceEvent[] };
-  // Scripts run on the page's own thread.
+  // The page's scripts run on its main thread, so use a script to find this thread.
   const script = traceEvents.find(({ name }) => name === "FunctionCall");
   const tasks = traceEvents.filter(
     ({ name, pid, tid }) => /RunTask$/.test(name) && pid === script?.pid && tid === script.tid,

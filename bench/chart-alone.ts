@@ -5,9 +5,9 @@ import { Terminal } from "../e2e/terminal";
 import { CHART_KIT, type Size } from "./chart-page";
 import type { Row } from "./row";
 
-/** What a start leaves to be done is over by then. */
+/** The time until all work that follows a start is finished. */
 const SETTLE_MS = 35_000;
-/** Nobody has touched the terminal for so long. */
+/** The simulated time without any input. After this time, the terminal updates less often. */
 const ALONE_MS = 600_000;
 const ROUNDS = 4;
 const SECONDS = 5;
@@ -16,7 +16,7 @@ const SYMBOL = "XAUUSD";
 interface Shares {
   terminal: number;
   kit: number;
-  /** What carrying the prices from the host takes by itself. */
+  /** The share of a core that is needed only to receive the prices from the main process. */
   nothing: number;
 }
 
@@ -38,7 +38,7 @@ export const row = [
   rowOf("The same", "an empty page that is told the same prices", "nothing"),
 ];
 
-/** The whole program as it starts, at the market's own pace, painted without a graphics card. */
+/** Measures the whole program with prices at their normal speed. Painting is included, without a graphics card. */
 async function measureShares(): Promise<Shares> {
   const terminal = await Terminal.prepare({ now: Date.now() });
   try {
@@ -52,7 +52,8 @@ async function measureShares(): Promise<Shares> {
       const { clientWidth, clientHeight } = document.querySelector("[data-tagebuch-symbol]") ?? document.body;
       return { width: clientWidth, height: clientHeight };
     });
-    // An empty document at the same address ends the terminal's own work; the host goes on sending prices.
+    // Load an empty document from the same address. This ends the terminal's own work, but the main process still sends
+    // prices.
     await page.route("**/*", (route) => route.fulfill({ contentType: "text/html", body: "" }));
     await page.reload();
     await page.unrouteAll();
@@ -68,7 +69,10 @@ async function measureShares(): Promise<Shares> {
   }
 }
 
-/** What all processes of the browser take together. Whatever else the machine does only ever adds to it. */
+/**
+ * Returns the processor time of all browser processes as a percentage of one core. Other programs can only raise the
+ * result, so the lowest of several rounds counts.
+ */
 async function shareOfCore(page: Page): Promise<number> {
   const browser = await page.context().browser()?.newBrowserCDPSession();
   const cpuSeconds = async () => {
@@ -84,7 +88,7 @@ async function shareOfCore(page: Page): Promise<number> {
   return Math.min(...shares);
 }
 
-/** Runs in the page, in place of the terminal and in the size of its chart. */
+/** Runs in the page. Replaces the terminal by the bare chart kit, in the same size as the terminal's chart. */
 function showKitAlone({ symbol, bars, size }: { symbol: string; bars: number[][]; size: Size }): void {
   const kit = (window as unknown as { LightweightCharts: typeof ChartKit }).LightweightCharts;
   const place = document.createElement("div");

@@ -4,8 +4,9 @@ import type { Tick } from "../src/page-api/types";
 type Bar = [time: number, open: number, high: number, low: number, close: number, volume: number];
 
 /**
- * Runs in the page before its own scripts: a host with one account, whose prices come when `tick` is called, and a
- * meter. It is sent there as text, so it uses nothing from outside itself.
+ * Simulates the main process with one account. Runs in the page before its own scripts. The account's prices come only
+ * when `tick` is called. The returned functions measure the page. This function is sent to the page as text, so it
+ * can't use anything outside itself.
  */
 export function benchHost(barCount: number) {
   const listeners = new Set<(tick: Tick) => void>();
@@ -24,7 +25,7 @@ export function benchHost(barCount: number) {
     const open = price;
     return [(firstMinute + at) * 60, open, exact(open + 0.0002), exact(open - 0.0002), wander(), 10 + (at % 90)];
   });
-  /** The account writes its bars by its own prices, and the terminal reads them again soon after each has ended. */
+  /** Updates the account's own bars with a price. The terminal reads these bars again soon after each bar has ended. */
   const write = (bid: number) => {
     const time = Math.floor(Date.now() / 60_000) * 60;
     const last = bars.at(-1) as Bar;
@@ -44,7 +45,7 @@ export function benchHost(barCount: number) {
         symbols: ["EURUSD", ...Array.from({ length: 200 }, (_, at) => `S${at}`)].map((name) => ({ name, digits: 5 })),
       },
     }),
-    // To the first request of a chart all that it may hold comes at once, which no real account sends.
+    // A chart's first request gets all bars at once, so that the chart is full. A real account sends them in parts.
     history: ({ count = 0 }) => ({ ok: true, result: { bars: count < 500 ? bars.slice(-count) : bars } }),
   };
   const group = new Proxy(
@@ -60,7 +61,7 @@ export function benchHost(barCount: number) {
   );
   Object.assign(window, { terminal: new Proxy({}, { get: (_, name) => (name === "platform" ? "linux" : group) }) });
 
-  // Whoever fills many rectangles draws candles.
+  // A canvas with 100 filled rectangles counts as a chart with candles.
   const rectangles = new Map<HTMLCanvasElement, number>();
   const painted = new Set<HTMLCanvasElement>();
   const { fillRect } = CanvasRenderingContext2D.prototype;
@@ -85,27 +86,33 @@ export function benchHost(barCount: number) {
   const bench = {
     painted: () => painted.size,
     tick(symbol = "EURUSD") {
-      // Left alone, the terminal shows prices less often.
+      // Simulate pointer movement, because the terminal shows prices less often while nobody uses it.
       window.dispatchEvent(new Event("pointermove"));
       const bid = wander();
       if (symbol === "EURUSD") write(bid);
       const tick = { connection_id: "c", symbol, bid, ask: exact(bid + 0.0002), time: Date.now() };
       for (const listener of listeners) listener(tick);
     },
-    /** A terminal may let a price wait that comes too soon after another. */
+    /**
+     * Waits until the next price will be drawn at once. The terminal may delay a price that comes too soon after
+     * another one.
+     */
     async rest(): Promise<void> {
       await new Promise((resolve) => setTimeout(resolve, 320));
       await nextFrame();
     },
-    /** The next of 40 prices a minute by the page's clock, however long the machine takes for them; until it is drawn. */
+    /**
+     * Sends the next price and waits until it is drawn. By the page's clock 40 prices come per minute, however long
+     * each takes.
+     */
     async showPrice(): Promise<void> {
       priceAt = priceAt ? priceAt + 1500 : Math.floor(Date.now() / 60_000) * 60_000 + 57_000;
       offset = priceAt - realNow();
       bench.tick();
-      // The first frame may write what the next one draws.
+      // Wait for several frames, because a price may be processed in one frame and drawn in the next.
       for (let frame = 0; frame < 3; frame++) await nextFrame();
     },
-    /** From the act until candles stand there that did not before. */
+    /** Calls `act` and returns the time in ms until another chart has drawn its candles. */
     async untilCandles(act: () => void): Promise<number> {
       rectangles.clear();
       const before = painted.size;
@@ -114,7 +121,7 @@ export function benchHost(barCount: number) {
       while (painted.size === before) await nextFrame();
       return performance.now() - begin;
     },
-    /** The time that scripts take per frame while the chart is moved and zoomed. */
+    /** Moves and zooms the chart. Returns the script time of each frame in ms, in ascending order. */
     async wheelTimes(frames: number): Promise<number[]> {
       const [canvas] = painted;
       const times: number[] = [];
@@ -129,7 +136,7 @@ export function benchHost(barCount: number) {
       }
       return times.sort((a, b) => a - b);
     },
-    /** Prices as they come in a busy hour. Answers the mean time between two frames. */
+    /** Sends prices as in a busy hour. Returns the mean time between two frames. */
     async tickFor(ms: number, perSecond: number): Promise<number> {
       const begin = performance.now();
       const timer = setInterval(() => bench.tick(), 1000 / perSecond);
@@ -138,7 +145,7 @@ export function benchHost(barCount: number) {
       clearInterval(timer);
       return (performance.now() - begin) / frames;
     },
-    /** An hour of 20 prices a second, in quick motion. */
+    /** Simulates an hour with 20 prices per second, but much faster. */
     async passHour(): Promise<void> {
       const secondsPerFrame = 30;
       for (let second = 0; second < 3600; second += secondsPerFrame) {
@@ -147,7 +154,7 @@ export function benchHost(barCount: number) {
         await nextFrame();
       }
     },
-    /** So many new bars, with a few prices each, in quick motion. */
+    /** Simulates this many minutes with a few prices each, but much faster. Each minute adds a bar. */
     async passMinutes(count: number): Promise<void> {
       for (let minute = 0; minute < count; minute++) {
         offset += 60_000;
@@ -155,7 +162,7 @@ export function benchHost(barCount: number) {
         await nextFrame();
       }
     },
-    /** What a page shows that has nothing but the kit. */
+    /** Shows the same candles with only the chart kit, as the baseline. */
     showBare({ width, height }: { width: number; height: number }) {
       const kit = (window as unknown as { LightweightCharts: typeof ChartKit }).LightweightCharts;
       const place = document.body.appendChild(document.createElement("div"));
@@ -171,7 +178,7 @@ export function benchHost(barCount: number) {
         close,
       }));
       series.setData(candles);
-      // The same look at the same bars.
+      // Show as many bars as the terminal does, at the same width.
       const slots = width / 3.9;
       chart.timeScale().setVisibleLogicalRange({ from: barCount - slots * 0.7, to: barCount + slots * 0.3 });
       let last = candles.at(-1) as (typeof candles)[number];

@@ -26,8 +26,9 @@ export interface ChartPage {
 }
 
 /**
- * Measures the terminal's page, and after it one that has nothing but the chart kit. Both show so many charts of 50,000
- * bars each, in the same size. `measure` gets that size on the second page only.
+ * Runs `measure` on the terminal's page and then on a page with only the chart kit. Both pages show the same number of
+ * charts with 50,000 bars each, in the same size. `bareSize` is this size on the second page, and null on the
+ * terminal's page.
  */
 export async function compareCharts<Figures>(
   charts: number,
@@ -69,13 +70,13 @@ async function showTerminal(page: Page, charts: number): Promise<void> {
     height,
     z: at + 1,
   }));
-  // Without any window the terminal would open its standard ones.
+  // Open another window, because the terminal opens its standard windows if none is stored.
   if (charts === 0)
     panels.push({ id: "news", component: "news", title: "", x: 0, y: 500, width: 300, height: 200, z: 1 });
   await showWindows(page, panels);
 }
 
-/** The terminal with these windows; every chart shows this symbol in minutes. */
+/** Opens the terminal with these windows. All charts show this symbol with 1-minute candles. */
 export async function showWindows(page: Page, panels: readonly object[], symbol = "EURUSD"): Promise<void> {
   const currentConfig = { panelMode: "float", floatModel: { panels, nextZ: panels.length + 1 } };
   const groups = {
@@ -104,13 +105,15 @@ async function showKit(page: Page, charts: number, size: Size): Promise<void> {
   );
 }
 
-/** The first minute begins among them, as whatever a page does for the first time takes longer. */
+/**
+ * The first prices aren't measured, because everything takes longer the first time. They include the start of a minute.
+ */
 const WARM_UP_PRICES = 4;
 
 /**
- * The time that scripts take for each of so many prices, drawing included, ascending. Every 40th begins a minute, and the
- * account's own bars are read with the one after it. Only time of the page's own thread counts, so a busy machine changes
- * less.
+ * Returns the script time for each of `count` prices in ms, including drawing, in ascending order. Every 40th price
+ * begins a minute, and the account's bars are read again with the price after it. Only the time of the page's own
+ * thread counts, so other programs have less influence.
  */
 export async function priceTimes({ page, cdp }: ChartPage, count: number): Promise<number[]> {
   await cdp.send("Performance.enable", { timeDomain: "threadTicks" });
@@ -126,9 +129,9 @@ export async function priceTimes({ page, cdp }: ChartPage, count: number): Promi
   return times.slice(WARM_UP_PRICES).sort((a, b) => a - b);
 }
 
-/** What the page's scripts hold, in MB. */
+/** Returns the memory that the page's scripts use, in MB. */
 export async function heapOf(page: Page, cdp: CDPSession): Promise<number> {
-  // What the last frames drew is held a little longer, and lets go in two steps.
+  // Collect the garbage twice, because data of the last frames is released a little later.
   for (let step = 0; step < 2; step++) {
     await page.waitForTimeout(500);
     await cdp.send("HeapProfiler.collectGarbage");

@@ -2,14 +2,17 @@ import { type ChartPage, compareCharts, heapOf, priceTimes, type Size } from "./
 import type { Row } from "./row";
 
 interface Figures {
-  /** Ascending. */
+  /** The time for each price in ms, in ascending order. */
   ticks: number[];
   wheel: number;
   heapBefore: number;
   heapAfter: number;
 }
 
-/** A chart opens only once in a page, and whatever else the machine does only ever adds time. */
+/**
+ * How often the first chart is measured, each time on a new page. The fastest result counts, because other programs can
+ * only add time.
+ */
 const FIRST_CHARTS = 4;
 
 let measured: ReturnType<typeof compareCharts<Figures>> | undefined;
@@ -59,7 +62,7 @@ export const row = [
   memory,
 ];
 
-/** How long the candles take after the click that opens a chart. */
+/** Opens a chart. Returns the time in ms from the click until the candles are drawn. */
 const openChart = ({ page }: ChartPage, bareSize: Size | null): Promise<number> =>
   page.evaluate(
     (size) =>
@@ -69,19 +72,19 @@ const openChart = ({ page }: ChartPage, bareSize: Size | null): Promise<number> 
     bareSize,
   );
 
-/** The life of one chart after that click. */
+/** Opens a chart, and then measures its prices, its movement and its memory. */
 async function followChart(chartPage: ChartPage, bareSize: Size | null): Promise<Figures> {
   const { page, cdp } = chartPage;
   await openChart(chartPage, bareSize);
   await page.waitForTimeout(500);
   const ticks = await priceTimes(chartPage, 101);
-  // Half a millisecond more or less is the machine's: the best of some rounds tells the chart's part.
+  // Take the best of several rounds, because other programs can easily add half a millisecond.
   const rounds: number[] = [];
   for (let round = 0; round < 5; round++)
     rounds.push((await page.evaluate(() => window.bench.wheelTimes(101)))[50] ?? 0);
   const wheel = Math.min(...rounds);
   const heapBefore = await heapOf(page, cdp);
-  // The kit's own memory is no question of ours.
+  // Simulate the hour only for the terminal, because the chart kit's own memory isn't measured.
   if (!bareSize) await page.evaluate(() => window.bench.passHour());
   return { ticks, wheel, heapBefore, heapAfter: await heapOf(page, cdp) };
 }

@@ -4,7 +4,7 @@ import type { Row } from "./row";
 
 const ACCOUNTS = 10;
 const SYMBOLS = 300;
-/** As many charts and lists show a word on their prices. */
+/** The number of charts and lists that show whether their prices are current. */
 const BADGES = 30;
 const ROUNDS = 50;
 

@@ -1,21 +1,22 @@
-/** What the page does with its sockets. */
+/** A request of the page for one of its simulated sockets. */
 export interface Wish {
   id: number;
-  /** It opens one. */
+  /** Opens a socket to this address. */
   address?: string;
-  /** It sends this; without it and an address the socket is closed. */
+  /** Sends this text. If `text` and `address` are both missing, the socket is closed. */
   text?: string;
 }
 
-/** A message for a socket. */
+/** A message to one of the page's sockets. */
 export interface Delivery {
   id: number;
   text: string;
 }
 
 /**
- * Runs in the page before its own scripts: time that passes only when `pass` is called, and lines to a world outside the
- * page, which would otherwise count as the page's memory. It is sent there as text, so it uses nothing from outside itself.
+ * Runs in the page before its own scripts. Time passes only when `pass` is called. Sockets and requests lead to the
+ * simulated world outside the page, so that the world's memory doesn't count as the page's. The function is sent to the
+ * page as text, so it can't use anything outside itself.
  */
 export function playDay({ start, server, leastEveryMs }: { start: number; server: string; leastEveryMs: number }) {
   const RealDate = Date;
@@ -71,8 +72,9 @@ export function playDay({ start, server, leastEveryMs }: { start: number; server
   }
   const answers = new Map<string, { until: number; status: number; text: string }>();
   /**
-   * The page stands still meanwhile: however long it takes, no time passes in its day. What is asked again and again gets the
-   * same answer for a while, as a day has too many of these; an exchange's candles must go on.
+   * Sends a request and blocks the page until the answer comes, so that no simulated time passes. Repeated requests get
+   * the same answer for a few minutes, because a day has too many of them. Answers of the exchanges are kept only for a
+   * minute, so that candles stay current.
    */
   const ask = (address: string) => {
     for (const [known, { until }] of answers) if (now >= until) answers.delete(known);
@@ -112,7 +114,7 @@ export function playDay({ start, server, leastEveryMs }: { start: number; server
   performance.now = () => now - begin;
 
   const day = {
-    /** Hands over what the world has sent, lets the time pass, and answers with what the page wants next. */
+    /** Delivers the messages of the simulated world and lets the time pass. Returns the page's new socket requests. */
     async pass(ms: number, deliveries: string, hasFrame: boolean): Promise<Wish[]> {
       for (const { id, text } of JSON.parse(deliveries) as Delivery[]) sockets.get(id)?.onmessage?.({ data: text });
       const end = now + ms;

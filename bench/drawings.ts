@@ -10,7 +10,7 @@ const MOVES = 300;
 const ROUNDS = 3;
 const PANEL = { id: "chart-1", component: "chart", title: "Chart", x: 0, y: 0, width: 1400, height: 780, z: 1 };
 
-/** Without drawings the same movement of the pointer drags the chart, which paints it anew as well. */
+/** Compares dragging a drawing with dragging the chart itself, because both repaint the whole chart. */
 export const row: Row = {
   name: `A frame while dragging one of ${DRAWINGS} drawings on 50,000 bars`,
   unit: "ms",
@@ -21,7 +21,8 @@ export const row: Row = {
       args: ["--allow-file-access-from-files"],
     });
     try {
-      // In turns, and the quickest of each counts: whatever else the machine does would hide the small difference.
+      // Measure both in turns and take the fastest round of each, because other programs would hide the small
+      // difference.
       const [value, baseline]: [number[], number[]] = [[], []];
       for (let round = 0; round < ROUNDS; round++) {
         value.push(await workPerFrame(browser, drawings()));
@@ -34,7 +35,7 @@ export const row: Row = {
   },
 };
 
-/** Of the page's thread. */
+/** Returns the work of the page's main thread per frame, in ms. */
 async function workPerFrame(browser: Browser, drawings: readonly object[]): Promise<number> {
   const page = await browser.newPage({ viewport: { width: 1480, height: 900 } });
   await page.addInitScript(benchHost, BARS);
@@ -44,7 +45,7 @@ async function workPerFrame(browser: Browser, drawings: readonly object[]): Prom
   });
   await showWindows(page, [PANEL]);
   await page.waitForFunction(() => window.bench.painted() >= 1);
-  // With its first price an account tells its clock, and drawings find their candles.
+  // The first price shows the clock of the account. Drawings need this clock to find their candles.
   await page.evaluate(() => window.bench.tick());
   await page.waitForTimeout(1500);
   const cdp = await page.context().newCDPSession(page);
@@ -79,10 +80,10 @@ async function workPerFrame(browser: Browser, drawings: readonly object[]): Prom
   return each;
 }
 
-/** The price wanders around 1.1 by chance. */
+/** The lower edge of the box, far below the random prices around 1.1. */
 const FLOOR = 0.5;
 
-/** Lines that cross the whole chart, and one box over all of it, which is in reach everywhere. */
+/** Returns lines across the whole chart, and one box over all of it, so that the pointer hits a drawing everywhere. */
 function drawings(): object[] {
   const now = Math.floor(Date.now() / 60_000) * 60;
   const base = { panelId: "chart-1", symbol: "EURUSD", createdAt: 1, color: "#3b82f6" };

@@ -4,7 +4,7 @@ import { meanOf, scrolledFrames } from "./scroll";
 
 const SECONDS = 4;
 const HOUR = 3_600_000;
-/** Within the ninety days that both panels can show. */
+/** The time range of the entries. Both panels can show 90 days. */
 const SPAN_MS = 85 * 24 * HOUR;
 
 const rowOf = (name: string, few: number, many: number, scroll: (count: number) => Promise<number>): Row => ({
@@ -51,7 +51,10 @@ export const row = [
   ),
 ];
 
-/** With so many entries shown at once as the user could have asked for. */
+/**
+ * Opens a panel and shows all entries, as a user can do with its buttons. Returns the mean time between frames while
+ * scrolling.
+ */
 async function scrollPanel(
   command: string,
   name: string,

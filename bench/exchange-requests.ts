@@ -2,7 +2,7 @@ import { Terminal } from "../e2e/terminal";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import type { Row } from "./row";
 
-/** Twice each, as traders look at a pair in two timeframes. */
+/** Each coin occurs twice, because traders often watch a pair in two timeframes. */
 const COINS = ["BTC", "ETH", "SOL", "BTC", "ETH", "SOL"];
 const SETTLE_MS = 10_000;
 const MEASURE_MS = 60_000;
@@ -18,7 +18,7 @@ export const row: Row = {
 async function requestsFor(coins: string[]): Promise<number> {
   const terminal = await Terminal.prepare({ connected: 0, exchanges: ["bitget"], storage: storageWith(coins) });
   const { world } = terminal;
-  // With no other account the charts follow the exchange by themselves.
+  // Remove the last other account, so that the charts choose the exchange by themselves.
   world.accounts.remove("mt5-remote");
   const count = () =>
     [...world.server.requests].reduce((sum, [route, times]) => sum + (route.includes("/crypto/trade/") ? times : 0), 0);
@@ -38,7 +38,7 @@ async function requestsFor(coins: string[]): Promise<number> {
   }
 }
 
-/** Free windows side by side. */
+/** Returns stored settings with a floating window for each chart, side by side, and one for the order panel. */
 function storageWith(coins: string[]) {
   const charts = coins.map((coin, at) => ({
     ...SIZE,

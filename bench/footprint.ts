@@ -17,7 +17,7 @@ const bars = Array.from({ length: BARS }, (_, at) => ({
   close: 95_000,
 }));
 
-/** Of which a machine has a thousand milliseconds. */
+/** Measures the time to process one second of trades. A result near 1,000 ms would mean that the page can't keep up. */
 export const row: Row = {
   name: `A second of a footprint of ${BARS} bars with ${TRADES} trades and ${FRAMES} frames`,
   unit: "ms",
@@ -42,7 +42,7 @@ export const row: Row = {
   },
 };
 
-/** All over the range of the bar. */
+/** Returns a trade. The prices are spread over the whole range of the bar. */
 const tradeAt = (ts: number): MarketTrade => ({
   symbol: "BTCUSD",
   tradeId: String(ts),

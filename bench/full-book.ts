@@ -35,7 +35,7 @@ function follow(diffs: readonly string[]): void {
   }
 }
 
-/** Levels come and go all over the book. */
+/** Returns an update that adds and removes levels in all parts of the order book. */
 function diffAt(at: number): object {
   const changes = (direction: number) =>
     Array.from({ length: CHANGED }, (_, index) => {

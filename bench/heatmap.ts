@@ -4,14 +4,14 @@ import { benchHost } from "./chart-host";
 import { showWindows } from "./chart-page";
 import type { Row } from "./row";
 
-/** Wide enough for 600 columns of heat. */
+/** The panel is wide enough for 600 columns of cells. */
 const PANEL = { id: "heat", component: "liquidityHeatmap", title: "", x: 0, y: 0, width: 1312, height: 860, z: 1 };
 const FRAMES = 200;
 const AGAINST = "the same without any books";
 
 type Gesture = "drag" | "wheel";
 interface Figures {
-  /** Median of what scripts take to draw a frame. */
+  /** The median of the script time for drawing a frame. */
   redrawMs: number;
   fps: number;
 }
@@ -58,7 +58,7 @@ async function follow(gesture: Gesture, hasBooks: boolean): Promise<Figures> {
   }
 }
 
-/** Runs in the page: one step of the gesture for each frame. */
+/** Runs in the page. Makes one step of the gesture in each frame. */
 async function playGesture({ gesture, frames }: { gesture: Gesture; frames: number }): Promise<Figures> {
   const canvas = document.querySelector("main canvas");
   if (!canvas) throw new Error("There is no heatmap");
@@ -68,7 +68,7 @@ async function playGesture({ gesture, frames }: { gesture: Gesture; frames: numb
   const times: number[] = [];
   const begin = performance.now();
   for (let step = 1; step <= frames; step++) {
-    // What the gesture asks for is drawn between the two.
+    // The page draws between the callbacks `before` and `after`, so their difference is the drawing time.
     const before = nextFrame();
     if (gesture === "drag") window.dispatchEvent(new PointerEvent("pointermove", at(step)));
     else canvas.dispatchEvent(new WheelEvent("wheel", { ...at(0), deltaY: step % 8 < 4 ? -100 : 100 }));
@@ -80,7 +80,10 @@ async function playGesture({ gesture, frames }: { gesture: Gesture; frames: numb
   return { redrawMs: times.sort((one, other) => one - other)[frames / 2] ?? 0, fps };
 }
 
-/** Runs in the page before its own scripts: a server that recorded a book each minute, with an order in every band. */
+/**
+ * Runs in the page before its own scripts. Simulates a server that has recorded an order book every 6 s, with an order
+ * in every price band.
+ */
 function recordBooks(hasBooks: boolean): void {
   const groups = { state: { groupSymbols: { blue: "BTCUSD" } }, version: 0 };
   const set = Storage.prototype.setItem;

@@ -25,7 +25,7 @@ async function askForHistory({ page }: Terminal): Promise<number> {
     Object.assign(window, { timeAnswer });
   }, BARS);
   const timeAnswer = () => (window as unknown as { timeAnswer(): Promise<number> }).timeAnswer();
-  // Also waits until the bridge is there.
+  // `timeAnswer` returns NaN until the bridge is ready, so this call waits for the bridge.
   await page.waitForFunction(timeAnswer);
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) times.push(await page.evaluate(timeAnswer));

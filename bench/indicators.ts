@@ -11,9 +11,9 @@ const CHART = "chart-1";
 const MINUTES_A_DAY = 1440;
 
 interface Figures {
-  /** From the start of the page until the chart stands there with all its panes. */
+  /** The time in ms from the page's start until the chart is drawn with all its panes. */
   shown: number;
-  /** Ascending. */
+  /** The time for each price in ms, in ascending order. */
   ticks: number[];
   heapBefore: number;
   heapAfter: number;
@@ -79,13 +79,16 @@ async function followChart(indicators: readonly string[]): Promise<Figures> {
   }
 }
 
-/** Runs in the page. An indicator without parameters of its own has the usual ones. */
+/** Runs in the page. An indicator without stored parameters uses the default ones. */
 function storeIndicators({ panel, indicators }: { panel: string; indicators: readonly string[] }): void {
   const list = indicators.map((defId): IndicatorInstance => ({ id: defId, defId, params: {}, colors: {}, widths: {} }));
   localStorage.setItem("brantel-indicators-v1", JSON.stringify({ state: { byPanel: { [panel]: list } }, version: 1 }));
 }
 
-/** The kit draws each pane in two canvases of its own, besides those of the axes. */
+/**
+ * Waits until the chart has this many panes. The chart kit's table has a row for each pane, each separator and the time
+ * axis.
+ */
 async function untilShown(page: Page, panes: number): Promise<number> {
   await page.waitForFunction(
     (count) => window.bench.painted() > 0 && document.querySelectorAll("[data-tagebuch-symbol] tr").length >= 2 * count,

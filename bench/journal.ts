@@ -7,9 +7,9 @@ const YEAR_MS = 365 * 86_400_000;
 const SYMBOLS = ["EURUSD", "XAUUSD", "GBPUSD", "BTCUSD"];
 
 interface Figures {
-  /** The mean time between two frames while the list moves. */
+  /** The mean time between two frames while the list scrolls, in ms. */
   scrolling: number;
-  /** The longest wait for a frame while the filter is typed. */
+  /** The longest time between two frames while the user types into the filter, in ms. */
   typing: number;
 }
 
@@ -44,7 +44,7 @@ async function useJournal(count: number): Promise<Figures> {
     await journal.getByText(`abgeschlossen ${count}`).waitFor();
     await page.waitForTimeout(3000);
     const frames = (ms: number) => scrolledFrames(page, '[role="grid"][aria-label="Tagebuch"]', ms);
-    // The first second also loads what is drawn for the first time.
+    // Don't measure the first second, because it includes loading what is drawn for the first time.
     await frames(1000);
     const scrolled = await frames(SECONDS * 1000);
     const typed = frames(SECONDS * 500);
@@ -58,7 +58,7 @@ async function useJournal(count: number): Promise<Figures> {
   }
 }
 
-/** Each position with two pictures, every third with a note. */
+/** Fills the journal. Each position has two pictures, and every third one has a note. */
 function fill({ world }: Terminal, count: number): void {
   const journal = world.server.journal();
   const now = world.clock.now();

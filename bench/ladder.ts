@@ -49,7 +49,10 @@ async function shareOfCore(page: Page): Promise<number> {
   return ((await work()) - before) * (100 / SECONDS);
 }
 
-/** Runs in the page before its own scripts: an exchange whose book changes all the time, also where nobody looks at it. */
+/**
+ * Runs in the page before its own scripts. Simulates an exchange whose order book changes all the time, even if no
+ * panel shows it.
+ */
 function playBook({ perSecond, source }: { perSecond: number; source: object }): void {
   localStorage.setItem("brantel-orderflow-v1", JSON.stringify({ state: source, version: 0 }));
   const levels = (direction: number, count: number) =>

@@ -11,7 +11,8 @@ export const row: Row = {
   unit: "MB",
   against: "an empty window",
   async measure() {
-    // One after the other: two browsers at once would share the memory of their code, and each seem smaller.
+    // Measure one program after the other. Two browsers at the same time would share memory, so both would seem
+    // smaller.
     const baseline = await withBareWindow(megabytesOf);
     const terminal = await Terminal.prepare();
     try {
@@ -25,12 +26,12 @@ export const row: Row = {
   },
 };
 
-/** A process with all that it started: host, bridge and browser. */
+/** Returns the memory of a process and of all processes that it has started, in MB. */
 function megabytesOf(root: number): number {
   const lines = execFileSync("ps", ["-A", "-o", "pid=,ppid=,rss="], { encoding: "utf8" }).trim().split("\n");
   const processes = lines.map((line) => line.trim().split(/\s+/).map(Number) as [number, number, number]);
   const family = new Set([root]);
-  // Children follow their parents in the list, but for ids that were used again.
+  // Repeat until no more processes are found, because a child can be listed before its parent if ids were reused.
   for (let size = 0; size !== family.size; ) {
     size = family.size;
     for (const [pid, parent] of processes) if (family.has(parent)) family.add(pid);
@@ -39,7 +40,10 @@ function megabytesOf(root: number): number {
   return kilobytes.reduce((sum, size) => sum + size, 0) / 1024;
 }
 
-/** Linux tells a process's share of the memory that it has in common with others. */
+/**
+ * Returns the memory of a process in kB, with only its share of the memory that several processes use. Works only on
+ * Linux.
+ */
 function shareOf(pid: number): number | undefined {
   try {
     return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"))?.[1]);

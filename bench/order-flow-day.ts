@@ -21,14 +21,20 @@ const PANELS = [
   "profil",
   "volumeProfile",
 ];
-/** Each feed speaks so often: with all that came meanwhile, no trade is left out. */
+/**
+ * The simulated time between two messages of each feed. A message contains everything since the last one, so no trade
+ * is missing.
+ */
 const STEP_MS = 12_000;
-/** What the page does every second it does as rarely, or a day would take an hour. Its books still fill in ten. */
+/**
+ * The shortest interval of the page's timers. Shorter intervals would make the simulated day take an hour. The stores
+ * of order books are still full after ten hours.
+ */
 const LEAST_EVERY_MS = 6000;
-/** Between two pictures, as if the window were behind others for the most part. */
+/** The simulated time between two painted frames, as if other windows covered the terminal most of the time. */
 const FRAME_MS = 60_000;
 const HOUR_MS = 3_600_000;
-/** By then every store that is bounded is full; a chart's 500 minutes take the longest. */
+/** After this time, all stores with a limited size are full. The 500 minutes of a chart take longest. */
 const FULL_HOURS = 10;
 const DAY_HOURS = 24;
 
@@ -68,7 +74,10 @@ export const row = [
   ),
 ];
 
-/** The exchanges, the server and the page live through the same hours, in quick motion. */
+/**
+ * Simulates these hours for the exchanges, the server and the page, but much faster. Calls `tell` at the end of each
+ * given hour.
+ */
 async function passDay(hours: readonly number[], tell: (hour: number, held: Held) => void): Promise<void> {
   const world = await startWorld({ seed: 3, alwaysOpen: true, exchanges: ["bitget"] });
   const server = await serveWorld(world);
@@ -93,7 +102,7 @@ async function passDay(hours: readonly number[], tell: (hour: number, held: Held
     const sockets = new WorldSockets(world);
     for (let passed = STEP_MS; passed <= (hours.at(-1) ?? 0) * HOUR_MS; passed += STEP_MS) {
       world.clock.set(begin + passed);
-      // The tool that carries it is slow with anything but texts.
+      // Pass the messages as one string, because other values are slow to send to the page.
       const deliveries = JSON.stringify(await sockets.collect());
       const hasFrame = passed < 60_000 || passed % FRAME_MS === 0;
       const wishes = await page.evaluate(([ms, sent, drawn]) => window.day.pass(ms, sent, drawn), [
@@ -128,11 +137,14 @@ const windowOf = (component: string, at: number) => ({
   z: at + 1,
 });
 
-/** Runs in the page: the server is asked through the host, whose other parts are those of every bench. */
+/**
+ * Runs in the page. Sends the page's requests to the simulated server. `benchHost` simulates the rest of the main
+ * process.
+ */
 function askWorld(): void {
   const { terminal } = window as unknown as { terminal: Record<string, object> };
   const read = async ({ url }: { url: string }) => {
-    // Without a broker the chart shows the prices of the user's exchange.
+    // Without a MetaTrader account, the chart shows the prices of the user's exchange.
     if (url.includes("/api/bridge/")) return { status: 200, ok: true, data: { connected: false, connections: [] } };
     const { status, text } = window.day.ask(url);
     return { status, ok: status === 200, data: text && JSON.parse(text) };
@@ -148,7 +160,7 @@ function askWorld(): void {
   Object.assign(window, { terminal: all });
 }
 
-/** Runs in the page before its own scripts: a chart with everything that the order flow has for it. */
+/** Runs in the page before its own scripts. Stores settings that show all order-flow drawings on the chart. */
 function showAll(chart: string): void {
   const byPanel = (settings: object) =>
     JSON.stringify({ state: { byPanel: { [chart]: { enabled: true, ...settings } } }, version: 0 });
@@ -156,7 +168,7 @@ function showAll(chart: string): void {
   localStorage.setItem("brantel-profil-overlay-v1", byPanel({ bereich: "jeTag" }));
   localStorage.setItem("brantel-zones-v1", byPanel({ source: "both" }));
   localStorage.setItem("brantel-liq-blasen-v1", byPanel({}));
-  // The second heatmap shows the other book.
+  // Give each heatmap another exchange, so that both order books are used.
   const sources = ["binance", "bitget"];
   const { getItem } = Storage.prototype;
   Storage.prototype.getItem = function (key) {
@@ -166,14 +178,14 @@ function showAll(chart: string): void {
 
 async function heldBy(page: Page, cdp: CDPSession): Promise<Held> {
   await heapOf(page, cdp);
-  // Books are kept in arrays outside the scripts' own heap.
+  // Include the memory outside the scripts' own heap, because order books are stored in typed arrays.
   const { usedSize, backingStorageSize } = await cdp.send("Runtime.getHeapUsage");
   const { nodes, jsEventListeners: listeners } = await cdp.send("Memory.getDOMCounters");
   const { timers, sockets } = await page.evaluate(() => window.day.held());
   return { heapMB: (usedSize + backingStorageSize) / 1e6, nodes, listeners, timers, sockets };
 }
 
-/** The world's routes below the names of their hosts, without the cost of a safe line for each request. */
+/** Serves all simulated hosts over plain http, with the host's name in the path. This is faster than https. */
 function serveWorld({ server, exchanges, env }: World): Promise<Loopback> {
   const handlers = [server, ...Object.values(exchanges)];
   return listenOnLoopback(
@@ -189,16 +201,16 @@ function serveWorld({ server, exchanges, env }: World): Promise<Loopback> {
   );
 }
 
-/** The other ends of the page's sockets. */
+/** The simulated exchanges' side of the page's sockets. */
 class WorldSockets {
   private readonly open = new Map<number, (text: string | undefined) => void>();
   private sent: Delivery[] = [];
 
   constructor(private readonly world: World) {}
 
-  /** Everything that has come since the last time. */
+  /** Returns all messages since the last call. */
   async collect(): Promise<Delivery[]> {
-    // What repeats in the world is due with its clock, and comes in its turn.
+    // Wait a moment, so that the world's timers which are now due can send their messages first.
     await new Promise((resolve) => setTimeout(resolve, 1));
     return this.sent.splice(0);
   }

@@ -6,7 +6,7 @@ const SETTLE_MS = 5000;
 const MEASURE_MS = 15_000;
 const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M1" } };
 
-/** The exchange tells 20 prices a second. */
+/** Measures how much work the lines add to a chart while live prices arrive. */
 export const row: Row = {
   name: "Work per second of a live chart with 20 order and plan lines",
   unit: "ms",
@@ -34,7 +34,7 @@ export const row: Row = {
   },
 };
 
-/** Opens a position; its stops and the spot orders come when the answer is called, close to the price. */
+/** Opens a position. Returns a function that adds its stops and some spot orders, all close to the price. */
 function placeLines({ world }: Terminal): () => void {
   const account = world.server.crypto.account("bitget");
   const price = world.market.quote("BTCUSD")?.last ?? 0;
@@ -57,7 +57,7 @@ function placeLines({ world }: Terminal): () => void {
   };
 }
 
-/** Of the page's thread, in ms. */
+/** Returns the work of the page's main thread per second, in ms. */
 async function workPerSecond({ page }: Terminal): Promise<number> {
   const cdp = await page.context().newCDPSession(page);
   await cdp.send("Performance.enable");
@@ -66,7 +66,7 @@ async function workPerSecond({ page }: Terminal): Promise<number> {
     return (metrics.find(({ name }) => name === "TaskDuration")?.value ?? 0) * 1000;
   };
   await page.waitForTimeout(SETTLE_MS);
-  // Left alone, the terminal shows prices less often.
+  // Simulate pointer movement, because the terminal shows prices less often while nobody uses it.
   await page.evaluate(() => window.dispatchEvent(new Event("pointermove")));
   const before = await work();
   await page.waitForTimeout(MEASURE_MS);

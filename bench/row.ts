@@ -1,8 +1,8 @@
-/** One line of the table. The baseline is built in the same run, as machines differ. */
+/** A line of the results table. The baseline is measured in the same run, because computers differ in speed. */
 export interface Row {
   name: string;
   unit: "ms" | "MB" | "kB" | "%" | "fps" | "a minute" | "in all";
-  /** What the baseline is, in a few words. */
+  /** Says in a few words what the baseline is. */
   against: string;
   measure(): Promise<{ value: number; baseline: number }>;
 }

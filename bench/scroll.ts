@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-/** The times between frames, in ms, while what the selector finds is scrolled as fast as a wheel turns. */
+/** Scrolls a list as fast as a wheel turns. Returns the times between frames in ms. */
 export const scrolledFrames = (page: Page, selector: string, ms: number): Promise<number[]> =>
   page.evaluate(
     async ([selector, ms]) => {

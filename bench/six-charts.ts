@@ -4,9 +4,9 @@ import type { Row } from "./row";
 const SECONDS = 4;
 
 interface Figures {
-  /** Of the page's thread, per second. */
+  /** The work of the page's main thread per second, in ms. */
   work: number;
-  /** The mean time between two. */
+  /** The mean time between two frames, in ms. */
   frame: number;
 }
 

@@ -11,7 +11,7 @@ export const row: Row = {
   async measure() {
     const terminal = await Terminal.prepare();
     try {
-      // The first start makes the profile, which no later one does again.
+      // Don't measure the first start, because only this start creates the browser's profile.
       await terminal.start();
       const value = await best(async () => {
         await terminal.quit();
@@ -31,7 +31,7 @@ export const row: Row = {
   },
 };
 
-/** Whatever else the machine does only ever adds time. */
+/** Returns the shortest of several times, because other programs can only add time. */
 async function best(measure: () => Promise<number>): Promise<number> {
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) times.push(await measure());

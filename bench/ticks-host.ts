@@ -3,14 +3,14 @@ import { besideBareRelay } from "./bare-relay";
 import type { Row } from "./row";
 
 const TICKS_PER_SECOND = 2_000;
-/** The program has started up, and its caches are warm. */
+/** The time until the program has started completely and its caches are filled. */
 const WARM_UP_MS = 8_000;
 const MEASURE_MS = 5_000;
 
 interface Figures {
   median: number;
   p99: number;
-  /** Of one processor. */
+  /** The main process's share of one processor core, in percent. */
   cpuPercent: number;
 }
 
@@ -36,7 +36,9 @@ export const row = [
   rowOf("Host's processor share at 2,000 ticks/s", "%", "cpuPercent"),
 ];
 
-/** The bridge stamps each tick when it writes it. */
+/**
+ * Measures the time from the bridge to the page. The bridge adds the current time to each tick when it sends the tick.
+ */
 async function followTicks({ page, shell }: Terminal): Promise<Figures> {
   await page.waitForTimeout(WARM_UP_MS);
   const before = await shell.cpuTime();

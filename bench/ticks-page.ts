@@ -11,7 +11,7 @@ export const row: Row = {
   against: "a subscription at the host for each",
   async measure() {
     const host = new Set<(tick: Tick) => void>();
-    // What crosses from the host is copied once for every callback there.
+    // The main process copies each tick once for every callback.
     const push = (tick: Tick) => {
       for (const callback of host) callback(structuredClone(tick));
     };
@@ -22,7 +22,7 @@ export const row: Row = {
     Object.assign(globalThis, { window: { terminal: { bridge: { onTick } } } });
     const { addTickListener } = await import("../page/state/accounts/bridge-pushes");
     const figures = { value: best(addTickListener, push), baseline: best(onTick, push) };
-    // The rows after this one run without a page again.
+    // Remove the simulated window, because the next rows need an environment without a page.
     Reflect.deleteProperty(globalThis, "window");
     return figures;
   },
@@ -41,7 +41,10 @@ function best(subscribe: (view: (tick: Tick) => void) => () => void, push: (tick
   return least;
 }
 
-/** As the views do it: filter first, then only remember the price for the next frame. */
+/**
+ * Returns a listener that does the same as the real views: it filters the ticks and remembers the price for the next
+ * frame.
+ */
 function viewOf(symbol: string) {
   let last = 0;
   return (tick: Tick) => {

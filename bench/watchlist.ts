@@ -10,9 +10,9 @@ const SECONDS = 4;
 const WINDOW = { id: "watchlist", component: "watchlist", title: "", x: 0, y: 0, width: 420, height: 780, z: 1 };
 
 interface Figures {
-  /** Of the page's thread, per second. */
+  /** The work of the page's main thread per second, in ms. */
   work: number;
-  /** The mean time between two. */
+  /** The mean time between two frames, in ms. */
   frame: number;
 }
 
@@ -60,7 +60,7 @@ async function showWatchlist(page: Page): Promise<void> {
   }, SYMBOLS);
   await showWindows(page, [WINDOW]);
   await page.getByRole("row", { name: /^S1 / }).waitFor();
-  // Until the account's list is there nobody asks for prices.
+  // The terminal ignores prices until it has loaded the account's symbols. So send prices until one of them is shown.
   await page.waitForFunction(() => {
     window.bench.tick("S1");
     return /\d\.\d{5}/.test(document.querySelector("[role=grid]")?.textContent ?? "");

@@ -5,7 +5,7 @@ import { showWindows } from "./chart-page";
 import type { Row } from "./row";
 
 const CHARTS = 4;
-/** One of each other kind, as many as there is room for. */
+/** The other panels, one of each kind. */
 const OTHERS =
   "watchlist trade positions history account ai pending calendar news coach whale marketWeather marktkompass profil tagebuch protokoll";
 const KINDS = [...Array<string>(CHARTS).fill("chart"), ...OTHERS.split(" ")];
@@ -43,7 +43,7 @@ export const row: Row = {
   },
 };
 
-/** Frames in a second while the pointer moves as fast as the browser takes it. */
+/** Returns the frames per second while the pointer moves as fast as the browser allows. */
 async function frameRate(page: Page, x: number, y: number): Promise<number> {
   await page.evaluate(() => {
     const counter = { frames: 0, begin: performance.now() };
@@ -88,8 +88,9 @@ interface Fiber {
 }
 
 /**
- * React tells its developer tools of every commit. What was left alone is the very same as before; what a panel renders
- * of its own accord lies deeper.
+ * Counts how often the contents of panels are rendered. React reports every commit to its developer tools, so this
+ * function takes their place. A part that wasn't rendered has the same `child` as before. What a panel renders by
+ * itself is deeper in the tree and doesn't count.
  */
 function countContentRenders() {
   const counted = Object.assign(window, { contentRenders: 0 });

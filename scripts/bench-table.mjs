@@ -1,4 +1,4 @@
-// Measures the rows: every file in `bench` with a `row` adds a line, or several.
+// Runs the benchmarks and prints the table. Each file in `bench` that exports `row` adds one or more lines.
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";

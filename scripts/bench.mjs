@@ -1,4 +1,5 @@
-// `npm run bench`: one table of figures, each beside a baseline from the same run. Names choose rows: `-- start memory`.
+// `npm run bench`: prints a table of measurements, each with a baseline from the same run. Names select rows, for
+// example `npm run bench -- start memory`.
 import { needChromium } from "./browsers.mjs";
 import { build } from "./build.mjs";
 import { runNode } from "./children.mjs";

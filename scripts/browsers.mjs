@@ -1,4 +1,4 @@
-// Finds what can show the terminal's window: the Electron binary, else an installed Chromium.
+// Finds the program that can show the terminal's window: the Electron binary, or else an installed Chromium.
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
@@ -8,7 +8,7 @@ export const ELECTRON = fileURLToPath(new URL("../node_modules/electron", import
 const EXTENSION = process.platform === "win32" ? ".exe" : "";
 
 const CHROMIUM_NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "chrome", "msedge"];
-/** Where systems keep it that don't put it on the PATH. */
+/** The usual places of Chromium on systems that don't add it to the PATH. */
 const CHROMIUM_PLACES = [
   "/Applications/Chromium.app/Contents/MacOS/Chromium",
   "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
@@ -19,7 +19,7 @@ const CHROMIUM_PLACES = [
 ];
 
 export function findElectron() {
-  // Written last: without it the binary may be a part of one.
+  // The package writes this file after the binary. Without the file, the binary may be incomplete.
   const named = join(ELECTRON, "path.txt");
   const program = existsSync(named) ? readFileSync(named, "utf8") : undefined;
   const places = [
@@ -31,7 +31,10 @@ export function findElectron() {
   return binary ?? findOnPath(["electron"]);
 }
 
-/** The browser, installed when that is possible without asking. `KESTROVA_CHROMIUM` names one that stands elsewhere. */
+/**
+ * Returns the path of Chromium. If it is missing, installs it where this is possible without asking the user.
+ * `KESTROVA_CHROMIUM` can name a browser in another place.
+ */
 export function needChromium() {
   const found = findChromium();
   if (found) return found;

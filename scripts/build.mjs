@@ -1,4 +1,5 @@
-// Builds what changed since the last build: the page with Vite, the host, the page script and the stand-ins with Rolldown.
+// Builds what has changed since the last build: the page with Vite, and the main process, the preload script and the
+// stand-ins with Rolldown.
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -16,7 +17,7 @@ const STANDIN_ENTRIES = {
   "standins/bridge": "standins/bridge/packed.ts",
 };
 
-/** A bundle is rebuilt when one of its source files changed in time or size. */
+/** Each bundle is rebuilt if the size or the time of one of its source files has changed. */
 const BUNDLES = [
   { name: "page", sources: ["page", "src/page-api"], build: buildPage },
   { name: "host", sources: ["src"], build: () => buildNode(HOST_ENTRIES) },
@@ -40,7 +41,7 @@ export async function build({ packaged = false } = {}) {
 }
 
 async function buildPage() {
-  // A test runner's own mode would put the development build of React into the page.
+  // Without this, a test runner's own mode would put React's development build into the page.
   process.env.NODE_ENV = "production";
   const vite = await import("vite");
   await vite.build({ configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" });

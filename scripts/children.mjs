@@ -1,4 +1,5 @@
-// Starts the programs of a test or bench run with a temporary folder that goes with the run, also when it is cut short.
+// Starts the programs of a test or benchmark run. Their temporary folder is deleted when the run ends, even if the user
+// stops it.
 import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -7,13 +8,13 @@ import { fileURLToPath } from "node:url";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
 
-/** A browser's socket lies below it and needs a shorter path than macOS gives. */
+/** The folder for temporary files. On macOS it is in /tmp, because the path of the browser's socket must be short. */
 export const TEMP = mkdtempSync(join(process.platform === "darwin" ? "/tmp" : tmpdir(), "kestrova-run-"));
 process.on("exit", () => {
   try {
     rmSync(TEMP, { recursive: true, force: true, maxRetries: 10 });
   } catch {
-    // A program that was killed may write to its last breath; the run itself has not failed by that.
+    // A killed program may still be writing to the folder. The run hasn't failed because of that.
   }
 });
 
@@ -24,14 +25,15 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
   process.on(signal, () => {
     isCutShort = true;
     for (const child of running) child.kill();
-    // What they started ends by itself then, and writes until it does.
+    // The programs that the children have started end by themselves, but still write files. So wait a second.
     setTimeout(() => process.exit(130), 1_000);
   });
 
 /**
- * Resolves with the exit code, or never when the run is cut short: nothing may follow then.
+ * Runs a Node.js program. Resolves with its exit code, or never if the user stops the run, so that nothing else starts.
  * @param {string[]} args the program's file first
- * @param {{ env?: NodeJS.ProcessEnv, onOutput?: (chunk: Buffer) => void }} [options] without `onOutput` it writes to the screen
+ * @param {{ env?: NodeJS.ProcessEnv, onOutput?: (chunk: Buffer) => void }} [options] without `onOutput`, the output
+ * goes to the screen
  * @returns {Promise<number | null>}
  */
 export function runNode(args, { env, onOutput } = {}) {

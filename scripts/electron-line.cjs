@@ -1,5 +1,5 @@
-// Electron loads this before the terminal: whoever started it asks over this line for a quit, as Windows has no signal
-// for that. A line that breaks counts as well.
+// Electron loads this file before the terminal. This file quits the terminal when the process that started it sends a
+// message or ends, because Windows has no signal for a quit.
 const { app } = require("electron");
 
 for (const event of ["message", "disconnect"]) process.once(event, () => app.quit());

@@ -1,17 +1,24 @@
-// Fetches the Electron binary by the package's own script, which checks its sum; npm runs no such scripts here.
+// Downloads the Electron binary with the package's own script, which verifies the checksum. npm doesn't run such
+// scripts here.
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ELECTRON, findElectron } from "./browsers.mjs";
 
-/** It goes with the packages. Whoever waited in vain once, or didn't want to, is not kept waiting again. */
+/**
+ * Exists if a download has been tried before. Later tries then give up sooner, so that the user doesn't have to wait at
+ * each start.
+ */
 const TRIED = join(ELECTRON, "fetch-tried");
 const DOWNLOAD = join(ELECTRON, "download");
 const FIRST_LIMIT_MS = 60_000;
 const NEXT_LIMIT_MS = 4_000;
 const LOOK_MS = 500;
 
-/** Once, where it can run; on failure something else has to show the window, and the next start tries again. */
+/**
+ * Downloads the Electron binary if it is missing and this Node.js supports it. If that fails, Chromium shows the
+ * window, and the next start tries again.
+ */
 export async function fetchElectron() {
   if (findElectron() || !suitsNode()) return;
   process.stdout.write("Fetching Electron, some 120 MB, for the terminal's window … ");
@@ -21,7 +28,7 @@ export async function fetchElectron() {
   console.log(failure ? `not now (${failure}). Chromium takes its place.` : "done.");
 }
 
-/** The oldest Node.js that the package takes stands in it. */
+/** Returns true if this Node.js is new enough for Electron. The package's own file names the oldest version. */
 function suitsNode() {
   const { engines } = JSON.parse(readFileSync(join(ELECTRON, "package.json"), "utf8"));
   const [major = 0, minor = 0] = engines.node.match(/\d+/g).map(Number);
@@ -30,12 +37,12 @@ function suitsNode() {
 }
 
 /**
- * Resolves with the reason when it fails, also when nothing has come for `limit` ms.
+ * Runs the package's download script. Returns the reason if it fails, or if no data has arrived for `limit` ms.
  * @param {number} limit
  * @returns {Promise<string | undefined>}
  */
 async function runInstaller(limit) {
-  // What it takes for the system's temporary folder, so that its download can be watched.
+  // The script downloads into its temporary folder. Set a folder whose size can be watched.
   rmSync(DOWNLOAD, { recursive: true, force: true });
   mkdirSync(DOWNLOAD);
   const env = { ...process.env, TMPDIR: DOWNLOAD, TEMP: DOWNLOAD, TMP: DOWNLOAD };
@@ -71,7 +78,7 @@ function sizeOf(folder) {
       .map((path) => statSync(join(folder, path), { throwIfNoEntry: false })?.size ?? 0)
       .reduce((sum, size) => sum + size, 0);
   } catch {
-    // It comes and goes with the installer.
+    // The folder can disappear while it is being read, because the script creates and deletes it.
     return 0;
   }
 }

@@ -1,4 +1,5 @@
-// Brings node_modules to what the lock file says. Uses nothing but Node, as it runs on a fresh clone.
+// Installs the packages of the lock file. Uses only Node.js itself, because it also runs before any package is
+// installed.
 import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -9,7 +10,7 @@ const ROOT = fileURLToPath(new URL("..", import.meta.url));
 export function installPackages() {
   if (isCurrent()) return;
   console.log("Installing the packages of the lock file …");
-  // Some registries hand out packages for which `npm ci` finds the lock file too old; installing brings it up to date.
+  // With some registries, `npm ci` rejects the lock file as outdated. `npm install` then updates the lock file.
   if (npm("ci") || npm("install")) return;
   throw new Error("The packages could not be installed; npm says why above.");
 }
@@ -17,7 +18,7 @@ export function installPackages() {
 function isCurrent() {
   const locked = lockedPackages("package-lock.json");
   const installed = lockedPackages("node_modules/.package-lock.json");
-  // An optional package may be for another system.
+  // An optional package may be missing, because it can be for another system.
   return Object.entries(locked).every(
     ([path, { version, optional }]) =>
       path === "" || (installed[path] ? installed[path].version === version : optional),
@@ -40,7 +41,8 @@ function lockedPackages(file) {
 function npm(command) {
   /** @type {import("node:child_process").SpawnSyncOptions} */
   const options = { cwd: ROOT, stdio: ["ignore", "inherit", "inherit"] };
-  // Started by npm, this is the same npm; a plain name needs a shell on Windows.
+  // If npm has started this script, use the same npm. Otherwise use the one on the PATH, which needs a shell on
+  // Windows.
   const { npm_execpath: program } = process.env;
   const args = [command, "--no-audit", "--no-fund", "--loglevel=error"];
   const run = program

@@ -5,14 +5,15 @@ import { join } from "node:path";
 const FOLDERS = { win32: "win", darwin: "mac" };
 
 /**
- * Says what of the bridge program the package would lack; a terminal without it can't trade.
+ * Returns a message if files of the bridge program are missing, otherwise null. A terminal without the bridge can't
+ * trade.
  * @param {string} root
  * @param {NodeJS.Platform} platform
  */
 export function missingBridge(root, platform) {
   const folder = join("bridge", FOLDERS[platform] ?? "linux");
   const program = platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
-  // The host takes the program's name in small letters too.
+  // The main process also accepts the program's name in lower case.
   const isThere = (/** @type {string} */ file) =>
     [file, file.toLowerCase()].some((name) => existsSync(join(root, folder, name)));
   const missing = [program, "version.json"].filter((file) => !isThere(file));

@@ -1,4 +1,5 @@
-// Gathers the licences of everything that the package carries: the page's bundled modules and the host's packages.
+// Collects the licences of everything in the installer: the modules in the page's bundle and the main process's
+// packages.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -7,7 +8,7 @@ const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const TEXTS = /^(licen[cs]e|copying|notice)/i;
 
 /**
- * Puts `notices.txt` beside the built page.
+ * Writes `notices.txt` next to the built page.
  * @returns {import("vite").Plugin}
  */
 export function notices() {
@@ -27,14 +28,14 @@ export function notices() {
 }
 
 /**
- * The folder of the package that a module belongs to, below the project's own.
+ * Returns the folder of the package that a module belongs to, relative to the project's folder.
  * @param {string} module
  */
 export function packageOf(module) {
   return /node_modules\/(?:.*\/node_modules\/)?(?:@[^/]+\/)?[^/]+/.exec(module.replaceAll("\\", "/"))?.[0];
 }
 
-/** What the installer takes along beside the bundles. */
+/** Returns the packages that the installer contains in addition to the bundles. */
 function hostPackages() {
   /** @type {Record<string, { dev?: boolean, devOptional?: boolean }>} */
   const packages = JSON.parse(readFileSync(join(ROOT, "package-lock.json"), "utf8")).packages;
@@ -52,7 +53,7 @@ export function noticeOf(path) {
   const { name, version, license, author } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
   const files = existsSync(folder) ? readdirSync(folder).filter((file) => TEXTS.test(file)) : [];
   const texts = files.map((file) => readFileSync(join(folder, file), "utf8").trim());
-  // A few packages name their licence only.
+  // Some packages have no licence file, so use the name of the licence in their package.json.
   const named = `${license ?? "unknown licence"}${author ? `, © ${author.name ?? author}` : ""}`;
   return `${name} ${version}\n\n${texts.join("\n\n") || named}\n`;
 }

@@ -1,4 +1,5 @@
-// Builds the installer for this system into release/. Fetches the Electron binary, so it needs a machine that can.
+// Builds the installer for this system into release/. This downloads the Electron binary, so it needs access to the
+// internet.
 import { join } from "node:path";
 import { build as pack } from "electron-builder";
 import { build, ROOT } from "./build.mjs";

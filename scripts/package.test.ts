@@ -17,7 +17,7 @@ test("no package is built without a bridge program and its version", () => {
   expect(missingBridge(root, "darwin")).toContain(join("bridge", "mac"));
 });
 
-test("a bundled module leads to the notice of its own package", () => {
+test("the notice of a bundled module is that of its own package", () => {
   const react = packageOf("/app/node_modules/react/index.js?commonjs");
   expect(react).toBe("node_modules/react");
   expect(packageOf("/app/node_modules/a/node_modules/@b/c/x.js")).toBe("node_modules/a/node_modules/@b/c");

@@ -2,5 +2,5 @@ import { vi } from "vitest";
 
 const { waitFor } = vi;
 
-/** By itself it gives up after a second, which is none on a busy machine. */
+/** Raises the default timeout from one second to one minute, because a busy computer needs more time. */
 vi.waitFor = (callback, options = { timeout: 60_000 }) => waitFor(callback, options);

@@ -1,5 +1,5 @@
-// `node scripts/pictures.mjs FOLDER [WORD…]`: pictures of every layout, dialog and menu in all sizes, looks and languages.
-// Words choose among them by their names: `connect 1024x600 light`.
+// `node scripts/pictures.mjs FOLDER [WORD…]`: saves pictures of every layout, dialog and menu in all sizes, themes and
+// languages. Words select pictures by their names, for example `connect 1024x600 light`.
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
@@ -18,7 +18,7 @@ const LANGUAGES = ["de", "en", "fr", "it", "es"];
 const THEMES = ["dark", "light"];
 const TEXT_SIZES = ["compact", "xxl"];
 
-/** @type {Record<string, string>} What the menu is asked for before each picture. */
+/** @type {Record<string, string>} The menu command that shows each layout or panel. */
 const LAYOUTS = {
   beginner: "layout.reset.beginner",
   daytrader: "layout.reset.daytrader",
@@ -58,7 +58,9 @@ const DIALOGS = {
 };
 /** @typedef {import("playwright-core").Page} Page */
 /** @typedef {(key: string) => string} Lookup */
-/** @type {Record<string, (page: Page, t: Lookup) => Promise<void>>} What is opened by hand in the beginner's layout. */
+/**
+ * @type {Record<string, (page: Page, t: Lookup) => Promise<void>>} How to open each menu in the layout for beginners.
+ */
 const MENUS = {
   symbols: async (page) => {
     await page.evaluate(() => dispatchEvent(new Event("brantel:open-symbol-manager")));
@@ -70,7 +72,7 @@ const MENUS = {
   },
   risk: async (page, t) => {
     await ticketButton(page, t("trade.modeRisk")).click();
-    // The lines stay from one picture to the next.
+    // The stop line may still be shown from the previous picture. Then the button to show it is missing.
     const show = ticketButton(page, t("trade.risk2.showSl"));
     if (await show.isVisible()) await show.click();
     await page.waitForTimeout(700);
@@ -119,7 +121,7 @@ async function takePictures(language) {
     seed: 1,
     alwaysOpen: true,
   });
-  // The toolbar is at its fullest while an event is counted down to.
+  // Plan an event, because its countdown makes the toolbar as full as it can be.
   world.server.calendar.plan({ title: "Core CPI m/m", at: world.clock.now() + 25 * 60_000 });
   const t = textsOf(language);
   const storage = { "brantel-terminal-settings-v1": { state: { hasSeenTour: true, locale: language }, version: 0 } };
@@ -132,7 +134,7 @@ async function takePictures(language) {
     const page = browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error("The program shows no window");
     await page.getByRole("tab").first().waitFor();
-    // The ticket asks which account is meant; after that the figures of the accounts arrive.
+    // The order ticket asks for an account, so choose one. Then wait until the accounts' figures arrive.
     await page
       .locator("main")
       .getByRole("button", { name: /Nordwind/ })
@@ -150,7 +152,7 @@ async function takePictures(language) {
         await open?.(page, t);
       }
       layout = isDialog ? layout : `${command} ${width}`;
-      // The pointer rests where nothing answers to it.
+      // Move the pointer to a place where nothing reacts to it.
       await page.mouse.move(width - 1, 0);
       await page.waitForTimeout(250);
       await page.screenshot({ path: join(folder, `${name}.png`) });
@@ -186,10 +188,10 @@ function ticketButton(page, name) {
 /** @param {import("playwright-core").Locator} place */
 async function rightClick(place) {
   const page = place.page();
-  // A chart has no menu before it has prices.
+  // A chart has no context menu until it has prices, so try several times.
   for (let tries = 0; tries < 20 && !(await page.getByRole("menu").isVisible()); tries++) {
     const box = await place.first().boundingBox();
-    // Left of the newest candles, where no button lies on them.
+    // Click to the left of the newest candles, because no buttons cover the chart there.
     if (box) await page.mouse.click(box.x + box.width * 0.4, box.y + box.height * 0.3, { button: "right" });
     await page.waitForTimeout(300);
   }
@@ -198,7 +200,7 @@ async function rightClick(place) {
 /** @param {Page} page */
 async function closeDialog(page) {
   await page.keyboard.press("Escape");
-  // Some take no Escape: their first button is the cross.
+  // Some dialogs don't close with Escape. The first button in their header closes them.
   const dialog = page.getByRole("dialog");
   if (await dialog.count())
     await dialog

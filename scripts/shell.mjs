@@ -1,4 +1,5 @@
-// Starts the host program on Chromium, with a line to the shell that plays Electron for it.
+// Starts the main process on Chromium with the simulated Electron. Returns functions that control the simulated
+// Electron.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { fileURLToPath } from "node:url";
@@ -8,7 +9,7 @@ const ROOT = fileURLToPath(new URL("..", import.meta.url));
 /** @typedef {import("../standins/electron/control").Control} Control */
 /** @typedef {{ [K in keyof Control]: (...args: Parameters<Control[K]>) => Promise<Awaited<ReturnType<Control[K]>>> }} Shell */
 
-/** The page's storage of somebody who has seen the tour. */
+/** The page's stored data of a user who has already seen the tour. */
 export const KNOWS_TERMINAL = { "brantel-terminal-settings-v1": { state: { hasSeenTour: true }, version: 0 } };
 
 /**
@@ -19,9 +20,10 @@ export function startShell(settings, { env = {}, args = [], output = "inherit", 
   const host = spawn(process.execPath, ["-r", "./out/standins/electron.cjs", program, ...args], {
     cwd: ROOT,
     stdio: ["ignore", output, output, "ipc"],
-    // Tools that load the page's modules set a mode of their own, which must not reach the host.
+    // Tools that load the page's modules set their own NODE_ENV, which the main process must not inherit.
     env: { ...process.env, NODE_ENV: "production", ...env, KESTROVA_SHELL: JSON.stringify(settings) },
-    // Ctrl+C reaches only the starter, which then ends the host in order.
+    // Use a separate process group, so that Ctrl+C reaches only the start script. The script then ends the main process
+    // in order.
     detached: true,
   });
   const ended = once(host, "exit");

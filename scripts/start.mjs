@@ -1,4 +1,4 @@
-// `npm start`: from a fresh clone to the terminal's window, in a world that runs on this machine alone.
+// `npm start`: opens the terminal, even in a fresh clone. All servers and accounts are simulated on this computer.
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { rmSync } from "node:fs";
@@ -12,7 +12,7 @@ import { installPackages } from "./install-packages.mjs";
 import { startShell } from "./shell.mjs";
 import { copyHome, takePicture } from "./take-picture.mjs";
 
-/** What the demo user draws and arranges outlives a run here. */
+/** Stores the demo user's drawings and settings between runs. */
 const HOME = join(ROOT, ".world");
 const HAS_DISPLAY = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
@@ -29,7 +29,7 @@ async function main(args) {
 
   /** @type {() => Program | undefined} */
   let open = () => undefined;
-  // The host finds itself running already and brings its window to the front.
+  // If the terminal is already running, this call makes it bring its window to the front.
   if (!picture && !takeFolder(HOME, () => open())) {
     console.log("The terminal is running; its window comes to the front.");
     return;
@@ -61,14 +61,15 @@ async function main(args) {
  * @returns {Promise<import("../standins/world").World>}
  */
 function startWorld(folder) {
-  // Exists only now that everything is built.
+  // Load this module only here, because it doesn't exist before the build.
   const { startWorld } = createRequire(import.meta.url)("../out/standins/world.cjs");
-  // On every day, as its prices are others than those of a market that rests: what is drawn would not fit on Monday.
+  // Keep all markets open at weekends. Otherwise the prices would differ between Sunday and Monday, and drawings
+  // wouldn't fit.
   return startWorld({ folder, alwaysOpen: true });
 }
 
 /**
- * Something to wait for: the countdown, the figure and how gold takes it.
+ * Plans an economic event, so that the user can watch its countdown, its figure and the reaction of the gold price.
  * @param {import("../standins/world").World} world
  */
 function planRelease({ clock, server }) {
@@ -88,13 +89,13 @@ function chooseShell(env, args) {
   if (!HAS_DISPLAY) console.log("There is no display: the terminal runs without a window. `--picture FILE` shows it.");
   return () => {
     const { host, ended, shell } = startShell({ chromium, headless: !HAS_DISPLAY }, { env, args });
-    // It may end before it can answer.
+    // Ignore the error, because the program may exit before it has answered.
     return { host, ended, quit: () => shell.quit().catch(() => {}) };
   };
 }
 
 /**
- * On some Linux systems a library is missing, or its sandbox isn't allowed.
+ * Returns false if Electron can't run here: some Linux systems lack a library or don't allow its sandbox.
  * @param {string} program
  */
 function runsHere(program) {
@@ -103,7 +104,7 @@ function runsHere(program) {
     encoding: "utf8",
     timeout: 10_000,
   });
-  // A busy machine may be slow to say it.
+  // A timeout doesn't mean that Electron fails, because a busy computer can be slow.
   if (status === 0 || /** @type {NodeJS.ErrnoException | undefined} */ (error)?.code === "ETIMEDOUT") return true;
   console.log(
     `Electron doesn't run here, so Chromium takes its place: ${stderr?.trim().split("\n")[0] || error || status}`,
@@ -138,7 +139,8 @@ async function untilEnded(program) {
   if (!program) return;
   let askedAt = 0;
   const end = () => {
-    // The bridge may take some seconds to close, and whoever asks again won't wait for it. npm passes one Ctrl+C on twice.
+    // The bridge may need some seconds to close, so a second Ctrl+C kills the program. Ignore a second signal within
+    // 500 ms, because npm passes one Ctrl+C on twice.
     if (!askedAt) program.quit();
     else if (Date.now() - askedAt > 500) program.host.kill("SIGKILL");
     askedAt ||= Date.now();

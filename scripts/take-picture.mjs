@@ -1,11 +1,14 @@
-// `npm start -- --picture FILE`: the terminal as the demo user would see it now, whole or not at all.
+// `npm start -- --picture FILE`: saves a picture of the terminal as the demo user would see it now. Fails if the window
+// isn't completely loaded in time.
 import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { needChromium } from "./browsers.mjs";
 import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
 
-/** The page's storage of somebody who has answered the order ticket's question which account he means. */
+/**
+ * The page's stored data of a user who has chosen an account for gold, so that the order ticket doesn't ask for one.
+ */
 const TRADES_GOLD = { "brantel-trade-wahl-v1": { trade: { XAUUSD: "mt5-1" } } };
 
 /**
@@ -25,7 +28,8 @@ export async function takePicture(file, env) {
 }
 
 /**
- * A picture changes nothing in the demo user's own folder, least of all that he hasn't seen the tour yet.
+ * Copies the demo user's folder, so that taking a picture changes nothing in it. For example, the user must still see
+ * the tour.
  * @param {string} home
  */
 export function copyHome(home) {
@@ -34,7 +38,8 @@ export function copyHome(home) {
   try {
     if (existsSync(home)) cpSync(home, folder, { recursive: true, filter: isKept });
   } catch {
-    // A running terminal has changed it meanwhile: then the picture is that of a new user.
+    // A running terminal has changed the folder during the copy. Use an empty folder, so the picture shows a new user's
+    // terminal.
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder);
   }
@@ -42,15 +47,16 @@ export function copyHome(home) {
 }
 
 /**
- * What a picture of the terminal would lack now, in words; empty when it is whole. It runs in the page and is sent there as
- * text, so it uses nothing from outside itself.
+ * Returns the names of the parts that the window still lacks, or an empty string if the window is complete. The
+ * function is sent to the page as text, so it can't use anything outside itself.
  */
 function missingParts() {
   const all = (/** @type {string} */ selector) => [...document.querySelectorAll(selector)];
   const hasPrice = (/** @type {Element} */ part) => /\d\.\d/.test(part.textContent);
 
   /**
-   * Only candles have colour one pixel above the other; lines are thinner, and the grid is grey.
+   * Returns true if the chart shows candles. Only candles have several coloured pixels above each other, because lines
+   * are thinner and the grid is grey.
    * @param {Element} chart
    */
   const hasCandles = (chart) => {
@@ -72,7 +78,7 @@ function missingParts() {
   };
 
   const charts = all("[data-tagebuch-symbol]");
-  // One without any says so itself.
+  // Skip rows with an icon, because the icon says that the symbol has no price.
   const rows = all("tr:has([data-symbol])").filter((row) => !row.querySelector("[role=img]"));
   const missing = {
     workspace: all("main [role=tab]").length === 0,

@@ -1,4 +1,5 @@
-// `npm test`: everything that must hold, from a fresh clone. `--unit` or `--e2e` runs one half, files run alone.
+// `npm test`: runs all checks and tests, even in a fresh clone. `--unit` or `--e2e` runs only these tests, and file
+// names run only these files.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { runNode, TEMP } from "./children.mjs";
@@ -32,12 +33,12 @@ async function run() {
     check("build", "../scripts/build.mjs"),
     vitest("unit tests", UNIT),
   ]);
-  // In the end, as they need the build and the whole machine.
+  // Run these tests last, because they need the build and the whole computer.
   return [...counts, await vitest("end-to-end tests", E2E)];
 }
 
 /**
- * A check counts only when it fails: the sum at the end is one of tests.
+ * Runs a check. A successful check counts as 0 tests, because the sum at the end is a number of tests.
  * @param {string} name
  * @param {string} program below node_modules
  * @param {string[]} args
@@ -59,7 +60,7 @@ async function vitest(name, args) {
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${file}`, "--silent=passed-only"];
   const { ok, output, seconds } = await node("node_modules/vitest/vitest.mjs", ["run", ...reporters, ...args]);
   const count = countOf(file);
-  // An error between the tests fails the run without a failed test.
+  // An error outside the tests fails the run without a failed test, so count one failure.
   if (!ok && count.failed === 0) count.failed = 1;
   report(name, `${count.passed} passed, ${count.failed} failed`, seconds, ok ? "" : output);
   return count;

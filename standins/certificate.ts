@@ -6,13 +6,15 @@ import { generate } from "selfsigned";
 export interface WorldCertificate {
   cert: string;
   key: string;
-  /** Base64 of the SHA-256 of the public key: what Chromium's list of accepted certificates wants. */
+  /** The SHA-256 hash of the public key in base64, for Chromium's `--ignore-certificate-errors-spki-list`. */
   spkiHash: string;
-  /** The certificate as a PEM file, for clients that take a list of trusted authorities. */
+  /** The path of the certificate as a PEM file, for clients that read a list of trusted authorities from a file. */
   file: string;
 }
 
-/** Reads the certificate of an earlier start from the folder, or makes a new one for these host names. */
+/**
+ * Returns the certificate in the folder. Creates a new one if it is missing, expires soon or lacks one of the hosts.
+ */
 export async function worldCertificate(folder: string, hosts: readonly string[]): Promise<WorldCertificate> {
   const file = join(folder, "world-cert.pem");
   const keyFile = join(folder, "world-key.pem");

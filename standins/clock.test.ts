@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("runs, stands still and jumps, and its timers with it", () => {
+it("the clock runs, stops and jumps, and its timers follow", () => {
   const clock = createClock(1_000_000);
   const times: number[] = [];
   const end = clock.every(1000, () => times.push(clock.now()));
@@ -20,7 +20,7 @@ it("runs, stands still and jumps, and its timers with it", () => {
   clock.speed(0);
   vi.advanceTimersByTime(60_000);
   expect(clock.now()).toBe(1_004_000);
-  // However far it jumps, what was missed is not made up one by one.
+  // After a jump over many intervals, the timer calls back once and not once for each missed interval.
   clock.set(2_000_000);
   vi.advanceTimersByTime(60_000);
   expect(times.slice(4)).toEqual([2_000_000]);

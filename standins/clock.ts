@@ -1,11 +1,11 @@
 import type { Clock } from "./types";
 
 export interface WorldClock extends Clock {
-  /** Ends all that repeats. */
+  /** Stops all timers of `every`. */
   end(): void;
 }
 
-/** World time runs from the real clock, so that it never drifts from timers at speed 1. */
+/** Creates the world's clock. Its time is calculated from the computer's clock, so both stay equal at speed 1. */
 export function createClock(start?: number): WorldClock {
   let base = start ?? Date.now();
   let since = Date.now();
@@ -30,7 +30,7 @@ export function createClock(start?: number): WorldClock {
       this.arm();
     }
 
-    /** Also called after a jump of the clock: a jump past the due time calls back once, however far it went. */
+    /** Starts the timer again, also after a jump of the clock. A jump over many intervals causes only one call. */
     arm() {
       clearTimeout(this.timer);
       this.last = Math.min(this.last, now());

@@ -4,26 +4,31 @@ import { setTimeout as wait } from "node:timers/promises";
 export interface Answer {
   status?: number;
   headers?: Record<string, string | string[]>;
-  /** A record is sent as JSON, a text or bytes as they are; absent for an empty body. */
+  /** Strings and bytes are sent unchanged, other values as JSON. Default: an empty body. */
   body?: unknown;
 }
 
-/** What a route does wrong. Without `status`, `body`, `hang` and `drop` the route itself still answers. */
+/**
+ * How a request fails. If `status`, `body`, `hang` and `drop` are missing, the request still gets its normal answer.
+ */
 export interface Fault extends Answer {
   delayMs?: number;
-  /** Never answers. */
+  /** True if the request never gets an answer. */
   hang?: boolean;
-  /** Breaks the connection before anything is done. */
+  /** True if the connection is closed before the request is handled. */
   drop?: boolean;
-  /** Does what was asked and then breaks the connection. */
+  /** True if the request is handled, but the connection is closed before the answer is sent. */
   loseAnswer?: boolean;
-  /** Does what was asked and then answers as the fault says. */
+  /** True if the request is handled before it is answered with `status` and `body`. Otherwise it is only answered. */
   afterwards?: boolean;
-  /** How many requests it meets; all until `mend` when absent. */
+  /** The number of requests that fail. Default: all requests until `mend` is called. */
   times?: number;
 }
 
-/** Faults by route: "/api/alerts" for every method, "PUT /api/alerts" for one, "*" for all that have none of their own. */
+/**
+ * Faults by route: "/api/alerts" for all methods, "PUT /api/alerts" for one method, "*" for routes without an own
+ * fault.
+ */
 export class Faults {
   private readonly faults = new Map<string, Fault>();
 
@@ -31,7 +36,7 @@ export class Faults {
     this.faults.set(route, { ...fault });
   }
 
-  /** Ends the faults of one route, or all. */
+  /** Removes the fault of this route. Default: removes all faults. */
   mend(route?: string): void {
     if (route === undefined) this.faults.clear();
     else this.faults.delete(route);
@@ -45,7 +50,10 @@ export class Faults {
   }
 }
 
-/** Answers a request by its route, or by the fault that was set for it. Undefined when the route answers by itself. */
+/**
+ * Answers a request with the result of `route`, or as its fault says. `route` returns undefined if it has answered
+ * itself.
+ */
 export async function answer(
   request: IncomingMessage,
   response: ServerResponse,

@@ -2,11 +2,11 @@ import type { AddressInfo, Server, Socket } from "node:net";
 
 export interface Loopback {
   port: number;
-  /** Breaks every open connection; a server alone would wait for their end. */
+  /** Closes the server and all open connections. The server alone would wait until the clients have disconnected. */
   close(): Promise<void>;
 }
 
-/** Lets the server listen on a free port that only this machine reaches. */
+/** Makes the server listen on a free port that can be reached only from this computer. */
 export async function listenOnLoopback(server: Server): Promise<Loopback> {
   const sockets = new Set<Socket>();
   server.on("connection", (socket) => {

@@ -1,16 +1,19 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 
-/** By how many hours a broker's clock runs ahead of UTC; most have their day end when New York closes, at 17:00 there. */
+/**
+ * How many hours a broker's clock is ahead of UTC. With "newYorkClose", as at most brokers, the day ends at 17:00 in
+ * New York.
+ */
 export type BrokerClock = number | "newYorkClose";
 
-/** The world's time: real by default; a test may set it, stop it or let it run faster. */
+/** The time of the simulated world. It is the real time, unless a test sets it, stops it or changes its speed. */
 export interface Clock {
   now(): number;
   set(ms: number): void;
-  /** 0 stands still, 1 is real time. */
+  /** Sets how fast the time runs: 0 stops the clock, 1 is real time. */
   speed(factor: number): void;
-  /** Calls back every `ms` of world time; answers the function that ends it. */
+  /** Calls `callback` every `ms` of world time. Returns a function that stops the timer. */
   every(ms: number, callback: () => void): () => void;
 }
 
@@ -21,7 +24,7 @@ export interface Instrument {
   digits: number;
   point: number;
   contractSize: number;
-  /** The currency that profit is counted in before conversion. */
+  /** The currency in which profits are calculated before they are converted to the account's currency. */
   quoteCurrency: string;
 }
 
@@ -29,52 +32,63 @@ export interface MarketQuote {
   bid: number;
   ask: number;
   last: number;
-  /** ms */
+  /** The time of the quote, in ms. */
   time: number;
 }
 
 /** [open time in seconds, open, high, low, close, volume] */
 export type Bar = [number, number, number, number, number, number];
 
-/** The one source of prices: charts, accounts and exchanges all read it, so they agree. Same seed, same world. */
+/**
+ * The simulated market. Charts, accounts and exchanges all read their prices here, so they agree. The same seed gives
+ * the same prices.
+ */
 export interface Market {
   readonly seed: number;
   readonly instruments: readonly Instrument[];
-  /** Undefined for an unknown name; a closed market answers its last quote. */
+  /** Returns undefined for an unknown name. While the market is closed, returns its last quote. */
   quote(name: string, at?: number): MarketQuote | undefined;
   isOpen(name: string, at?: number): boolean;
   /**
-   * The newest `count` bars that open at or before `to` (ms; now when absent), ascending, the running one included.
-   * With a `clock` the bars are those of a broker who keeps it: days and weeks begin at his midnight and the times are
-   * his; `to` stays in UTC.
+   * Returns the newest `count` bars that open at or before `to`, oldest first, including the unfinished bar. `to` is in
+   * ms UTC; default: now. With `clock`, days and weeks begin at the broker's midnight, and the bars' times are in the
+   * broker's time.
    */
   bars(name: string, timeframe: string, count: number, to?: number, clock?: BrokerClock): Bar[];
-  /** Quotes as they change while the market is open. */
+  /** Calls `callback` with every new quote while the market is open. Returns a function that ends the subscription. */
   onTick(name: string, callback: (quote: MarketQuote) => void): () => void;
-  /** Moves the price by this much at once, for tests that need it to cross a level; it wanders on from there. */
+  /**
+   * Adds `by` to the price at once, so that a test can make the price cross a level. Later prices start from the new
+   * one.
+   */
   move(name: string, by: number): void;
-  /** Closes the market of this instrument out of turn, or lets it open again: its price stands still meanwhile. */
+  /** Halts the trading of an instrument, or resumes it. The price doesn't change while trading is halted. */
   halt(name: string, halted: boolean): void;
 }
 
-/** One part of the outside world behind the world's single https port, chosen by host name. */
+/** Simulates the servers behind some host names. All of them share one https port, and each request names its host. */
 export interface HostHandler {
   readonly hosts: readonly string[];
   request(request: IncomingMessage, response: ServerResponse): void | Promise<void>;
   upgrade?(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
-/** The environment that leads a host process, its shell and its bridge program to a running world. */
+/**
+ * The environment variables that connect the main process, the desktop shell and the bridge program to a running world.
+ */
 export interface WorldEnv {
-  /** The https and wss port on 127.0.0.1 that plays every `*.test` host. */
+  /** The port on 127.0.0.1 that serves all simulated hosts, over https and wss. */
   KESTROVA_WORLD_PORT: string;
-  /** PEM file with the world's certificate, for Node clients. */
+  /** The path of a PEM file with the world's certificate, for clients in Node.js. */
   KESTROVA_WORLD_CA: string;
-  /** For Chromium's `--ignore-certificate-errors-spki-list`. */
+  /** The hash of the certificate's public key, for Chromium's `--ignore-certificate-errors-spki-list`. */
   KESTROVA_WORLD_SPKI: string;
-  /** The demo user's session cookie ("name=value") for the shell's cookie store; absent when nobody is signed in. */
+  /** The demo user's session cookie ("name=value"), for the shell's cookie store. Missing if nobody is signed in. */
   KESTROVA_WORLD_SESSION?: string;
-  /** The bridge program, the Node.js that runs it, and the port on which it finds the world's accounts. */
+  /**
+   * The path of the bridge program, the Node.js binary that runs it, and the port where it reaches the simulated
+   * accounts.
+   */
   BRANTEL_BRIDGE_PATH: string;
   KESTROVA_LOCAL_NODE: string;
   KESTROVA_BRIDGE_WORLD_PORT: string;

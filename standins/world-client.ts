@@ -7,18 +7,18 @@ export interface WorldReply {
   status: number;
   headers: IncomingHttpHeaders;
   text: string;
-  // biome-ignore lint/suspicious/noExplicitAny: tests reach into bodies of every shape.
+  // biome-ignore lint/suspicious/noExplicitAny: tests read answers of every shape.
   json: any;
 }
 
 export interface WorldRequest {
   method?: string;
   headers?: Record<string, string>;
-  /** A record is sent as JSON. */
+  /** Strings are sent unchanged, other values as JSON. */
   body?: unknown;
 }
 
-/** Asks a running world by its host names, as a terminal does. Fails when the connection breaks. */
+/** Sends a request to a simulated host, as the terminal does. Rejects if the connection breaks. */
 export function ask(world: World, address: string, options: WorldRequest = {}): Promise<WorldReply> {
   const url = new URL(address);
   const body = typeof options.body === "string" ? options.body : JSON.stringify(options.body);
@@ -52,7 +52,7 @@ export function ask(world: World, address: string, options: WorldRequest = {}): 
   });
 }
 
-/** A socket to a host of the world. */
+/** Opens a WebSocket to a simulated host. */
 export function openSocket(world: World, address: string): WebSocket {
   const { hostname, pathname } = new URL(address);
   return new WebSocket(`wss://127.0.0.1:${world.port}${pathname}`, {
@@ -61,7 +61,7 @@ export function openSocket(world: World, address: string): WebSocket {
   });
 }
 
-/** What stands in a page's global scope, for code of the page that a test runs without one. */
+/** Returns the globals of a browser page, so that a test can run the page's code without a page. */
 export function pageGlobals(world: World): Record<"window" | "fetch" | "WebSocket", unknown> {
   const serverFetch = async ({ url }: { url: string }) => {
     const { status, json } = await ask(world, url, { headers: { Cookie: world.env.KESTROVA_WORLD_SESSION ?? "" } });

@@ -18,27 +18,34 @@ import type { Clock, HostHandler, WorldEnv } from "./types";
 import { startWhaleService, type WhaleService } from "./whale";
 
 export interface WorldOptions {
-  /** Same seed, same prices. */
+  /** Default: 1. The same seed gives the same prices. */
   seed?: number;
-  /** World time at the start in ms; the real time when absent. */
+  /** The world's time at the start, in ms. Default: the real time. */
   startTime?: number;
-  /** How far the clock of the trader's own computer runs ahead of the world's. */
+  /** How far the clock of the user's computer is ahead of the world's clock. Default: 0. */
   computerAheadMs?: number;
-  /** Where users, their state and the certificate outlive a run; all is forgotten at the end when absent. */
+  /**
+   * The folder that keeps users, their data and the certificate between runs. Default: everything is deleted at the
+   * end.
+   */
   folder?: string;
-  /** Begins with the demo user's session (default true). */
+  /** True if the demo user is signed in at the start. Default: true. */
   signedIn?: boolean;
-  /** Lets the markets that rest at weekends trade on, so that a test runs on any day. */
+  /** True if all markets stay open at weekends, so that a test can run on any day. */
   alwaysOpen?: boolean;
-  /** The MetaTrader programs on this machine; by default three. */
+  /** The MetaTrader programs on this computer. Default: three programs. */
   terminals?: readonly MetaTrader[];
-  /** MetaTrader accounts that this machine's bridge has connected at the start (default 1). */
+  /** The number of MetaTrader accounts that are connected at the start. Default: 1. */
   connected?: number;
-  /** Exchanges at which the demo user has an account with money alone; by default one with positions and orders. */
+  /**
+   * The exchanges where the demo user has an account with money only. Default: one account with positions and orders.
+   */
   exchanges?: string[];
 }
 
-/** The outside world of the terminal: every peer it talks to, with state, and with faults on command. */
+/**
+ * The simulated outside world: all servers and programs that the terminal talks to. Tests can make each of them fail.
+ */
 export interface World {
   readonly port: number;
   readonly certificate: WorldCertificate;
@@ -47,15 +54,15 @@ export interface World {
   readonly accounts: MtAccounts;
   readonly bridges: BridgeLink;
   readonly server: Server;
-  /** The maker's bridge servers, as far as a probe sees them. */
+  /** The bridge servers that the terminal's connection test tries to reach. */
   readonly bridgeGate: BridgeGate;
   readonly exchanges: Exchanges;
   readonly feed: Feed;
-  /** What the clock of the trader's own computer says. */
+  /** Returns the time of the user's computer, which can differ from the world's time. */
   computerNow(): number;
-  /** The service on that computer. */
+  /** The whale alarm's service, which runs on the user's computer. */
   readonly whale: WhaleService;
-  /** What a proxy before all of it wants to hear as "name:password"; nobody asks when absent. */
+  /** The login that a proxy in front of all hosts demands, as "name:password". Default: no login is needed. */
   proxy: { user?: string };
   readonly env: WorldEnv;
   stop(): Promise<void>;
@@ -124,7 +131,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   };
 }
 
-/** One port plays every host: the name in the request says which. */
+/** Starts the server for all hosts. The `Host` header of a request selects the handler. */
 function listen(
   handlers: HostHandler[],
   certificate: WorldCertificate,
@@ -156,7 +163,9 @@ function listen(
   return listenOnLoopback(web);
 }
 
-/** This module runs from its source and from its bundle, which lie at different depths. */
+/**
+ * Returns the project's root folder. Searches upwards, because the source file and its bundle lie at different depths.
+ */
 function projectFolder(): string {
   let folder = dirname(fileURLToPath(import.meta.url));
   while (!existsSync(join(folder, "package.json"))) folder = dirname(folder);

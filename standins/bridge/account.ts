@@ -8,7 +8,7 @@ import { type BrokerSymbol, roundTo, type SymbolList, type SymbolSource } from "
 export interface MtTradeResult {
   success: boolean;
   message: string;
-  /** Names "retcode_<n>" when the order was refused. */
+  /** Why the command failed: "duplicate_command_id", or "retcode_" with MetaTrader's code. */
   error?: string;
   ticket?: string;
 }
@@ -37,10 +37,10 @@ export interface AccountTerms {
   currency: string;
   deposit: number;
   leverage: number;
-  /** For each lot and each deal, in the account's currency. */
+  /** The cost of each deal per lot, in the account's currency. */
   commission: number;
   fee?: number;
-  /** For each lot and each day that it was held; negative where the trader pays. */
+  /** The interest per lot and day, in the account's currency. Negative if the trader pays. */
   swap: number;
 }
 
@@ -62,13 +62,16 @@ interface PendingOrder extends PendingRequest {
   placedAt: number;
 }
 
-/** As with deals. */
+/** Ticket numbers are unique across all accounts. */
 let nextTicket = 50_100_001;
 
 const STOP_OUT_LEVEL = 0.5;
 const DAY = 86_400_000;
 
-/** A MetaTrader account with hedging: each order opens a position of its own. Stops and pending orders act on ticks. */
+/**
+ * A MetaTrader account with hedging, so each order opens its own position. Stops and pending orders are checked at each
+ * tick.
+ */
 export class MtAccount {
   private readonly ledger: Ledger;
   private readonly positions = new Map<string, Position>();
@@ -85,7 +88,7 @@ export class MtAccount {
     this.ledger = new Ledger(terms.deposit, terms);
   }
 
-  /** A command that came before is refused, whatever became of it. */
+  /** Executes a command. Rejects a repeated command id, even if the first command failed. */
   trade(command: MtTradeCommand): MtTradeResult {
     if (this.commands.has(command.command_id)) {
       return { success: false, message: "Befehl bereits verarbeitet", error: "duplicate_command_id" };
@@ -114,7 +117,10 @@ export class MtAccount {
     });
   }
 
-  /** With what a tick is worth today; as with real brokers, a few symbols come without. */
+  /**
+   * Returns all symbols with their current tick values. Crypto symbols have none, as real brokers don't give all tick
+   * values.
+   */
   symbolRecords(): BrokerSymbol[] {
     const rates = new Map<string, number>();
     const rateOf = (currency: string) => {
@@ -188,7 +194,10 @@ export class MtAccount {
     return this.ledger.since(this.clock.now() - days * DAY);
   }
 
-  /** A trade of the past, at the prices of its time. What it earned is part of the deposit. */
+  /**
+   * Adds a closed trade of the past, at the prices of that time. The balance stays the same, because the deposit
+   * already includes the profit.
+   */
   tradeInThePast(symbol: string, type: Side, volume: number, openedAt: number, closedAt: number): void {
     const source = this.symbols.get(symbol);
     if (!source) return;
@@ -202,7 +211,7 @@ export class MtAccount {
     this.ledger.balance = balance;
   }
 
-  /** A position that was opened earlier, at the price of its time. */
+  /** Adds an open position that was opened in the past, at the price of that time. */
   hold(symbol: string, type: Side, volume: number, openedAt: number): void {
     const source = this.symbols.get(symbol);
     if (!source) return;
@@ -248,7 +257,7 @@ export class MtAccount {
     const { ticket, source } = position;
     this.tradable(source.symbol.name);
     const volume = wanted ?? position.volume;
-    // What is left over of an old size may be closed whole, even below today's smallest one.
+    // A position may always be closed completely, even if it is smaller than the broker's smallest volume.
     if (volume !== position.volume) checkVolume(source, volume);
     if (volume > position.volume) throw new Refusal(10014);
     const price = this.priceToClose(position);
@@ -281,7 +290,7 @@ export class MtAccount {
     return source;
   }
 
-  /** A stop must lie on its side of the price at which the position would close now, and not too near. */
+  /** Throws if a stop or target is on the wrong side of the closing price, or too close to it. */
   private checkStops(position: Position): void {
     const { sl, tp, source } = position;
     const { stops_level, point } = source.symbol;
@@ -314,7 +323,7 @@ export class MtAccount {
     this.stopOut();
   }
 
-  /** The broker closes the worst position first, until the margin is covered again. */
+  /** Closes the positions with the largest losses, as the broker does, until the equity covers half of the margin. */
   private stopOut(): void {
     for (let { equity, margin } = this.figures(); margin > 0 && equity < margin * STOP_OUT_LEVEL; ) {
       const [worst] = [...this.positions.values()].sort((a, b) => this.profitOf(a) - this.profitOf(b));
@@ -348,7 +357,7 @@ export class MtAccount {
     this.ledger.record({ symbol: source.symbol.name, side, entry, volume, price, profit, swap, at });
   }
 
-  /** A position that is closed in parts pays for each of them. */
+  /** Returns the swap for this volume. If a position is closed in parts, each part pays its own swap. */
   private swapOf({ volume, openedAt }: Position, at = this.clock.now()): number {
     const days = Math.floor((at - openedAt) / DAY);
     return days > 0 ? days * volume * this.terms.swap : 0;

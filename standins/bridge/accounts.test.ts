@@ -29,7 +29,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test("a position gains with its market, closes in parts, and leaves deals", () => {
+test("a position's profit follows the price, and each partial close adds a deal", () => {
   const before = accounts.figures(ID).balance;
   const { ticket } = trade({ volume: 0.3 });
   market.move("EURUSD", 0.01);
@@ -54,7 +54,7 @@ test("a position gains with its market, closes in parts, and leaves deals", () =
   expect(figures).toMatchObject({ equity: figures.balance, margin: 0, profit: 0 });
 });
 
-test("stops and pending orders act when the price gets there", () => {
+test("stops and pending orders are executed when the price reaches them", () => {
   const { bid } = accounts.quote(ID, "EURUSD");
   trade({ sl: bid - 0.01 });
   trade({ action: "sell", tp: bid - 0.02 });
@@ -72,14 +72,14 @@ test("stops and pending orders act when the price gets there", () => {
   expect(accounts.positions(ID)).toMatchObject([{ type: "buy", volume: 0.5 }]);
 });
 
-test("the broker closes what the margin no longer carries", () => {
+test("the broker closes positions that the margin no longer covers", () => {
   trade({ volume: 5 });
   market.move("EURUSD", -0.03);
   tick();
   expect(accounts.positions(ID)).toEqual([]);
 });
 
-test("an order that cannot be carried out names MetaTrader's code", () => {
+test("a rejected order returns MetaTrader's error code", () => {
   const { bid } = accounts.quote(ID, "EURUSD");
   expect(trade({ volume: 0.123 }).error).toBe("retcode_10014");
   expect(trade({ volume: 101 }).error).toBe("retcode_10014");
@@ -98,14 +98,14 @@ test("a repeated command changes nothing", () => {
   expect(accounts.positions(ID)).toHaveLength(1);
 });
 
-test("history pages join without a gap, in the broker's time", () => {
+test("the pages of the price history have no gaps and use the broker's time", () => {
   const whole = accounts.history(ID, "EURUSD", "M5", 900, 0);
   const pages = [0, 300, 600].map((position) => accounts.history(ID, "EURUSD", "M5", 300, position));
   expect(pages.reverse().flat()).toEqual(whole);
   expect(whole.at(-1)?.[0]).toBe(Date.UTC(2025, 2, 12, 13) / 1_000);
 });
 
-test("the server sees the accounts of other machines always, this one's with its bridge", () => {
+test("the server lists this computer's accounts only while its bridge is connected, and the others always", () => {
   const ids = (local: boolean) => accounts.serverConnections({ local }).map(({ connectionId }) => connectionId);
   expect(ids(false)).toEqual(["mt5-remote"]);
   expect(ids(true)).toEqual([ID, "mt5-remote"]);
@@ -115,7 +115,7 @@ test("the server sees the accounts of other machines always, this one's with its
   expect(remote?.orders).toHaveLength(2);
 });
 
-test("a terminal that is connected keeps its account", () => {
+test("a MetaTrader program keeps its account when it is connected again", () => {
   const [, terminal] = accounts.scan().mt5;
   accounts.connect("mt5", terminal?.exe_path ?? "", "Zweites Konto");
   const id = accounts.connections()[1]?.id ?? "";

@@ -12,9 +12,9 @@ export type { MtTradeResult } from "./account";
 export interface MtAccountsOptions {
   market: Market;
   clock: Clock;
-  /** The MetaTrader programs on this machine. */
+  /** The MetaTrader programs on this computer. */
   terminals?: readonly Terminal[];
-  /** Connections of this machine's bridge at the start (default 1), in the order of its terminals. */
+  /** How many of the MetaTrader programs are connected at the start. Default: 1. */
   connected?: number;
 }
 
@@ -25,41 +25,44 @@ export interface ScannedTerminal {
 }
 
 /**
- * Every account the user has, on this machine and elsewhere. They outlive each bridge process. What names a connection
- * that is unknown or not connected throws "connection not found" or "not_connected".
+ * All MetaTrader accounts of the user, on this computer and on others. They survive restarts of the bridge program.
+ * Most functions throw "connection not found" for an unknown connection, and "not_connected" for a disconnected one.
  */
 export interface MtAccounts {
-  /** Connections of this machine's bridge, as its status lists them. */
+  /** Returns the connections of this computer's bridge, as its status lists them. */
   connections(): BridgeConnection[];
-  /** Ids of the accounts whose bridge runs on another machine. */
+  /** Returns the ids of the accounts whose bridge runs on another computer. */
   remoteIds(): string[];
-  /** A repeated `command_id` is refused and changes nothing. */
+  /** Executes a command. A repeated `command_id` is rejected and changes nothing. */
   trade(command: MtTradeCommand): MtTradeResult;
   /**
-   * `connections` of the body of GET /api/bridge/data: positions, pending orders, figures, ticks and the price check of
-   * the remote accounts, and of the local ones when `local` is true (a bridge with a valid key is connected).
+   * Returns `connections` for the answer of GET /api/bridge/data, with positions, pending orders, ticks and more.
+   * `local` is true while this computer's bridge is connected to the server. Only then are its accounts included.
    */
   serverConnections(options: { local: boolean }): Record<string, unknown>[];
 
-  /** The MetaTrader programs on this machine. */
+  /** Returns the MetaTrader programs on this computer. */
   scan(): { mt5: ScannedTerminal[]; mt4: ScannedTerminal[] };
   connect(platform: string, terminalPath: string, label: string): void;
-  /** For `disconnect`, `reconnect`, and for tests that break a connection. */
+  /**
+   * Sets the state of a connection, for the requests `disconnect` and `reconnect`, and for tests that break a
+   * connection.
+   */
   setState(connectionId: string, state: string): void;
   remove(connectionId: string): void;
 
   /**
-   * The user signs in to another account of the same broker, in the program that the connection goes to. It was traded with
-   * before, and has this position.
+   * Simulates that the user signs in to another account of the same broker, in the same MetaTrader program. The new
+   * account already has the position `held`.
    */
   signInToAnother(connectionId: string, held: { symbol: string; side: "buy" | "sell"; volume: number }): void;
 
-  /** The user pays money in, or out when negative, at the broker. */
+  /** Simulates a deposit by the user, or a withdrawal if the amount is negative. */
   pay(connectionId: string, amount: number): void;
   place(connectionId: string, order: PendingRequest): MtTradeResult;
   symbols(connectionId: string): BrokerSymbol[];
   quote(connectionId: string, symbol: string): { bid: number; ask: number; time: number };
-  /** While the connection is up. An unknown symbol never ticks. */
+  /** Calls `callback` with each tick while the connection is connected. An unknown symbol has no ticks. */
   onTick(connectionId: string, symbol: string, callback: (tick: Tick) => void): () => void;
   history(connectionId: string, symbol: string, timeframe: string, count: number, fromPos: number): Bar[];
   deals(connectionId: string, days: number): Deal[];
@@ -74,23 +77,26 @@ interface Connection {
   account: MtAccount;
 }
 
-/** How long the user takes to put the Expert Advisor onto a chart. */
+/** How long the simulated user takes to start the Expert Advisor in MetaTrader 4. */
 const EXPERT_ADVISOR_MS = 5_000;
 const HOUR = 3_600_000;
-/** Symbols whose prices every bridge sends to the maker's server. */
+/** The symbols whose prices every bridge sends to the server. */
 const SERVER_SYMBOLS = ["EURUSD", "GBPUSD", "USDJPY", "XAUUSD", "US30", "NAS100", "DAX40", "BTCUSD", "ETHUSD"];
 
 export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
   const { market, clock, terminals = TERMINALS, connected = 1 } = options;
   const connections = new Map<string, Connection>();
   const accounts = new Map<Terminal, MtAccount>();
-  /** Accounts whose past was made up: only once somebody asks for it, since old prices take a while. */
+  /**
+   * The accounts whose past trades already exist. They are created only on request, because old prices take long to
+   * calculate.
+   */
   const withHistory = new Set<MtAccount>();
   const startedAt = clock.now();
   const readPages = new Map<string, number>();
   let nextId = 1;
 
-  /** A terminal keeps its account, however often it is connected. */
+  /** Returns the account of a MetaTrader program. The account stays the same when the program is connected again. */
   function accountOf(terminal: Terminal): MtAccount {
     let account = accounts.get(terminal);
     if (!account) {
@@ -231,7 +237,8 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
       const connection = live(id);
       const { instrument, factor } = sourceOf(connection, symbol);
       const brokerClock = connection.terminal.clock;
-      // Pages are read one after the other: where the last one ended, the next begins without counting from the newest.
+      // Clients read the pages one after another. So remember where a page ended, to find the next one without counting
+      // again.
       const page = (position: number) => [id, symbol, timeframe, position].join();
       const to = fromPos > 0 ? readPages.get(page(fromPos)) : undefined;
       const skipped = to === undefined ? fromPos : 0;
@@ -268,7 +275,7 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
   return accountsApi;
 }
 
-/** Two months of small trades, for the history and the journal. */
+/** Adds trades of the last two months, so that the history and the journal have content. */
 function tradeForWeeks(account: MtAccount, now: number, suffix: string): void {
   const symbols = ["EURUSD", "XAUUSD", "GBPUSD", "USDJPY", "BTCUSD"];
   for (let number = 40; number > 0; number--) {

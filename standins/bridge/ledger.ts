@@ -1,6 +1,9 @@
 import { roundTo } from "./symbols";
 
-/** As MetaTrader numbers them: type 0 buys, 1 sells, 2 moves money without a trade; entry 0 opens, 1 closes. */
+/**
+ * A deal with MetaTrader's numbers. `type`: 0 is a buy, 1 a sell, 2 a deposit or withdrawal. `entry`: 0 opens a
+ * position, 1 closes it.
+ */
 export interface Deal {
   ticket: number;
   time: number;
@@ -23,14 +26,14 @@ export interface Booking {
   price: number;
   profit: number;
   swap: number;
-  /** ms */
+  /** The time of the deal, in ms. */
   at: number;
 }
 
-/** A trade server numbers the deals of all its accounts. */
+/** Deal numbers are unique across all accounts, as on a real trade server. */
 let nextTicket = 90_200_001;
 
-/** The money of an account and the deals that moved it. */
+/** The balance of an account, and the deals that changed it. */
 export class Ledger {
   private readonly deals: Deal[] = [];
 
@@ -39,7 +42,7 @@ export class Ledger {
     private readonly perLot: { commission: number; fee?: number },
   ) {}
 
-  /** The user pays in, or out when negative. */
+  /** Records a deposit, or a withdrawal if the amount is negative. */
   pay(amount: number, at: number): void {
     this.balance += amount;
     const nothing = { volume: 0, price: 0, commission: 0, swap: 0, fee: 0 };
@@ -61,7 +64,7 @@ export class Ledger {
     this.deals.push({ ticket: nextTicket++, time: Math.floor(at / 1_000), ...deal });
   }
 
-  /** Newest first. */
+  /** Returns the deals since this time, newest first. */
   since(time: number): Deal[] {
     return this.deals
       .filter((deal) => deal.time * 1_000 >= time)

@@ -11,79 +11,82 @@ import { answerRequest } from "./requests";
 
 export interface BridgeLinkOptions {
   accounts: MtAccounts;
-  /** Whether the maker's bridge server lets a bridge with this key in; every key when absent. */
+  /** Returns true if the server accepts this bridge key. Default: all keys are accepted. */
   acceptsKey?: (key: string) => boolean;
 }
 
-/** What the bridge does wrong. All of it can be switched at any time. */
+/**
+ * How the bridge fails. Tests can change the faults at any time, but `neverReady`, `readyOnlyOnStdout` and
+ * `exitAfterMs` affect only programs that start afterwards.
+ */
 export interface BridgeFaults {
-  /** The program starts, but serves nobody. Read at its start, as the next two are. */
+  /** True if the program starts, but never answers. */
   neverReady: boolean;
-  /** No ready text on standard error: only an answer shows it. */
+  /** True if the program doesn't log that it is ready. Then only its first answer shows this. */
   readyOnlyOnStdout: boolean;
-  /** Every program ends by itself this long after its start. */
+  /** Every program exits this long after its start. */
   exitAfterMs: number | null;
-  /** Neither the shutdown request nor the end of its input ends the program. */
+  /** True if the program keeps running after a shutdown request, and after its input was closed. */
   ignoreShutdown: boolean;
   splitLines: boolean;
-  /** The next answer's line is longer than the protocol allows. Switches itself off. */
+  /** True if the next answer is longer than the protocol allows. Resets itself after that answer. */
   oversizedAnswer: boolean;
   numericIds: boolean;
-  /** Method whose requests are neither carried out nor answered. */
+  /** Requests with this method are neither executed nor answered. */
   silentMethod: string | null;
-  /** Method that is carried out, and whose answer is lost. */
+  /** Requests with this method are executed, but their answers get lost. */
   loseAnswerOf: string | null;
-  /** Answers and log lines carry the key. */
+  /** True if the answer to `set_bridge_key` and a log line contain the key. */
   leakKey: boolean;
-  /** The bridge can't reach the maker's bridge server. */
+  /** True if the bridge can't connect to the server. */
   serverUnreachable: boolean;
 }
 
 export interface BridgeProgramProcess {
   pid: number;
-  /** Handed over by `set_bridge_key`; null before. */
+  /** The key from the request `set_bridge_key`. Null until this request comes. */
   key: string | null;
   serverUrl: string | null;
   kill(): void;
-  /** Completes once it neither reads nor writes; the answer wakes it up. */
+  /** Makes the process hang. Resolves when it has stopped reading and writing, with a function that ends the hang. */
   hang(): Promise<() => void>;
 }
 
 export interface BridgeLink {
-  /** For `KESTROVA_BRIDGE_WORLD_PORT`. */
+  /** The port for `KESTROVA_BRIDGE_WORLD_PORT`, where bridge programs connect. */
   port: number;
-  /** The living bridge processes. */
+  /** The bridge processes that are running now. */
   readonly programs: readonly BridgeProgramProcess[];
-  /** How many of them ever lived at the same time. */
+  /** The largest number of bridge processes that were running at the same time. */
   readonly mostAtOnce: number;
   faults: BridgeFaults;
-  /** Every key that any bridge was handed, so that a test can look for them where they must not be. */
+  /** All keys that bridges have received. Tests check that none of them appears in places such as the log. */
   readonly keys: readonly string[];
-  /** Whether a bridge with an accepted key is connected to the maker's bridge server. */
+  /** Returns true if a bridge with an accepted key is connected to the server. */
   isServerConnected(): boolean;
   stop(): Promise<void>;
 }
 
-/** From a bridge program to the world. */
+/** A message from a bridge program to the simulated world. */
 export interface ProgramMessage {
-  /** The first message. */
+  /** The process id. Only the first message contains it. */
   pid?: number;
   request?: { id: unknown; method: string; params: Record<string, unknown> };
-  /** The answer to `hangWhile`, and the last word until then. */
+  /** Confirms that the program hangs. The program sends nothing more until the hang ends. */
   hangs?: true;
-  /** Replaces the symbols whose ticks the program wants, by connection. */
+  /** The symbols whose ticks the program wants, by connection. Replaces the previous symbols. */
   watch?: Record<string, string[]>;
 }
-/** From the world to a bridge program: what to write, and how. */
+/** A message from the simulated world to a bridge program. */
 export interface WorldMessage {
-  /** The first message, and each answer, carry them. */
+  /** The current faults. The first message and each answer contain them. */
   faults?: BridgeFaults;
   message?: { id?: unknown; method?: string; [more: string]: unknown };
-  /** For standard error. */
+  /** A text that the program writes to its standard error. */
   log?: string;
-  /** The program hangs until this file is gone. */
+  /** The path of a file. The program hangs until this file is deleted. */
   hangWhile?: string;
-  /** The program may end. */
+  /** True if the program should exit after writing all answers. */
   end?: boolean;
 }
 
@@ -137,7 +140,7 @@ interface ProgramContext extends BridgeLinkOptions {
   onStart: () => void;
 }
 
-/** One bridge process, from its greeting to its end. */
+/** Serves one bridge process from its first message until it ends. */
 function serveProgram(socket: Socket, context: ProgramContext): void {
   const { accounts, programs, faults } = context;
   let onHang = () => {};
@@ -221,7 +224,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     pushStatus();
   }
 
-  // In real time: the bridge reports on even while a test holds the world's clock.
+  // Use a real timer, because the bridge sends updates even while a test has stopped the world's clock.
   const pushes = setInterval(push, PUSH_MS).unref();
   const lines = createInterface({ input: socket });
   lines.on("line", (line) => {
@@ -236,7 +239,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     if (message.watch) watch(message.watch);
     if (message.request) onRequest(message.request);
   });
-  // A killed program resets its connection, and the reader passes that on.
+  // A killed program breaks its connection, and `lines` emits that error too. Ignore it, because `close` follows.
   lines.on("error", () => {});
   socket.on("close", () => {
     clearInterval(pushes);

@@ -1,6 +1,6 @@
 import type { Market } from "../types";
 
-/** At today's rate; by way of the US dollar where no pair joins the two. */
+/** Converts an amount at the current rate. If no pair contains both currencies, converts through US dollars. */
 export function convert(market: Market, amount: number, from: string, to: string): number {
   if (from === to || amount === 0) return amount;
   const direct = rate(market, from, to);

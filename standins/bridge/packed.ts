@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
 
 /**
- * The bridge as it is delivered: a program packed as one file runs as two processes. The first one unpacks, starts the
- * same file again and waits; the second one has the streams and does the work. On Windows the first can be ended alone.
+ * Starts the bridge as two processes, like the delivered program, which is packed into one file. The first process
+ * unpacks the program, starts the same file again and waits. The second process has the input and output and does the
+ * work. On Windows, the second can keep running when the first is killed.
  */
 const SECOND = "KESTROVA_BRIDGE_SECOND";
 
@@ -13,7 +14,7 @@ function startSecond(): void {
   const second = spawn(process.execPath, process.argv.slice(1), {
     env: { ...process.env, [SECOND]: "1" },
     stdio: "inherit",
-    // Else Node's own children end with it on Windows.
+    // On Windows, Node would otherwise kill this child process together with the first process.
     detached: process.platform === "win32",
   });
   const passOn = (signal: NodeJS.Signals) => void second.kill(signal);

@@ -4,7 +4,10 @@ interface CheckedSymbol {
   isOpen: boolean;
 }
 
-/** The server's word on whether an account's prices move. Here they always do while their market is open. */
+/**
+ * Returns the server's report on whether an account's prices are current. Here, they always are while the market is
+ * open.
+ */
 export function priceCheck(symbols: CheckedSymbol[], now: number): Record<string, unknown> {
   const at = new Date(now).toISOString();
   const moves = symbols.some(({ isOpen }) => isOpen);

@@ -12,7 +12,7 @@ import { createMtAccounts, type MtAccounts } from "./accounts";
 import { type BridgeLink, serveBridges } from "./link";
 import { TERMINALS } from "./terminals";
 
-// Real processes, on a machine that may be busy with all the other tests.
+// These tests start real processes, which takes longer while other tests are running.
 vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
 
 let folder: string;
@@ -61,7 +61,7 @@ const state = (wanted: BridgeLifecycleState) =>
 const subscribe = () =>
   manager.call("subscribe_ticks", { connection_id: "mt5-1", symbols: ["BTCUSD"], priority: "active", subscriber: "t" });
 
-test("an order goes through the program to the account, and the account's news come back", async () => {
+test("an order reaches the account through the program, and updates of the account come back", async () => {
   await manager.start();
   const positions = new Promise((resolve) =>
     manager.on("positions", (event) => event.positions.length > 0 && resolve(event)),
@@ -76,7 +76,7 @@ test("an order goes through the program to the account, and the account's news c
   await expect(manager.call("tick", { connection_id: "gone" })).rejects.toThrow("connection not found");
 });
 
-test("long, halved and oddly numbered answers arrive whole", async () => {
+test("long answers, lines sent in two parts and numeric ids are read correctly", async () => {
   Object.assign(link.faults, { splitLines: true, numericIds: true, readyOnlyOnStdout: true });
   await manager.start();
   const [symbols, history] = await Promise.all([
@@ -87,7 +87,7 @@ test("long, halved and oddly numbered answers arrive whole", async () => {
   expect((history as { bars: unknown[] }).bars).toHaveLength(5_000);
 });
 
-test("an answer that is too long to be read is told as such, not waited for", async () => {
+test("an answer that is too long fails at once, without waiting for the timeout", async () => {
   await manager.start();
   link.faults.oversizedAnswer = true;
   await expect(manager.call("symbols", { connection_id: "mt5-2" })).rejects.toThrow("response too large");
@@ -102,7 +102,7 @@ test("umlauts reach the bridge and come back", async () => {
   expect(connections?.at(-1)?.label).toBe("Jürgens Depot 🦊");
 });
 
-test("a killed bridge comes back alone, and knows no subscription", async () => {
+test("a killed bridge is restarted, without its earlier subscriptions", async () => {
   await manager.start();
   await subscribe();
   const [killed] = link.programs;
@@ -118,9 +118,9 @@ test("a killed bridge comes back alone, and knows no subscription", async () => 
   expect(ticks).toEqual([]);
 });
 
-// Wine's taskkill ends no process but the one named.
+// Wine's taskkill ends only the named process and not its child processes.
 test.skipIf(process.env.WINELOADER).each(["stop", "kill"] as const)(
-  "a hung bridge is ended whole by a %s, and carries nothing out",
+  "a %s ends all processes of a hung bridge, and its last order isn't executed",
   async (end) => {
     await manager.start();
     const [program] = link.programs;
@@ -140,7 +140,7 @@ test.skipIf(process.env.WINELOADER).each(["stop", "kill"] as const)(
 );
 
 test.skipIf(process.platform === "win32")(
-  "a bridge that hangs when its terminal crashes carries nothing out after the next start",
+  "if the terminal crashes while its bridge hangs, the bridge's last order isn't executed after a restart",
   async () => {
     vi.spyOn(app, "getPath").mockReturnValue(folder);
     await manager.start();
@@ -157,7 +157,7 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
-test("a terminal in a copy of another one's folder leaves that one's bridge alone", async () => {
+test("a terminal that runs in a copy of another terminal's folder doesn't end the other's bridge", async () => {
   const copy = mkdtempSync(join(tmpdir(), "bridge-copy-"));
   onTestFinished(() => rmSync(copy, { recursive: true }));
   const getPath = vi.spyOn(app, "getPath").mockReturnValue(folder);
@@ -170,7 +170,7 @@ test("a terminal in a copy of another one's folder leaves that one's bridge alon
   expect(manager.getState()).toBe("running");
 });
 
-test("a stop leaves no process, and the log never held the key", async () => {
+test("after a stop no bridge process is left, and the log never contains the key", async () => {
   link.faults.leakKey = true;
   await manager.start();
   const key = "a-key-that-must-stay-secret";
@@ -184,7 +184,7 @@ test("a stop leaves no process, and the log never held the key", async () => {
   const pid = link.programs[0]?.pid;
   expect(pid === undefined || !isAlive(pid)).toBe(true);
   expect(link.keys).toEqual([key]);
-  // Records are masked by the log itself, which this test replaced.
+  // Skip the lines of "bridge.rpc": the real log masks the keys in them, but this test replaces the log.
   expect(lines.filter((line) => !line.startsWith('"bridge.rpc"')).join("\n")).not.toContain(key);
 });
 

@@ -5,15 +5,19 @@ import type { TickSubscription } from "../../src/page-api/types";
 import type { BridgeFaults, ProgramMessage, WorldMessage } from "./link";
 
 /**
- * The bridge program as the host starts it: it speaks the host's protocol over its standard streams and asks the world,
- * in whose process the accounts live. Whatever a real bridge forgets when it ends, lives here.
+ * The bridge program that the main process starts. It uses the real bridge's protocol over its standard streams, and
+ * forwards the requests to the simulated world. The accounts are part of the world's process, so they survive the end
+ * of this program. Subscriptions are stored here, because a real bridge forgets them when it ends.
  */
 const PORT = Number(process.env.KESTROVA_BRIDGE_WORLD_PORT);
 const VERSION = process.env.KESTROVA_BRIDGE_VERSION ?? "0.3.80";
 const NEVER_READY = process.env.KESTROVA_BRIDGE_NEVER_READY !== undefined;
 const TICKS_PER_SECOND = Number(process.env.KESTROVA_BRIDGE_TICKS_PER_SECOND ?? 0);
 const TOO_LONG = 20 * 1024 * 1024;
-/** As a packed program on Windows: it writes in the system's code page unless told so, and reads in it all the same. */
+/**
+ * Simulates the packed program on Windows: it always reads in the system's code page, and writes in it unless
+ * PYTHONUTF8 is 1.
+ */
 const CODE_PAGE = "latin1";
 const OUTPUT_ENCODING = process.env.PYTHONUTF8 === "1" ? "utf8" : CODE_PAGE;
 
@@ -21,17 +25,17 @@ const world = connect(PORT, "127.0.0.1");
 const tell = (message: ProgramMessage) => world.write(`${JSON.stringify(message)}\n`);
 const log = (text: string) => process.stderr.write(`${text}\n`, OUTPUT_ENCODING);
 
-/** Unknown until the world greets. */
+/** The faults at the program's start. Null until the world's first message. */
 let startFaults: BridgeFaults | null = null;
 const subscriptions = new Map<string, TickSubscription>();
 
 world.on("connect", () => tell({ pid: process.pid }));
 world.on("error", (error) => log(`world: ${error.message}`));
-// Without a world there is no account to serve.
+// Without the simulated world there are no accounts, so the program ends.
 world.on("close", () => process.exit(1));
 
 const messages = createInterface({ input: world });
-// It passes the socket's error on.
+// `messages` also emits the errors of its socket, which are already logged above.
 messages.on("error", () => {});
 messages.on("line", (line) => {
   const { faults, message, log: text, end, hangWhile }: WorldMessage = JSON.parse(line);
@@ -55,7 +59,10 @@ function begin(faults: BridgeFaults): void {
   input.on("close", () => request("eof", "shutdown", {}));
 }
 
-/** As in a call that doesn't return: what comes meanwhile waits in the pipes, and is read by whoever wakes up. */
+/**
+ * Blocks the whole program until the file is deleted. Requests that arrive in the meantime wait in the pipes and are
+ * read afterwards.
+ */
 function hang(file: string): void {
   const nothing = new Int32Array(new SharedArrayBuffer(4));
   const wait = () => {
@@ -79,7 +86,7 @@ function onLine(line: string): void {
 const request = (id: unknown, method: string, params: Record<string, unknown>) =>
   tell({ request: { id, method, params } });
 
-/** Each subscriber replaces its own list; ticks come for every symbol that anybody lists. */
+/** Stores the symbols of one subscriber. The program requests the ticks of all subscribers' symbols together. */
 function subscribe(subscription: TickSubscription): void {
   subscriptions.set(`${subscription.connection_id}:${subscription.subscriber}`, subscription);
   const watch: Record<string, string[]> = {};
@@ -89,7 +96,9 @@ function subscribe(subscription: TickSubscription): void {
   tell({ watch });
 }
 
-/** Lines go out one after the other, also while one of them is held in its middle. */
+/**
+ * Resolves when all lines so far are written. The next line waits for this, because a line may be written in two parts.
+ */
 let output = Promise.resolve();
 
 function write(message: object, faults?: BridgeFaults): void {
@@ -106,7 +115,7 @@ function write(message: object, faults?: BridgeFaults): void {
   });
 }
 
-/** For measurements: ticks of its own, stamped finer than a millisecond. */
+/** Sends ticks for the benchmarks. Their times are more precise than 1 ms. */
 function tickBySelf(perSecond: number): void {
   const ROUND_MS = 10;
   setInterval(() => {

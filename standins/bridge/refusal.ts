@@ -1,6 +1,6 @@
 import type { SymbolSource } from "./symbols";
 
-/** The return codes of MetaTrader that the terminal has texts for, as far as they happen here. */
+/** MetaTrader's return codes that can occur here, with the broker's messages. */
 const MESSAGES = {
   10013: "Ungültige Anfrage",
   10014: "Ungültiges Volumen",
@@ -11,7 +11,7 @@ const MESSAGES = {
   10021: "Keine Kurse für dieses Symbol",
 };
 
-/** An order that the broker turns down. */
+/** Thrown if the broker rejects an order. */
 export class Refusal extends Error {
   constructor(readonly retcode: keyof typeof MESSAGES) {
     super(MESSAGES[retcode]);
@@ -25,7 +25,9 @@ export function checkVolume({ symbol }: SymbolSource, volume: number | undefined
   if (!volume || !isWhole || volume < volume_min || volume > volume_max) throw new Refusal(10014);
 }
 
-/** Brokers take only whole steps of a price, and tell a wrong stop from a wrong price. */
+/**
+ * Throws if the price isn't a multiple of the tick size. `retcode` is 10015 for an order's price and 10016 for a stop.
+ */
 export function checkPriceStep({ symbol }: SymbolSource, price: number, retcode: 10015 | 10016): void {
   const steps = price / (symbol.trade_tick_size ?? symbol.point);
   if (Math.abs(steps - Math.round(steps)) > 1e-3) throw new Refusal(retcode);

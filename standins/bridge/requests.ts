@@ -6,11 +6,13 @@ type Params = Record<string, unknown>;
 const DEFAULT_DEALS_DAYS = 30;
 const MAX_BARS = 5_000;
 
-/** What the bridge program answers to the host, as far as it concerns MetaTrader. Whatever throws is an error answer. */
+/**
+ * Executes a MetaTrader request from the main process and returns the result. A thrown error becomes an error answer.
+ */
 export function answerRequest(accounts: MtAccounts, method: string, params: Params): unknown {
   const id = String(params.connection_id ?? "");
   const symbol = String(params.symbol ?? "");
-  // These accounts are at home on another computer: the bridge of this one has never heard of them.
+  // The bridge on this computer doesn't know the accounts on other computers.
   if (accounts.remoteIds().includes(id)) throw new Error("connection not found");
   const number = (name: string, fallback: number) => {
     const value = params[name];

@@ -1,6 +1,6 @@
 import type { Instrument, Market, MarketQuote } from "../types";
 
-/** A symbol as the bridge reports it, under its broker's name. */
+/** A symbol as the bridge reports it, with the broker's name for it. */
 export interface BrokerSymbol {
   name: string;
   description: string;
@@ -8,26 +8,26 @@ export interface BrokerSymbol {
   digits: number;
   point: number;
   spread: number;
-  /** 4: full trading. */
+  /** 4 means that trading isn't restricted. */
   trade_mode: number;
   base: string;
   profit: string;
   visible: boolean;
-  /** In points. */
+  /** The smallest distance between a stop and the current price, in points. */
   stops_level: number;
   volume_min: number;
   volume_step: number;
   volume_max: number;
-  /** What one lot wins by a move of one tick size, in the account's currency. Not for every symbol. */
+  /** The profit of one lot if the price rises by one tick size, in the account's currency. Some symbols have none. */
   trade_tick_value?: number;
   trade_tick_size?: number;
 }
 
-/** What the account needs beside that. */
+/** A symbol with the data that the account needs for its calculations. */
 export interface SymbolSource {
   symbol: BrokerSymbol;
   contractSize: number;
-  /** The instrument whose price this one follows, and at which share of it. */
+  /** The instrument whose price this symbol follows, and the factor between the two prices. */
   instrument: string;
   factor: number;
 }
@@ -39,14 +39,14 @@ export interface SymbolList {
 }
 
 export interface SymbolListOptions {
-  /** Behind every name, as some brokers do. */
+  /** A text after every symbol name, as some brokers add it. */
   suffix?: string;
-  /** Filled up with shares until the broker lists this many. */
+  /** The minimum number of symbols. If there are fewer, simulated shares are added. */
   count?: number;
 }
 
 const GROUPS = { forex: "Forex", metal: "Metals", index: "Indices", energy: "Energies", crypto: "Crypto" };
-/** Prices of these move in larger steps than their digits say. */
+/** The tick sizes of symbols whose prices change in steps larger than one point. */
 const COARSE_STEPS: Record<string, number> = { NAS100: 0.25 };
 const SHARE_LEADER = "SPX500";
 
@@ -79,7 +79,7 @@ function sourceOf(market: Market, instrument: Instrument, suffix: string): Symbo
     path: `${GROUPS[kind]}\\${isForex && !name.includes("USD") ? "Crosses" : "Majors"}\\${name}${suffix}`,
     digits,
     point,
-    // Asked for only when the list is read: a hundred first prices take a while.
+    // A getter, because the first prices of a hundred symbols take long. Only a read of the list needs them.
     get spread() {
       const quote = market.quote(name);
       return quote ? Math.round((quote.ask - quote.bid) / point) : 0;

@@ -2,7 +2,7 @@ import type { BrokerClock } from "../types";
 import type { AccountTerms } from "./account";
 import type { SymbolListOptions } from "./symbols";
 
-/** An installation of MetaTrader, with the account that is signed in there. */
+/** A MetaTrader program with the account that is signed in to it. */
 export interface Terminal {
   platform: "mt5" | "mt4";
   name: string;
@@ -10,7 +10,7 @@ export interface Terminal {
   terms: AccountTerms;
   symbols: SymbolListOptions;
   clock: BrokerClock;
-  /** MetaTrader 4 reaches the bridge only through an Expert Advisor that the user must start. */
+  /** True for MetaTrader 4, which reaches the bridge only through an Expert Advisor that the user must start. */
   needsExpertAdvisor?: boolean;
 }
 
@@ -42,7 +42,7 @@ export const TERMINALS: readonly Terminal[] = [
   },
 ];
 
-/** Runs on the user's other machine: the terminal sees it only through the maker's server. */
+/** A MetaTrader program on another computer of the user. The terminal sees its account only through the server. */
 export const REMOTE: Terminal = {
   platform: "mt5",
   name: "Südlicht Trading",

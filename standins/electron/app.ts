@@ -8,11 +8,11 @@ import { chromium } from "./chromium";
 import { takeFolder } from "./instance-lock.mjs";
 import { SETTINGS } from "./settings";
 
-/** This file is bundled into `out/standins`. */
+/** The project's root folder. This file is bundled into `out/standins`, two levels below it. */
 const ROOT = join(import.meta.dirname, "..", "..");
 const { productName, version } = JSON.parse(readFileSync(join(ROOT, "package.json"), "utf8"));
 
-/** A window, as a quit sees it. */
+/** The part of a window that `quit` needs. */
 interface Closable {
   close(): void;
 }
@@ -29,7 +29,7 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
   private loginItem: Settings = {};
   private isReadyNow = false;
   private isQuitting = false;
-  /** Without a window the process lives on. */
+  /** Keeps the process running while no window is open. */
   private readonly alive = setInterval(() => {}, 2 ** 30);
 
   constructor() {
@@ -42,7 +42,7 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
       userData: join(appData, productName),
       exe: process.execPath,
     };
-    // The program's own modules run first and listen for this.
+    // Wait until the program's own modules have run, because they add the listeners for this event.
     setImmediate(() => {
       if (!this.listenerCount("ready")) return;
       this.isReadyNow = true;
@@ -50,7 +50,7 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
     });
     let asked = false;
     const end = () => {
-      // Whoever asks twice does not want to wait for order.
+      // A second signal means that the user doesn't want to wait for an orderly end.
       if (asked) process.exit(130);
       asked = true;
       this.quit();
@@ -84,7 +84,7 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
     return isOurs;
   }
 
-  /** "before-quit", then the windows, then "will-quit": each of them may hold the end. */
+  /** Emits "before-quit", closes the windows and emits "will-quit". Each step can cancel the quit. */
   quit(): void {
     if (!emitCancellable(this, "before-quit")) return;
     this.isQuitting = true;
@@ -99,7 +99,10 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
     if (!this.emit("window-all-closed")) this.quit();
   }
 
-  /** Registered after the folder's lock, and so run after its release. */
+  /**
+   * Starts the program again after its exit. The data folder is unlocked before that, because the lock's "exit"
+   * listener was registered first.
+   */
   relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}): void {
     process.once("exit", () => {
       const env = { ...process.env, KESTROVA_SHELL: JSON.stringify(SETTINGS) };
@@ -124,7 +127,7 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
   }
 }
 
-/** False when a listener refused; all of them have run by then. */
+/** Emits an event that listeners can cancel. Returns false if one of them did. All listeners are called in any case. */
 export function emitCancellable(emitter: EventEmitter, name: string, details: object = {}): boolean {
   let allowed = true;
   const preventDefault = () => {

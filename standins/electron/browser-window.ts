@@ -29,7 +29,7 @@ type Methods =
   | "loadURL"
   | "loadFile";
 
-/** A window of the browser. Its state is kept here, since the host asks for it without waiting. */
+/** A window of the browser. Its state is stored here, because the main process reads the state synchronously. */
 export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Methods> {
   readonly webContents: WebContents;
   readonly isModal: boolean;
@@ -37,7 +37,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private minimized = false;
   private visible: boolean;
   private destroyed = false;
-  /** The page whose window has its size. */
+  /** The id of the page whose window has already received its size. */
   private sized: string | undefined;
   private bounds: Rectangle;
 
@@ -71,7 +71,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   show(): void {
     this.restore();
     this.visible = true;
-    // Whoever closed the window closed its page as well.
+    // When the user closes a window, its page is closed too. So open the page again.
     void this.webContents
       .reopen()
       .then(() => this.place())
@@ -97,7 +97,10 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     this.emit("minimize");
   }
 
-  /** Comes back as it was, and tells it as Windows does: of a full screen nothing else. */
+  /**
+   * Restores a minimized window, with the same events as on Windows: a full-screen window emits only
+   * "enter-full-screen".
+   */
   restore(): void {
     if (!this.minimized) return;
     this.minimized = false;
@@ -139,7 +142,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   getBounds = (): Rectangle => ({ ...this.bounds });
   getTitle = (): string => this.options.title ?? "";
   setMaximumSize(): void {}
-  /** On macOS all windows share the program's. */
+  /** On macOS, windows have no menu of their own. All of them use the application menu. */
   setMenu(menu: object | null): void {
     if (process.platform !== "darwin") this.webContents.setMenu(menu as Menu | null);
   }
@@ -151,7 +154,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     this.emit(event);
   }
 
-  /** Without it a window that was minimized takes no keys before the first click. */
+  /** Brings the page to the front. Otherwise a restored window would receive no keys before the first click. */
   private bringForward(): void {
     this.webContents.page?.session.send("Page.bringToFront").catch(() => {});
   }
@@ -159,18 +162,18 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private async place(): Promise<void> {
     const { page } = this.webContents;
     if (!page) return;
-    // The browser's window stands there from the start: one that is shown soon needn't go and come back.
+    // Don't minimize a window whose page isn't loaded yet, because it usually becomes visible a moment later.
     const isHidden = this.minimized || (!this.visible && this.webContents.getURL() !== "");
-    // Without a screen there is nothing to hide, and a browser that thinks itself minimized stops painting.
+    // Without a screen there is nothing to hide, and a minimized browser would stop painting.
     const windowState = isHidden && !SETTINGS.headless ? ("minimized" as const) : this.state;
-    // Once: a window that comes back from elsewhere may miss its size, and its user may have given it another one.
+    // Set the size only once for each page, because the user may have resized the window since.
     const isNew = this.sized !== page.targetId;
     this.sized = page.targetId;
     if (isNew && !SETTINGS.headless) this.bounds = await fitOnScreen(page, this.bounds).catch(() => this.bounds);
     const { x: left, y: top, width, height } = this.bounds;
     await setBounds(page, [
       ...(isNew ? [{ left, top, width, height }] : []),
-      // The browser takes another state only in the normal one.
+      // The browser changes to another state only from the normal one, so set the normal state first.
       { windowState: "normal" },
       ...(windowState === "normal" ? [] : [{ windowState }]),
     ]).catch(() => {});
@@ -181,7 +184,10 @@ type Bounds = Partial<Record<"left" | "top" | "width" | "height", number>> & {
   windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
 };
 
-/** The host chooses a window's place before the browser can tell how large the screen is. */
+/**
+ * Moves and shrinks a window so that it fits on the screen. This is needed because the main process chooses the
+ * position before the browser knows the screen's size.
+ */
 async function fitOnScreen({ session }: BrowserPage, wanted: Rectangle): Promise<Rectangle> {
   const expression = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
   const { result } = await session.send("Runtime.evaluate", { expression, returnByValue: true });
@@ -202,7 +208,7 @@ chromium.on("gone", (targetId: string) => {
   const window = BrowserWindow.getAllWindows().find(({ webContents }) => webContents.page?.targetId === targetId);
   window?.webContents.lose();
   window?.close();
-  // There is no tray icon to click.
+  // There is no tray icon to click, so print how to open the window again.
   if (window && !window.isDestroyed())
     console.log("The terminal runs on without its window. Start it again to see it; Ctrl+C ends it.");
 });

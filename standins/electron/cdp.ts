@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import type { CDPSession } from "playwright-core";
 
-/** One conversation with the browser or with one of its pages, typed by the protocol. */
+/** A connection to the browser or to one of its pages, with the types of the debugging protocol. */
 export type Session = Pick<CDPSession, "send" | "on" | "once">;
 
 interface Message {
@@ -15,8 +15,8 @@ interface Message {
 }
 
 /**
- * Chromium's own protocol over the two pipes that it was started with. Nobody else can reach a pipe, and the browser
- * ends when it breaks, so none outlives its host.
+ * Controls Chromium with its debugging protocol, over the two pipes that the browser was started with. Other processes
+ * can't use the pipes. The browser exits when they close, so it never outlives the main process.
  */
 export class CdpPipe {
   readonly browser: Session;

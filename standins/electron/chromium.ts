@@ -12,10 +12,10 @@ export interface BrowserPage {
   readonly session: Session;
 }
 
-/** Dark and empty, as the window is until its page paints. */
+/** A dark, empty page. It has the same colour as the window before its page is painted. */
 export const BLANK = "data:text/html,<title>Kestrova Terminal</title><body style=background:%230b0e14>";
 
-/** The browser offers neither to translate the page nor to keep the sign-in window's password, and asks where files go. */
+/** The browser's settings: don't offer to translate pages or to save passwords, and ask where to save downloads. */
 const PREFERENCES = {
   download: { prompt_for_download: true },
   translate: { enabled: false },
@@ -26,15 +26,15 @@ const PREFERENCES = {
 const FLAGS = [
   `--app=${BLANK}`,
   "--remote-debugging-pipe",
-  // Prices and alarms go on while the window is covered.
+  // Keep timers running while the window is covered, because prices and alerts must continue.
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
-  // A page may reach the stand-ins on this machine without asking the user.
+  // Allow pages to connect to the stand-ins on this computer without asking the user.
   "--disable-features=LocalNetworkAccessChecks,MediaRouter,OptimizationHints,SpareRendererForSitePerProcess",
-  // One process less to start.
+  // Run the network service inside the browser's process, which saves starting another process.
   "--enable-features=NetworkServiceInProcess2",
-  // Nothing that the browser does for itself may reach the network, a key store or the screen.
+  // Keep the browser's own features away from the network, the system's key store and the screen.
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-default-apps",
@@ -51,21 +51,24 @@ const FLAGS = [
 ];
 
 /**
- * The one browser behind the shell. It starts on demand: where it has windows on a screen, it ends with the last of
- * them, while the host lives on in the tray.
- * Events: "start" (Session) before the first page is handed out, "gone" (targetId) when a page was closed by the user.
+ * The browser in which the shell shows all windows. It starts when it is needed. On a screen, it exits when its last
+ * window closes, while the main process continues in the tray.
+ * Events: "start" (Session) before the first page is available, "gone" (targetId) after the user has closed a page.
  */
 class Chromium extends EventEmitter {
-  /** What the program itself adds to the browser's command line. */
+  /** Command-line switches that the program adds to those of the browser. */
   readonly switches: string[] = [];
   private running: Promise<{ process: ChildProcess; session: Session }> | undefined;
   private profile = "";
-  /** Pages that wait for their window, and windows that wait for their page. */
+  /** The open pages by target id, and the functions that wait for a page that isn't attached yet. */
   private readonly attached = new Map<string, BrowserPage>();
   private readonly expected = new Map<string, (page: BrowserPage) => void>();
   private first: string | undefined;
 
-  /** Called as soon as the data folder is certain, so that the browser starts while the host loads. */
+  /**
+   * Starts the browser. Call as soon as the data folder is known, so that the browser starts while the main process
+   * loads.
+   */
   start(dataFolder: string): void {
     this.profile = join(dataFolder, "chromium");
     this.session().catch((error) => {
@@ -101,13 +104,13 @@ class Chromium extends EventEmitter {
     if (this.isRunning) await (await this.session()).send("Target.closeTarget", { targetId }).catch(() => {});
   }
 
-  /** Chromium tells its port in a file. */
+  /** Returns the address for debugging. Chromium writes its port to a file. */
   debugAddress(): string {
     const [port, path] = readFileSync(join(this.profile, "DevToolsActivePort"), "utf8").split("\n");
     return `ws://127.0.0.1:${port}${path}`;
   }
 
-  /** Lets the browser write its storage; one that hangs is ended. */
+  /** Closes the browser, so that it can write its storage. Kills a browser that doesn't exit within 3 s. */
   async stop(): Promise<void> {
     if (!this.running) return;
     const { process, session } = await this.running;
@@ -118,7 +121,7 @@ class Chromium extends EventEmitter {
     clearTimeout(limit);
   }
 
-  /** With all its processes, wherever they stand. */
+  /** Kills the browser and all its processes at once. */
   async kill(): Promise<void> {
     const browser = await this.running;
     if (browser?.process.pid) process.kill(-browser.process.pid, "SIGKILL");
@@ -133,7 +136,8 @@ class Chromium extends EventEmitter {
     }
     const process = spawn(SETTINGS.chromium, [...FLAGS, ...this.switches, ...this.ownFlags(rules)], {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-      // Ctrl+C in a terminal reaches the whole group; the host must be able to close the browser in order.
+      // Start the browser in its own process group. Otherwise Ctrl+C would also reach the browser, and the main process
+      // couldn't close it in order.
       detached: true,
     });
     process.once("exit", () => this.ended());
@@ -142,7 +146,8 @@ class Chromium extends EventEmitter {
     const session = pipe.browser;
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const page = { targetId: targetInfo.targetId, session: pipe.session(sessionId) };
-      // The host decides about new windows before; what still opens is the browser's own idea.
+      // The main process has already been asked about this new window and has handled it itself, so close the browser's
+      // window.
       if (targetInfo.openerId) this.refuse(page, session, targetInfo.canAccessOpener);
       else this.admit(page);
     });
@@ -169,7 +174,7 @@ class Chromium extends EventEmitter {
       `--user-data-dir=${this.profile}`,
       ...(SETTINGS.headless ? ["--headless", "--disable-gpu"] : []),
       ...(SETTINGS.debugPort ? ["--remote-debugging-port=0"] : []),
-      // Chromium refuses to start as root with its sandbox, and only then.
+      // As root, Chromium doesn't start with its sandbox. Other users keep the sandbox.
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
       `--host-resolver-rules=${rules.join(",")}`,
       ...(WORLD ? [`--ignore-certificate-errors-spki-list=${WORLD.spkiHash}`] : []),
@@ -185,7 +190,7 @@ class Chromium extends EventEmitter {
 
   private refuse({ targetId, session }: BrowserPage, browser: Session, sharesProcess: boolean): void {
     void browser.send("Target.closeTarget", { targetId }).catch(() => {});
-    // A paused window would hold up the page that opened it.
+    // Let the paused window continue, because it would block the page that opened it.
     if (sharesProcess) void session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   }
 

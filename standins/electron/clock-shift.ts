@@ -1,9 +1,15 @@
-/** In host and page alike: the ms by which their clock is ahead; a test may change it while they run. */
+/**
+ * The global object of the main process or the page. `__clockOffset` says how many ms its clock is ahead. Tests can
+ * change this at any time.
+ */
 export interface ShiftedClock {
   __clockOffset?: number;
 }
 
-/** Lets this process or document live in the time of its world. Also sent to the page as text, so it stands alone. */
+/**
+ * Shifts the clock of this process or page by `offset` ms. The function is also sent to the page as text, so it can't
+ * use anything outside itself.
+ */
 export function shiftClock(offset: number): void {
   const clock = globalThis as ShiftedClock;
   const RealDate = Date;

@@ -29,7 +29,7 @@ const view = (items: readonly MenuItem[]): MenuView[] =>
       ...(submenu && { items: view(submenu.items) }),
     }));
 
-/** An item by its id or its label. */
+/** Clicks a menu item, which is given by its id or label. */
 function click(menu: Menu | null | undefined, name: string): void {
   const item = menu?.flat().find(({ id, label }) => id === name || label === name);
   if (!item) throw new Error(`No menu item '${name}'`);
@@ -37,10 +37,13 @@ function click(menu: Menu | null | undefined, name: string): void {
 }
 
 const tray = () => [...Tray.all][0];
-/** The main window's. */
+/** Returns the menu of the main window. */
 const menu = () => BrowserWindow.getAllWindows()[0]?.webContents.menu;
 
-/** What a user or the system would do or see outside the page; whoever started the shell asks for it. */
+/**
+ * The functions that the process which started the shell can call. They do what a user or the system does outside the
+ * page.
+ */
 export const control = {
   windows: () =>
     BrowserWindow.getAllWindows().map((window) => ({
@@ -53,13 +56,13 @@ export const control = {
       bounds: window.getBounds(),
       hasMenu: window.webContents.menu !== null,
     })),
-  /** The close button of the first window. */
+  /** Presses the close button of the first window. */
   closeWindow: () => BrowserWindow.getAllWindows()[0]?.close(),
-  /** A press somewhere in the first window. */
+  /** Simulates a press somewhere in the first window. */
   pressWindow: () => void BrowserWindow.getAllWindows()[0]?.webContents.press(),
   menu: () => view(menu()?.items ?? []),
   clickMenu: (name: string) => click(menu(), name),
-  /** The menu beside the pointer after a right click. */
+  /** Returns the context menu that was opened last. */
   popup: () => view(Menu.popped?.items ?? []),
   clickPopup: (name: string) => click(Menu.popped, name),
   tray: () => {
@@ -69,40 +72,41 @@ export const control = {
   clickTray: (name?: string) => void (name === undefined ? tray()?.emit("click") : click(tray()?.menu, name)),
   opened: () => opened,
   boxes: () => boxes,
-  /** Presses this button in the message box that stands open, else in the next one. */
+  /** Presses a button in the open message box. If no box is open, presses the button in the next one. */
   answerBox: pressInBox,
   setClockOffset(ms: number) {
     (globalThis as ShiftedClock).__clockOffset = ms;
   },
   runDueTimers,
   allowUpdates,
-  /** PNG of the main window in base64, as soon as its page tells nothing that it lacks. */
+  /** Returns a PNG of the main window in base64, as soon as its page reports no missing parts. */
   picture: settledPicture,
-  /** Where a test finds the browser, once the main window has its page. */
+  /** Returns the address for debugging the browser, as soon as the main window has its page. */
   async debugAddress(): Promise<string> {
     while (!BrowserWindow.getAllWindows()[0]?.webContents.getURL())
       await new Promise((resolve) => setTimeout(resolve, 10));
     return chromium.debugAddress();
   },
-  /** Resolves when the main window's page shows such an element. No test tool needs to look into the page for it. */
+  /** Resolves when the main window's page contains such an element, so that no test tool has to look into the page. */
   async untilShown(selector: string): Promise<void> {
     const look = `Boolean(document.querySelector(${JSON.stringify(selector)}))`;
     const page = () => BrowserWindow.getAllWindows()[0]?.webContents;
     while (!page()?.getURL() || !(await page()?.evaluate(look)))
       await new Promise((resolve) => setTimeout(resolve, 10));
   },
-  /** What the host has used of the processor since its start, in ms. */
+  /** Returns the processor time that the main process has used since its start, in ms. */
   cpuTime: () => Object.values(process.cpuUsage()).reduce((sum, time) => sum + time, 0) / 1_000,
   quit: () => app.quit(),
   /**
-   * Windows asks every window, tells them of the end, and takes all processes down as soon as that is handled. It leaves
-   * them some seconds. What this machine gets done in those is chance, so they last longer here.
+   * Simulates the end of the Windows session: asks all windows, tells them about the end, and then kills all processes.
+   * Windows gives the program a few seconds. Here the program's clock runs slower, so that a busy computer has enough
+   * time.
    */
   async endSession(): Promise<void> {
     const tell = (event: string) => {
       for (const window of BrowserWindow.getAllWindows()) window.emit(event, { reasons: ["shutdown"] });
     };
-    // Whoever works in it has it loaded, and before that the shell runs no script there.
+    // Wait until all pages have loaded, because the shell runs no scripts in a page before that.
     await Promise.all(BrowserWindow.getAllWindows().map(({ webContents }) => webContents.executeJavaScript("0")));
     tell("query-session-end");
     await new Promise((resolve) => setImmediate(resolve));
@@ -118,9 +122,9 @@ export const control = {
 export type Control = typeof control;
 
 const LOOK_MS = 200;
-/** As often in a row must the page lack nothing. */
+/** The number of consecutive checks in which the page must report no missing parts. */
 const CALM_LOOKS = 10;
-/** Enough for a busy machine. */
+/** The limit is high, because a busy computer can take long. */
 const PICTURE_LIMIT_MS = 120_000;
 
 async function settledPicture(missingParts: string): Promise<string> {
@@ -132,7 +136,7 @@ async function settledPicture(missingParts: string): Promise<string> {
     if (performance.now() > end) throw new Error(`The window still lacks ${missing}`);
     await pass(LOOK_MS);
     const look = page()?.getURL() ? page()?.evaluate(missingParts) : undefined;
-    // A page that hangs gives no answer, and one that is just being replaced an error.
+    // A page that hangs gives no answer, and a page that is being replaced gives an error. So treat both as missing.
     missing = (await Promise.race([look?.catch(() => {}), pass(PICTURE_LIMIT_MS)])) ?? "its page";
   }
   return (await page()?.captureWindow())?.toPNG().toString("base64") ?? "";
@@ -144,7 +148,7 @@ interface Call {
   args: unknown[];
 }
 
-/** Serves the process that started this one, where it left a channel open, and ends with it. */
+/** Answers the process that started this one, if it opened a message channel. Exits when the channel is closed. */
 export function serveControl(): void {
   if (!process.send) return;
   process.on("message", async ({ id, name, args }: Call) => {

@@ -3,7 +3,9 @@ import type { Session } from "./cdp";
 import { chromium } from "./chromium";
 import { domainMatches, isSentTo, parseSetCookie, type StoredCookie } from "./set-cookie";
 
-/** What the browser last held: it serves while the browser is closed and the host lives on in the tray. */
+/**
+ * The browser's last known cookies. They are used while the browser is closed and the main process runs in the tray.
+ */
 let known: StoredCookie[] = [];
 
 chromium.on("start", (session: Session) => void save(session, known));
@@ -24,16 +26,16 @@ async function put(cookie: StoredCookie): Promise<void> {
 async function save(session: Session, cookies: StoredCookie[]): Promise<void> {
   const params = cookies.map(({ domain, ...cookie }) => ({
     ...cookie,
-    // A cookie for one host is named by its address: with a domain it would count for the hosts below as well.
+    // For a cookie of a single host, pass the URL. With `domain`, the cookie would also apply to the host's subdomains.
     ...(domain.startsWith(".") ? { domain } : { url: `https://${domain}` }),
   }));
-  // One that the browser refuses must not keep the others out.
+  // Set each cookie separately, so that the others are stored even if the browser rejects one.
   await Promise.allSettled(params.map((param) => session.send("Storage.setCookies", { cookies: [param] })));
 }
 
 const isSame = (a: StoredCookie, b: StoredCookie) => a.name === b.name && a.domain === b.domain && a.path === b.path;
 
-/** For a request of the host: the value of its Cookie header. */
+/** Returns the Cookie header for a request of the main process. */
 export async function cookieHeader(url: URL): Promise<string> {
   return (await all())
     .filter((cookie) => isSentTo(cookie, url))
@@ -48,7 +50,7 @@ export async function keepCookies(url: URL, lines: readonly string[]): Promise<v
   }
 }
 
-/** The host's view of the store that windows and requests share. */
+/** The main process's access to the cookies that windows and requests share. */
 export const cookies = {
   async get({ url, domain, name }: CookiesGetFilter): Promise<RealCookie[]> {
     const found = (await all()).filter(
@@ -65,7 +67,7 @@ export const cookies = {
       sameSite: SAME_SITE[sameSite ?? "unspecified"],
     }));
   },
-  /** The host need not wait for a browser that is still starting: whoever asks later gets it too. */
+  /** Doesn't wait for a browser that is still starting. Later calls of `get` do wait, so they return this cookie. */
   async set({ url, name = "", value = "", secure = false, httpOnly = false }: CookiesSetDetails): Promise<void> {
     const cookie = { name, value, domain: new URL(url).hostname, path: "/", expires: -1, secure, httpOnly };
     put(cookie).catch(() => {});
@@ -75,7 +77,7 @@ export const cookies = {
     const found = (await all()).filter((cookie) => cookie.name === name && domainMatches(cookie, hostname));
     for (const cookie of found) await put({ ...cookie, value: "", expires: 0 });
   },
-  /** The browser does it in its own time and can't be asked. */
+  /** Does nothing, because the browser decides by itself when it writes its cookies. */
   async flushStore(): Promise<void> {},
 } satisfies Pick<RealCookies, "get" | "set" | "remove" | "flushStore">;
 

@@ -5,9 +5,9 @@ import { inProgram } from "./protocol";
 import { headersByHost, heldAnswers } from "./web-request";
 
 /**
- * Lets the host refuse where a page leads its window: "will-navigate" for what the page itself starts, "will-redirect"
- * for every further stop, also of a frame inside. What the host loads needs no leave. And lets it change the headers
- * that come back.
+ * Lets the main process reject navigation in a page, and change the headers of answers. Emits "will-navigate" if the
+ * page itself starts the navigation, and "will-redirect" for each redirect, also in frames. Addresses that the main
+ * process loads aren't checked.
  */
 export async function guardPage(
   contents: EventEmitter & {
@@ -32,7 +32,7 @@ export async function guardPage(
     const asks = redirectedRequestId !== undefined || (isMainFrame && !sameAddress(url, hostLoads()));
     const name = redirectedRequestId ? "will-redirect" : "will-navigate";
     const allowed = !asks || emitCancellable(contents, name, { url, isMainFrame });
-    // Below a menu bar there is room for the program's own pages; others take the whole window.
+    // Only the program's own pages are shown below the menu bar. Other pages are loaded into the whole window.
     const leavesBar = allowed && isMainFrame && frameId !== targetId && url.startsWith("http");
     if (leavesBar) contents.navigate(url).catch(() => {});
     const answer =

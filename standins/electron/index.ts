@@ -18,7 +18,8 @@ import { nativeTheme, powerMonitor } from "./system";
 import { listTimers } from "./timers";
 import { Tray } from "./tray";
 
-// The module `electron`, played on an installed Chromium. Loaded before the host program, it takes that name.
+// Simulates the module `electron` with an installed Chromium. Load this file before the main process's code, so that
+// the code receives this module when it requires "electron".
 export {
   app,
   autoUpdater,

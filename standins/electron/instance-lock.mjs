@@ -1,26 +1,27 @@
-// One running program per folder. Plain JavaScript, as the starter uses it before anything is built.
+// Ensures that only one program runs for each data folder. Plain JavaScript, because the start script uses this file
+// before anything is built.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { resolve } from "node:path";
 
-/** Ends with 1 when nobody is there. */
+/** Connects to the process that holds a folder. Exits with code 1 if no process answers. */
 const CALL = 'require("node:net").connect(process.argv[1]).on("error", () => process.exit(1)).resume()';
 
 /**
- * Takes the folder for this process, or calls the one that holds it. What holds it is an open line, which ends with its
- * process however that ends.
+ * Locks the folder for this process. If another process holds the folder, calls that process instead. The lock is an
+ * open socket, so the lock always ends with its process, even if the process is killed.
  * @param {string} folder
- * @param {() => void} onCall another process wanted the folder
- * @returns {boolean} whether the folder is ours now
+ * @param {() => void} onCall called when another process wants the folder
+ * @returns {boolean} true if this process now holds the folder
  */
 export function takeFolder(folder, onCall) {
   mkdirSync(folder, { recursive: true });
   const line = lineOf(folder);
   if (!listen(line, onCall)) {
     if (spawnSync(process.execPath, ["-e", CALL, line]).status !== 1) return false;
-    // Its holder was killed.
+    // The process that held the folder was killed, so delete the socket's file.
     clear(line);
     if (!listen(line, onCall)) return false;
   }
@@ -29,7 +30,8 @@ export function takeFolder(folder, onCall) {
 }
 
 /**
- * Where the folder's holder answers with its process id. Systems other than Windows need a short path.
+ * Returns the address of the folder's socket. Its owner answers there with its process id. Outside Windows, the path
+ * must be short.
  * @param {string} folder
  */
 export function lineOf(folder) {
@@ -38,7 +40,7 @@ export function lineOf(folder) {
 }
 
 /**
- * On Windows nothing is left of a line, and to look for it would be a call.
+ * Deletes the socket's file. Windows has no such file, and checking for it would already connect to the socket.
  * @param {string} line
  */
 function clear(line) {
@@ -54,7 +56,7 @@ function listen(line, onCall) {
     caller.on("error", () => {}).end(`${process.pid}`);
     onCall();
   });
-  // That another process holds the line shows at once.
+  // If another process uses the same address, `listening` is false immediately.
   return server
     .on("error", () => {})
     .listen(line)

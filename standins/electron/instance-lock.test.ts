@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { lineOf, takeFolder } from "./instance-lock.mjs";
 
-// Windows leaves nothing of a killed program's line.
+// Skipped on Windows, where a killed program leaves no socket file behind.
 test.skipIf(process.platform === "win32")("a folder is free again when its holder was killed", async () => {
   const folder = mkdtempSync(join(tmpdir(), "lock-"));
   const take = `import(process.argv[1]).then(({ takeFolder }) => takeFolder(process.argv[2], () => console.log("called")))`;

@@ -20,7 +20,7 @@ class MainIpc extends EventEmitter implements Pick<IpcMain, "handle" | "removeHa
 
 export const ipcMain = new MainIpc();
 
-/** What a window's content does for its page. */
+/** The part of a window's content that handles messages from its page. */
 interface Sender {
   readonly menu: Menu | null;
   readonly mainFrame: object;
@@ -58,7 +58,7 @@ async function answerInvoke(
   try {
     const handler = handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
-    // Throws for what can't cross, as the real shell does.
+    // `structuredClone` throws if the value can't be sent to another process, as the real shell does.
     return { kind: "answer", id, value: structuredClone(await handler(event, ...args)) };
   } catch (error) {
     return { kind: "answer", id, error: `Error invoking remote method '${channel}': ${error}` };

@@ -2,8 +2,8 @@ import type { DrawnItem } from "./menu";
 import type { PageMessage } from "./page-shell";
 
 /**
- * Draws a window's menu above its page, as Windows does. It runs in the document of `window-frame.html` and is sent there
- * as text, so it uses nothing from outside itself.
+ * Draws a window's menu above its page, as Windows does. The function runs in the document `window-frame.html`. It is
+ * sent there as text, so it can't use anything outside itself.
  */
 export function menuBar(token: string): void {
   const page = window as unknown as Record<string, unknown>;
@@ -29,7 +29,7 @@ export function menuBar(token: string): void {
     button.value = String(item.commandId);
     button.ariaDisabled = String(!item.enabled);
     if (button.role !== "menuitem") button.ariaChecked = String(item.checked);
-    // The mark of an access key, which no menu here has, and the way to write the character itself.
+    // "&" marks an access key, and "&&" is a normal "&". Remove the marks, because these menus have no access keys.
     button.append(item.label.replace(/&(.)/g, "$1"));
     if (item.accelerator) {
       const keys = document.createElement("kbd");
@@ -60,7 +60,7 @@ export function menuBar(token: string): void {
     frame.focus();
   }
 
-  /** The item's own menu, if it has one, is the only one open beside those in which it lies. */
+  /** Opens the submenu of an item, if it has one. Closes all other menus, except those that contain the item. */
   function open(item: HTMLElement): HTMLElement | undefined {
     const menu = menuOf(item);
     for (const other of bar.querySelectorAll("menu")) if (other !== menu && !other.contains(item)) close(other);
@@ -88,7 +88,7 @@ export function menuBar(token: string): void {
     return items[(items.indexOf(item as HTMLButtonElement) + step + items.length) % items.length] ?? item;
   }
 
-  /** To the next menu of the bar, which is open when this one is. */
+  /** Moves the focus to the next or previous menu in the bar. If a menu is open, opens that menu too. */
   function turn(item: HTMLElement, step: number): void {
     const own = itemsOf(bar).find((each) => each === item || menuOf(each)?.contains(item)) ?? item;
     const next = beside(own, step);
@@ -128,7 +128,7 @@ export function menuBar(token: string): void {
     if (letter || keys[event.key]) event.preventDefault();
   }
 
-  /** Alt alone, or F10, leads into the bar and out of it, wherever the cursor is. */
+  /** Alt alone and F10 move the focus into the menu bar and back to the page. */
   function listenForAlt(target: Window): void {
     let isAlone = false;
     const toggle = (event: Event) => {
@@ -160,7 +160,8 @@ export function menuBar(token: string): void {
     else if (presses) open(item);
     else openByKey(item);
   });
-  // Only a pointer that moves: a menu that opens by key below a resting one must not choose what happens to lie there.
+  // React only to a pointer that moves. If a menu is opened by key below a resting pointer, the item there must not be
+  // selected.
   bar.addEventListener("pointermove", ({ target }) => {
     const item = (target as Element).closest("button");
     if (item === pointed) return;
@@ -168,7 +169,7 @@ export function menuBar(token: string): void {
     clearTimeout(opening);
     if (!item || shade.hidden) return;
     item.focus();
-    // Time to cross other items on the way into an open submenu.
+    // Wait before opening, so that the pointer can cross other items on its way into an open submenu.
     if (item.parentElement === bar) open(item);
     else opening = window.setTimeout(open, 200, item);
   });
@@ -179,7 +180,7 @@ export function menuBar(token: string): void {
   addEventListener("blur", leave);
   listenForAlt(window);
   frame.addEventListener("load", () => {
-    // Not before: a window is shown when its page has loaded, and by then that has given the menu its texts.
+    // Request the menu only after the page has loaded, because the page sets the menu's texts while it loads.
     send({ kind: "menu-bar" });
     if (frame.contentWindow) listenForAlt(frame.contentWindow);
     frame.focus();

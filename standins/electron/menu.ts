@@ -4,8 +4,8 @@ import type { MenuItemConstructorOptions, MenuItem as RealMenuItem } from "elect
 type Role = NonNullable<MenuItemConstructorOptions["role"]>;
 
 /**
- * "changed" when a new application menu was installed, "item" when one changed its look, "role" (Role) when one asks the
- * shell itself to act.
+ * Events: "changed" after a new application menu was set, "item" after an item has changed, and "role" (Role) when an
+ * item with a role was clicked.
  */
 export const menuEvents = new EventEmitter<{ changed: []; item: []; role: [Role] }>();
 
@@ -54,11 +54,14 @@ export class MenuItem
   }
 }
 
-/** Drawn where the window has a bar for it. Tests read and click it, and its accelerators work in the window. */
+/**
+ * A menu. It is drawn only in windows with a menu bar. Tests can always read and click it, and its accelerators always
+ * work.
+ */
 export class Menu {
-  /** The shell's own, until the program sets one or none. */
+  /** The application menu. Undefined until the program sets a menu, and null if the program wants no menu. */
   private static application: Menu | null | undefined;
-  /** The one that came up last beside the pointer. */
+  /** The context menu that was opened last. */
   static popped: Menu | undefined;
   readonly items: MenuItem[] = [];
 
@@ -82,19 +85,19 @@ export class Menu {
     Menu.popped = this;
   }
 
-  /** Every item, those of submenus after their own. */
+  /** Returns all items. The items of a submenu follow the item that opens the submenu. */
   flat(): MenuItem[] {
     return this.items.flatMap((item) => [item, ...(item.submenu?.flat() ?? [])]);
   }
 }
 
-/** All that is seen of an item. */
+/** The visible properties of a menu item. */
 export interface DrawnItem extends Pick<MenuItem, "commandId" | "label" | "type" | "enabled" | "checked"> {
   accelerator: string | undefined;
   items: DrawnItem[] | undefined;
 }
 
-/** On macOS the browser has its own menus of program and windows. */
+/** Menus that aren't drawn, because the browser has its own on macOS. */
 const OF_SYSTEM = new Set<Role | undefined>(["appMenu", "windowMenu"]);
 
 export const drawnItems = (menu: Menu | null): DrawnItem[] =>
@@ -119,7 +122,10 @@ const NAMES: Record<string, string> = {
 };
 const ORDER = ["ctrl", "meta", "alt", "shift"];
 
-/** The page names the keys held in this order, then the key itself, all in small letters. */
+/**
+ * Converts an accelerator to the page's format, for example "ctrl+shift+k": all lower case, with the held keys in a
+ * fixed order.
+ */
 function keysOf(accelerator: string): string {
   const parts = accelerator.toLowerCase().split("+");
   const held = parts.slice(0, -1).map((part) => NAMES[part] ?? part);

@@ -3,8 +3,8 @@ import type { MessageBoxOptions } from "electron";
 export type ShownBox = Pick<MessageBoxOptions, "title" | "message" | "detail" | "buttons" | "defaultId">;
 
 /**
- * Shows a box of the system above a window's document, and resolves with the button that was pressed or with nothing. It is
- * sent to the browser as text, so it uses nothing from outside itself.
+ * Shows a message box above a window's document. Resolves with the index of the pressed button, or with undefined. The
+ * function is sent to the browser as text, so it can't use anything outside itself.
  */
 export function messageBox({ title, message, detail, buttons = ["OK"], defaultId = 0 }: ShownBox) {
   const look = new CSSStyleSheet();

@@ -5,7 +5,7 @@ import { cutPng, pngSize, scalePng } from "./png";
 export class NativeImage implements Pick<RealImage, "toPNG" | "getSize" | "isEmpty"> {
   constructor(
     private readonly png: Buffer,
-    /** Tests tell icons apart by it. */
+    /** The path of the image's file. Tests use it to distinguish icons. */
     readonly path = "",
   ) {}
 

@@ -15,11 +15,11 @@ const FAILURES: Record<string, string> = {
   ETIMEDOUT: "net::ERR_CONNECTION_TIMED_OUT",
 };
 
-/** As the browser does: what is more than six at a host waits, unless the program lifted the limit for its domain. */
+/** Like the browser, use at most six connections to a host. The program can lift this limit for some domains. */
 const limited = new Agent({ keepAlive: true, maxSockets: 6 });
 const unlimited = new Agent({ keepAlive: true });
 const LIFT = "--ignore-connections-limit=";
-/** The name that the proxy has accepted or refused last; it goes with every request from then on. */
+/** The login that the program last gave for the proxy. Every later request includes it. */
 let proxyUser = "";
 
 function agentFor({ hostname }: URL): Agent {
@@ -29,7 +29,7 @@ function agentFor({ hostname }: URL): Agent {
   return domains.some((domain) => `.${hostname}`.endsWith(`.${domain}`)) ? unlimited : limited;
 }
 
-/** The host's HTTP client: the cookies and the name resolution of the windows. */
+/** The main process's HTTP client. It uses the same cookies and host names as the windows. */
 class ClientRequest
   extends EventEmitter
   implements Pick<RealRequest, "setHeader" | "abort" | "followRedirect" | "chunkedEncoding">
@@ -48,7 +48,7 @@ class ClientRequest
     super();
     this.options = typeof options === "string" ? { url: options } : options;
     const { url, protocol, hostname, path } = this.options;
-    // Throws at once for what is no address.
+    // Throws immediately if the address is invalid.
     this.url = new URL(url ?? `${protocol}//${hostname}${path}`);
     for (const [name, value] of Object.entries(this.options.headers ?? {})) this.setHeader(name, String(value));
   }
@@ -75,7 +75,7 @@ class ClientRequest
     process.nextTick(() => this.emit("abort"));
   }
 
-  /** Only while "redirect" is being told. */
+  /** Follows the redirect. Has an effect only while the event "redirect" is handled. */
   followRedirect(): void {
     this.follows = true;
   }
@@ -97,8 +97,8 @@ class ClientRequest
       this.request = request;
       let isAnswered = false;
       request.on("error", (error: NodeJS.ErrnoException) => {
-        // As the browser does: on a kept connection the server may just have closed it. It may also have taken the
-        // request, and takes it again until no kept connection is left; so what must happen once needs a key.
+        // Like the browser, send the request again if the server has just closed a reused connection. The server may
+        // already have handled the request, so requests that must run only once need an idempotency key.
         const isStale = request.reusedSocket && error.code === "ECONNRESET" && !isAnswered;
         if (isStale && !this.aborted) void this.send(url, method, body);
         else this.fail(error);
@@ -117,7 +117,7 @@ class ClientRequest
     const { statusCode: status = 0, headers } = response;
     const isRedirect = [301, 302, 303, 307, 308].includes(status) && headers.location;
     if (this.usesCookies && headers["set-cookie"]) {
-      // The host must see the session in the store before it reads the answer.
+      // Store the cookies first, because the main process expects the new session to be there when it reads the answer.
       await keepCookies(url, headers["set-cookie"]).catch(() => {});
     }
     if (this.aborted) return;
@@ -142,7 +142,10 @@ class ClientRequest
     else await this.send(target, nextMethod, turnsToGet ? Buffer.alloc(0) : body);
   }
 
-  /** Whoever stands between asks. Without a name the browser gives the request up. */
+  /**
+   * Asks the program for the proxy's login, and sends the request again. Without a login, the request fails as in the
+   * browser.
+   */
   private logIn(again: () => void): void {
     const answer = (name?: string, password?: string) => {
       if (name === undefined || password === undefined)
@@ -162,7 +165,10 @@ class ClientRequest
   }
 }
 
-/** Names that end in `.test` lead to the world's port, where its own certificate counts; the checks stay. */
+/**
+ * Starts a request. Names that end in `.test` lead to the simulated world, where only the world's own certificate is
+ * accepted.
+ */
 function start(url: URL, options: RequestOptions): NodeRequest {
   if (url.protocol === "http:") return httpRequest(url, options);
   if (url.protocol !== "https:") throw new Error("net::ERR_UNKNOWN_URL_SCHEME");

@@ -1,13 +1,13 @@
 import type { Session } from "./cdp";
 import type { HostMessage } from "./page-shell";
 
-/** Longer texts cross faster in pieces. */
+/** The size of a part. Longer messages are sent in parts, because this is faster. */
 const PIECE = 256 * 1024;
 const BUNDLE_MS = 2;
 
 /**
- * Carries messages to the page in their order. A push goes at once when the road was quiet, else it waits a moment for
- * others: thousands of ticks a second would cost as many crossings. An answer never waits, as the page does.
+ * Sends messages to the page in their order. An answer is sent at once. A push is sent at once if nothing was sent just
+ * before. Otherwise it waits 2 ms for others, because sending thousands of ticks per second one by one would be slow.
  */
 export class Outbox {
   private waiting: string[] = [];
@@ -20,7 +20,7 @@ export class Outbox {
   ) {}
 
   post(message: HostMessage): void {
-    // Without a page nobody listens.
+    // Without a page, nobody can receive the message.
     if (!this.getSession()) return;
     this.waiting.push(JSON.stringify(message));
     const isQuiet = performance.now() - this.lastTrip > BUNDLE_MS;

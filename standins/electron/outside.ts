@@ -3,21 +3,21 @@ import type { Dialog, MessageBoxOptions, MessageBoxReturnValue, Shell } from "el
 import type { BrowserWindow } from "./browser-window";
 import { IS_DECORATED, SETTINGS } from "./settings";
 
-/** What the host asked the system to open, and the boxes it showed, oldest first. */
+/** The addresses and files that the main process has opened, and the message boxes that it has shown, oldest first. */
 export const opened: string[] = [];
 export const boxes: MessageBoxOptions[] = [];
-/** The boxes that wait for a button, and the buttons that wait for a box. */
+/** The open message boxes, and the buttons that tests have pressed before a box was open. */
 const openBoxes = new Set<(button: number) => void>();
 const presses: number[] = [];
 
-/** Presses a button in the box that stands open, else in the next one. */
+/** Presses a button in the open message box. If no box is open, presses the button in the next one. */
 export function pressInBox(button: number): void {
   const [press] = openBoxes;
   if (press) press(button);
   else presses.push(button);
 }
 
-/** Only a user in front of a screen wants another program to come up. */
+/** Opens an address or a file with the system's default program. Without a screen, only remembers the address. */
 function open(target: string): void {
   opened.push(target);
   if (SETTINGS.headless) return;
@@ -38,7 +38,7 @@ export const shell = {
 } satisfies Pick<Shell, "openExternal" | "openPath">;
 
 export const dialog = {
-  /** Stands open until its button is pressed or the host takes it back. */
+  /** Resolves when a button is pressed, or when the main process withdraws the box through `signal`. */
   async showMessageBox(...args: unknown[]): Promise<MessageBoxReturnValue> {
     const options = args.at(-1) as MessageBoxOptions;
     boxes.push(options);
@@ -53,7 +53,8 @@ export const dialog = {
       signal?.addEventListener("abort", cancel);
       const pressed = presses.shift();
       if (pressed !== undefined) press(pressed);
-      // One that the host may withdraw tells of a page that hangs. That couldn't show it, and the browser asks by itself.
+      // A box with a `signal` reports a page that hangs. Don't show it: such a page couldn't, and the browser reports
+      // the hang itself.
       else if (IS_DECORATED && args.length > 1 && !signal)
         void (args[0] as BrowserWindow).webContents
           .showBox(options)

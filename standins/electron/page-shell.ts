@@ -1,17 +1,17 @@
 import type { ContextMenuParams, EditFlags } from "electron";
 
-/** What the page's side is told when a document begins. */
+/** The settings that a page receives when its document begins. */
 export interface PageSetUp {
-  /** Proves that a message comes from here and not from a frame inside the page. */
+  /** Proves that a message comes from this script and not from a frame inside the page. */
   token: string;
   argv: string[];
   platform: string;
   accelerators: string[];
-  /** A window that nobody throttles in the background never tells its page that it is hidden. */
+  /** True if the page must never learn that it is hidden. This is so for windows without background throttling. */
   isAlwaysVisible: boolean;
 }
 
-/** Page to host. */
+/** A message from the page to the main process. */
 export type PageMessage =
   | { kind: "invoke"; id: number; channel: string; args: unknown[] }
   | { kind: "send"; channel: string; args: unknown[] }
@@ -20,10 +20,10 @@ export type PageMessage =
   | { kind: "menu-item"; commandId: number }
   | { kind: "context-menu"; params: TextParams };
 
-/** What lies under a right click, as far as a menu for texts asks. */
+/** What the context menu needs to know about the text at the click. */
 type TextParams = Pick<ContextMenuParams, "isEditable" | "selectionText"> & { editFlags: Partial<EditFlags> };
 
-/** Host to page. */
+/** A message from the main process to the page. */
 export type HostMessage =
   | { kind: "push"; channel: string; args: unknown[] }
   | { kind: "answer"; id: number; value?: unknown; error?: string }
@@ -33,14 +33,14 @@ type PageScript = (require: (name: string) => unknown, process: object, module: 
 type Listener = (event: object, ...args: unknown[]) => void;
 
 /**
- * The page's side of the shell, and the page script that runs on it. It is sent to the browser as text, so it uses
- * nothing from outside itself.
+ * The page's side of the shell. Runs the preload script of the page. The function is sent to the browser as text, so it
+ * can't use anything outside itself.
  */
 export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
   const page = window as unknown as Record<string, unknown>;
   const post = page.__shellPost as (text: string) => void;
   delete page.__shellPost;
-  // Below its window's menu bar the page lies in a frame, of which it must not know.
+  // In a window with a menu bar, the page is inside a frame. Skip all other frames, and hide this frame from the page.
   if (window !== window.top && !window.frameElement?.matches("[data-window-page]")) return;
   Object.defineProperties(window, { parent: { value: window }, frameElement: { value: null } });
 
@@ -59,7 +59,7 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
     invoke: (channel: string, ...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;
-        // Throws for what can't cross, as the real shell does.
+        // `structuredClone` throws if the arguments can't be sent to another process, as the real shell does.
         send({ kind: "invoke", id, channel, args: structuredClone(args) });
         answers.set(id, { resolve, reject });
       }),
@@ -98,7 +98,10 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
     void receiveAll(messages);
   });
 
-  /** They cross together but come one by one: what one of them sets off in the page is done before the next. */
+  /**
+   * Handles messages that arrived together, but one after another. So the page finishes its reaction to each message
+   * before the next one.
+   */
   async function receiveAll(messages: HostMessage[]): Promise<void> {
     for (const message of messages) {
       try {
@@ -110,7 +113,7 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
     }
   }
 
-  // The page comes first: a key that it uses itself does not reach the menu.
+  // The page handles a key first. If the page uses the key itself, the key doesn't reach the menu.
   addEventListener("keydown", (event) => {
     const { ctrlKey, metaKey, shiftKey, altKey, key } = event;
     const held = [ctrlKey && "ctrl", metaKey && "meta", altKey && "alt", shiftKey && "shift"].filter(Boolean);
@@ -120,7 +123,7 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
     send({ kind: "accelerator", keys });
   });
 
-  // One that the page serves itself does not reach the host either.
+  // If the page handles the right click itself, the main process doesn't learn about the click.
   addEventListener("contextmenu", ({ defaultPrevented, target }) => {
     if (defaultPrevented) return;
     const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined;

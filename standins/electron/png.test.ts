@@ -2,17 +2,20 @@ import { inflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { cutPng, pngSize, scalePng } from "./png";
 
-/** 4 × 5 pixels of red 60x and green 50y; each line is written in another of the format's five ways. */
+/**
+ * A picture of 4 × 5 pixels. The pixel at (x, y) has red 60x and green 50y. Each line uses another one of the five PNG
+ * filters.
+ */
 const PICTURE = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAQAAAAFCAYAAABirU3bAAAAMklEQVR42mNgYOD6bwPEFUC8BYgZGYxAAgwMMMzEYAQkkTAzQwprg5wkAwMMs4BlkAAAapgKDog33Z0AAAAASUVORK5CYII=",
   "base64",
 );
-/** The scaled picture's data follows its header at once. */
+/** Where the picture's data begins in a scaled PNG, directly after the header. */
 const DATA = 33;
 
 const linesOf = (png: Buffer) => [...inflateSync(png.subarray(DATA + 8, DATA + 8 + png.readUInt32BE(DATA)))];
 
-test("scales a picture by the mean of its pixels", () => {
+test("the pixels of a scaled picture are the mean of the original ones", () => {
   const scaled = scalePng(PICTURE, 2);
   expect(pngSize(scaled)).toEqual({ width: 2, height: 3 });
   const red = (x: number) => 30 + 120 * x;
@@ -20,7 +23,7 @@ test("scales a picture by the mean of its pixels", () => {
   expect(linesOf(scaled)).toEqual(pixels.flat());
 });
 
-test("cuts a part out of a picture", () => {
+test("a part can be cut out of a picture", () => {
   const part = cutPng(PICTURE, { x: 1, y: 3, width: 2, height: 1 });
   expect(pngSize(part)).toEqual({ width: 2, height: 1 });
   expect(linesOf(part)).toEqual([0, 60, 150, 10, 255, 120, 150, 10, 255]);

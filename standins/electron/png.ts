@@ -2,14 +2,14 @@ import { crc32, deflateSync, inflateSync } from "node:zlib";
 import type { Rectangle } from "electron";
 
 const SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
-/** Where the first chunk's fields lie: every PNG begins with its header. */
+/** Where the header's fields begin. The header is always the first chunk of a PNG. */
 const HEADER = 16;
 
 export function pngSize(png: Buffer): { width: number; height: number } {
   return { width: png.readUInt32BE(HEADER), height: png.readUInt32BE(HEADER + 4) };
 }
 
-/** The browser's pictures have 8 bits a channel, with or without transparency. */
+/** Returns the bytes per pixel. The browser's pictures have 8 bits per channel, with or without transparency. */
 const channelsOf = (png: Buffer) => (png[HEADER + 9] === 6 ? 4 : 3);
 
 export function cutPng(png: Buffer, { x, y, width, height }: Rectangle): Buffer {
@@ -24,7 +24,7 @@ export function cutPng(png: Buffer, { x, y, width, height }: Rectangle): Buffer 
   return pngOf(png, width, height, lines);
 }
 
-/** To a smaller width. */
+/** Scales a picture to a smaller width. */
 export function scalePng(png: Buffer, width: number): Buffer {
   const from = pngSize(png);
   const channels = channelsOf(png);
@@ -51,7 +51,7 @@ export function scalePng(png: Buffer, width: number): Buffer {
   return pngOf(png, width, height, lines);
 }
 
-/** Of the same kind as the other one. */
+/** Builds a PNG from lines of pixels. The colour format is that of the PNG `other`. */
 function pngOf(other: Buffer, width: number, height: number, lines: Buffer): Buffer {
   const header = Buffer.from(other.subarray(HEADER, HEADER + 13));
   header.writeUInt32BE(width, 0);
@@ -64,7 +64,7 @@ function pngOf(other: Buffer, width: number, height: number, lines: Buffer): Buf
   ]);
 }
 
-/** The source pixels that one target pixel is the mean of; at least one. */
+/** Returns the range of source pixels that make up one target pixel. The range has at least one pixel. */
 function span(index: number, count: number, from: number): [number, number] {
   const start = Math.floor((index * from) / count);
   return [start, Math.max(start + 1, Math.floor(((index + 1) * from) / count))];
@@ -80,7 +80,10 @@ function dataOf(png: Buffer): Buffer {
   return Buffer.concat(parts);
 }
 
-/** By what a pixel is written as the difference to its neighbours, in the format's order. */
+/**
+ * The PNG filters in the order of their numbers. Each one guesses a byte from its neighbours, and the file contains
+ * only the difference.
+ */
 const GUESSES: readonly ((left: number, above: number, corner: number) => number)[] = [
   () => 0,
   (left) => left,
@@ -89,7 +92,7 @@ const GUESSES: readonly ((left: number, above: number, corner: number) => number
   nearest,
 ];
 
-/** Each line names its way. */
+/** Restores the pixels. The first byte of each line is the number of its filter. */
 function unfilter(lines: Buffer, stride: number, channels: number): Buffer {
   const pixels = Buffer.alloc((lines.length / (stride + 1)) * stride);
   for (let row = 0; row * stride < pixels.length; row++) {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { CustomScheme, Protocol } from "electron";
 import { listenOnLoopback } from "../loopback";
 
-/** The document that holds a page below its window's menu bar. This file is bundled into `out/standins`. */
+/** The path of the document that shows a page below the menu bar. This file is bundled into `out/standins`. */
 export const FRAME_PATH = "/.window";
 const FRAME = join(import.meta.dirname, "..", "..", "standins", "electron", "window-frame.html");
 
@@ -15,8 +15,9 @@ const schemes: string[] = [];
 let server: ReturnType<typeof listenOnLoopback> | undefined;
 
 /**
- * An installed browser knows no schemes but its own. So each of the program's has a host name in it that leads to this
- * process, below `localhost`, where pages have the rights of a secure site without a certificate.
+ * Simulates URL schemes of the program, because an installed browser supports only its own. Each scheme gets a host
+ * name below `localhost`, which leads to this process. Pages there have the rights of a secure site without a
+ * certificate.
  */
 export const protocol = {
   registerSchemesAsPrivileged(given: CustomScheme[]): void {
@@ -41,7 +42,7 @@ async function answer(address: string, response: ServerResponse): Promise<void> 
   const handler = handlers.get(new URL(address).protocol.slice(0, -1));
   if (!handler) throw new Error("net::ERR_UNKNOWN_URL_SCHEME");
   const { status, headers, body } = await handler(new Request(address));
-  // The window's own frame is none for the program.
+  // The shell shows the page in a frame below the menu bar, so allow frames of the same origin.
   const policy = headers.get("Content-Security-Policy")?.replace("frame-ancestors 'none'", "frame-ancestors 'self'");
   if (policy) headers.set("Content-Security-Policy", policy);
   response.writeHead(status, Object.fromEntries(headers));
@@ -49,13 +50,13 @@ async function answer(address: string, response: ServerResponse): Promise<void> 
   response.end();
 }
 
-/** The browser's rules by which it finds the schemes' hosts. */
+/** Returns the browser's host rules, which lead the names of the schemes to this process. */
 export async function schemeRules(): Promise<string[]> {
   const port = server && (await server).port;
   return schemes.map((scheme) => `MAP *.${scheme}.localhost 127.0.0.1:${port}`);
 }
 
-/** The scheme's address as the browser knows it; every other text stays. */
+/** Replaces an address with a custom scheme by the address that the browser uses for it. Other texts stay the same. */
 export function inBrowser(text: string): string {
   const scheme = schemes.find((name) => text.includes(`${name}://`));
   return scheme ? text.replace(new RegExp(`${scheme}://([^/]*)`), `http://$1.${scheme}.localhost`) : text;

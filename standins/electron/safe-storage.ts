@@ -13,7 +13,9 @@ function needKey(): Buffer {
   return key;
 }
 
-/** No key store stands behind this shell, so it has no secure storage unless a test brings a key of its own. */
+/**
+ * Simulates the encrypted storage. It is available only if a test provides a key, because the shell has no key store.
+ */
 export const safeStorage = {
   isEncryptionAvailable: () => key !== undefined,
   encryptString(text) {

@@ -6,7 +6,7 @@ import { webRequest } from "./web-request";
 
 type RequestHandler = Parameters<RealSession["setPermissionRequestHandler"]>[0];
 
-/** The shell's names of the permissions that a page may ask for, and the browser's. */
+/** The shell's names of the permissions that a page can request, with the browser's names for them. */
 const PERMISSIONS = {
   "clipboard-sanitized-write": "clipboardSanitizedWrite",
   "clipboard-read": "clipboardReadWrite",
@@ -18,14 +18,14 @@ const PERMISSIONS = {
 
 let handler: RequestHandler = null;
 
-/** The browser answers its pages itself, so the host's decisions are asked for beforehand. */
+/** Asks the main process about all permissions in advance, because the browser answers its pages itself. */
 async function grant(session: Session): Promise<void> {
   const permissions: (typeof PERMISSIONS)[keyof typeof PERMISSIONS][] = [];
   for (const [name, inBrowser] of Object.entries(PERMISSIONS)) {
     const answer = (granted: boolean) => granted && permissions.push(inBrowser);
     handler?.(null as never, name as keyof typeof PERMISSIONS, answer, {} as never);
   }
-  // What is not named here is refused.
+  // The browser rejects all permissions that aren't in this list.
   if (handler) await session.send("Browser.grantPermissions", { permissions });
 }
 
@@ -37,7 +37,7 @@ export const defaultSession = {
   get storagePath(): string {
     return chromium.storagePath;
   },
-  /** The browser does it in its own time and can't be asked. */
+  /** Does nothing, because the browser decides by itself when it writes its storage. */
   flushStorageData(): void {},
   setPermissionRequestHandler(given: RequestHandler): void {
     handler = given;
@@ -47,6 +47,6 @@ export const defaultSession = {
         .then(grant)
         .catch(() => {});
   },
-  /** A query is answered as the request would be. */
+  /** Does nothing, because the browser answers such a check in the same way as a request. */
   setPermissionCheckHandler(): void {},
 };

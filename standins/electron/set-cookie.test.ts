@@ -12,7 +12,7 @@ test.each([
   ["s=; Max-Age=0", { value: "", expires: 0 }],
   ["s=1; Domain=brantel.test", undefined],
   ["; Path=/", undefined],
-])("reads '%s'", (line, expected) => {
+])("parses the cookie '%s'", (line, expected) => {
   const cookie = parseSetCookie(line, URL_OF_ANSWER, NOW);
   if (expected) expect(cookie).toMatchObject(expected);
   else expect(cookie).toBeUndefined();
@@ -24,7 +24,7 @@ test.each([
   ["s=1; Path=/", "https://www.app.kestrova.test/", false],
   ["s=1; Path=/; Domain=kestrova.test", "https://www.kestrova.test/", true],
   ["s=1; Path=/; Secure", "http://app.kestrova.test/", false],
-])("'%s' goes to %s: %s", (line, address, expected) => {
+])("the cookie '%s' is sent to %s: %s", (line, address, expected) => {
   const cookie = parseSetCookie(line, URL_OF_ANSWER, NOW);
   expect(cookie && isSentTo(cookie, new URL(address))).toBe(expected);
 });

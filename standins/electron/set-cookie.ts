@@ -1,20 +1,20 @@
-/** A cookie as the browser's protocol names its parts; a domain without a leading dot means that one host only. */
+/** A cookie in the format of the browser's protocol. A domain without a leading dot means a single host. */
 export interface StoredCookie {
   name: string;
   value: string;
   domain: string;
   path: string;
-  /** Seconds since the epoch; -1 ends with the session. */
+  /** The end of the cookie in seconds since the epoch. With -1, the cookie ends with the session. */
   expires: number;
   secure: boolean;
   httpOnly: boolean;
   sameSite?: "Strict" | "Lax" | "None";
 }
 
-/** The real time, which the browser goes by, whatever time the world has. */
+/** Returns the real time, because the browser uses the real time for cookies, even if a test has shifted the clock. */
 const realNow = () => performance.timeOrigin + performance.now();
 
-/** Reads one Set-Cookie line of an answer from `url`; undefined when a browser would refuse it. */
+/** Parses a Set-Cookie header of an answer from `url`. Returns undefined if a browser would reject the cookie. */
 export function parseSetCookie(line: string, url: URL, now = realNow()): StoredCookie | undefined {
   const [pair = "", ...attributes] = line.split(";").map((part) => part.trim());
   const [name, value] = split(pair);
@@ -46,7 +46,7 @@ export function parseSetCookie(line: string, url: URL, now = realNow()): StoredC
 
 const SAME_SITE = ["Strict", "Lax", "None"] as const;
 
-/** Whether a request to `url` carries the cookie. */
+/** Returns true if a request to `url` includes the cookie. */
 export function isSentTo(cookie: StoredCookie, url: URL): boolean {
   const inPath =
     url.pathname === cookie.path ||

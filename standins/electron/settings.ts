@@ -1,29 +1,29 @@
 import { readFileSync } from "node:fs";
 
-/** How the program's starter wants the shell; the starter also found the browser. */
+/** The settings of the shell. The script that starts the program chooses them, and also finds the browser. */
 export interface ShellSettings {
   chromium: string;
   headless?: boolean;
-  /** Whether windows show what a system adds to their page, menu bar and message boxes; by default on a screen. */
+  /** True if windows show a menu bar and message boxes, as the system does. Default: true if there is a screen. */
   decorated?: boolean;
-  /** Opens the browser's debugging port, by which a test drives the page. */
+  /** True if the browser opens its debugging port, through which tests control the page. */
   debugPort?: boolean;
-  /** Base64 key of a secure storage for one test; without it the shell has none, as no key store stands behind it. */
+  /** The base64 key of the encrypted storage in a test. Default: there is no encrypted storage. */
   secureKey?: string;
-  /** What the page's local storage holds before its first start. */
+  /** The contents of the page's local storage before its first start. */
   storage?: Record<string, unknown>;
-  /** ms by which host and page are ahead of the real time. */
+  /** How many ms the main process and the page are ahead of the real time. */
   clockOffset?: number;
 }
 
 export const SETTINGS: ShellSettings = JSON.parse(process.env.KESTROVA_SHELL ?? '{"chromium":"chromium"}');
 export const IS_DECORATED = SETTINGS.decorated ?? !SETTINGS.headless;
-// The host's children need not know, least of all the key.
+// Remove the settings, so that child processes can't read them, above all the key.
 delete process.env.KESTROVA_SHELL;
 
 const { KESTROVA_WORLD_PORT, KESTROVA_WORLD_CA, KESTROVA_WORLD_SPKI } = process.env;
 
-/** Where the names that end in `.test` lead, and the one certificate that is trusted there. */
+/** The port to which all names that end in `.test` lead, and the only certificate that is accepted there. */
 export const WORLD = KESTROVA_WORLD_PORT
   ? {
       port: Number(KESTROVA_WORLD_PORT),

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { NativeTheme } from "electron";
 
-/** Nothing here is drawn by the system, and it tells nobody of its own end. */
+/** `themeSource` has no effect, because the system draws nothing here. */
 export const nativeTheme: Pick<NativeTheme, "themeSource"> = { themeSource: "system" };
+/** Never emits an event by itself. */
 export const powerMonitor = new EventEmitter();

@@ -2,7 +2,7 @@ type Callback = (...args: unknown[]) => void;
 
 const waiting = new Map<unknown, { due: number; run(): void }>();
 
-/** Keeps a list of this process's timers, so that a test need not wait for the long ones. */
+/** Records all timers of this process, so that tests can run long ones without waiting. */
 export function listTimers(): void {
   const { clearTimeout } = globalThis;
   const clear = (timer: NodeJS.Timeout) => {
@@ -21,7 +21,7 @@ export function listTimers(): void {
       waiting.set(timer, entry);
       return timer;
     };
-    // Node's own promise form of it is such a property.
+    // Copy the original function's properties, because Node stores the promise version of a timer function there.
     return Object.defineProperties(startListed, Object.getOwnPropertyDescriptors(start));
   };
   Object.assign(globalThis, {
@@ -32,7 +32,9 @@ export function listTimers(): void {
   });
 }
 
-/** Runs every timer that the process's clock, set forward, has passed; each once, the earliest first. */
+/**
+ * Runs each timer that is due by the process's clock, the earliest first. Call after a test has set the clock forward.
+ */
 export function runDueTimers(): void {
   const due = [...waiting].filter(([, entry]) => entry.due <= Date.now()).sort(([, a], [, b]) => a.due - b.due);
   for (const [timer, entry] of due) if (waiting.has(timer)) entry.run();

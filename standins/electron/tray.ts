@@ -3,7 +3,7 @@ import type { Tray as RealTray } from "electron";
 import type { Menu } from "./menu";
 import type { NativeImage } from "./native-image";
 
-/** No system shows it: tests read it, click it and choose from its menu. */
+/** A tray icon that isn't displayed. Tests can read it, click it and use its menu. */
 export class Tray extends EventEmitter implements Pick<RealTray, "setToolTip" | "destroy" | "isDestroyed"> {
   static readonly all = new Set<Tray>();
   tooltip = "";

@@ -1,8 +1,11 @@
-/** What `electron` resolves to in unit tests: enough for a module to load. Tests hand their own parts in. */
+/**
+ * Replaces the module `electron` in unit tests, with just enough for other modules to load. Tests replace what they
+ * need.
+ */
 export const app = {
   isPackaged: false,
   getVersion: () => "1.0.0",
-  // Below a file nothing can be written, so no test leaves a log behind.
+  // The path of a file instead of a folder. Nothing can be written below a file, so tests leave no log behind.
   getPath: () => process.execPath,
   getAppPath: () => "",
 };

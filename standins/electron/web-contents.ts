@@ -23,14 +23,16 @@ const EDITS = new Set<string | undefined>(["undo", "redo", "cut", "copy", "paste
 let clicked: WebContents | undefined;
 menuEvents.on("role", (role) => EDITS.has(role) && clicked?.edit(role));
 
-/** The content of one window: a page of the browser, opened anew when the user closed it and the window lives on. */
+/**
+ * The content of a window, shown by a page of the browser. If the user closes the page, the window can open it again.
+ */
 export class WebContents
   extends EventEmitter
   implements Pick<RealWebContents, "send" | "loadURL" | "loadFile" | "getURL" | "closeDevTools">
 {
-  /** The only frame that is ever answered, so a request's sender is either this object or nobody. */
+  /** Only messages from this frame are accepted, so every request has this object as its sender. */
   readonly mainFrame = { parent: null, url: "" };
-  /** Absent until the browser has one, and again when the user closed it. */
+  /** The browser's page. Undefined until the page is open, and after the user has closed it. */
   page: BrowserPage | undefined;
   menu = Menu.getApplicationMenu();
   private opening: Promise<BrowserPage> | undefined;
@@ -49,13 +51,13 @@ export class WebContents
     });
   }
 
-  /** The page, once it can be given something to show. */
+  /** Opens the page, unless it is open already. Resolves when the page can load an address. */
   open(): Promise<BrowserPage> {
     this.opening ??= this.prepare();
     return this.opening;
   }
 
-  /** The user closed it under the window. */
+  /** Call after the user has closed the page. The window itself continues to exist. */
   lose(): void {
     this.page = undefined;
     this.opening = undefined;
@@ -68,7 +70,7 @@ export class WebContents
     if (page) await chromium.closePage(page);
   }
 
-  /** Resolves when the page has loaded. */
+  /** Loads an address. Resolves when the page has finished loading. */
   async loadURL(address: string): Promise<void> {
     this.address = address;
     await this.open();
@@ -88,7 +90,7 @@ export class WebContents
     return this.loadURL(pathToFileURL(path).href);
   }
 
-  /** Shows again what the window showed when its page was lost. */
+  /** Loads the window's last address again, if the user has closed its page. */
   async reopen(): Promise<void> {
     if (!this.opening && this.address) await this.loadURL(this.address).catch(() => {});
   }
@@ -98,7 +100,7 @@ export class WebContents
   }
 
   send(channel: string, ...args: unknown[]): void {
-    // Throws for what can't cross, as the real shell does.
+    // `structuredClone` throws if the arguments can't be sent to another process, as the real shell does.
     this.outbox.post({ kind: "push", channel, args: structuredClone(args) });
   }
 
@@ -111,10 +113,10 @@ export class WebContents
     return this.captureWindow(await this.frame.placeOf(rect));
   }
 
-  /** With all that it shows beside the page. */
+  /** Returns a picture of the window, including the menu bar. Default: the whole window. */
   async captureWindow(part?: Rectangle): Promise<NativeImage> {
     const { session } = await this.open();
-    // For a part alone the browser would lay the page out anew, before the user's eyes.
+    // Capture the whole window and cut out the part. Capturing only a part would visibly change the page's layout.
     const { data } = await session.send("Page.captureScreenshot", { format: "png" });
     const whole = new NativeImage(Buffer.from(data, "base64"));
     if (!part) return whole;
@@ -125,16 +127,16 @@ export class WebContents
 
   isCrashed = (): boolean => this.crashed;
 
-  /** Waits for a page that still loads. */
+  /** Runs a script in the page. If the page is still loading, waits for the end of loading. */
   async executeJavaScript(code: string): Promise<unknown> {
     if (!this.mainFrame.url || this.isLoading) await once(this, "did-stop-loading");
     return this.evaluate(code);
   }
 
   async evaluate(code: string): Promise<unknown> {
-    // Nobody is there to answer, and the real shell waits for good.
+    // A crashed page never answers. The real shell waits forever in this case, so do the same.
     if (this.crashed) return new Promise(() => {});
-    // Opening one anew would start the browser again.
+    // Don't open the page again here, because this would also start the browser again.
     if (!this.opening) throw new Error("The user closed the page");
     const { session } = await this.opening;
     const wanted = {
@@ -149,10 +151,12 @@ export class WebContents
     return result.value;
   }
 
-  /** There are none to close: the browser's own tools belong to whoever develops here. */
+  /** Does nothing, because the shell never opens developer tools. */
   closeDevTools(): void {}
 
-  /** As the menu's own items do: the browser's command of this name, where the cursor is. */
+  /**
+   * Runs an editing command of the browser, such as "copy", at the cursor. The items of the menu use these commands.
+   */
   edit(command: string): void {
     this.page?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(() => {});
   }
@@ -161,7 +165,7 @@ export class WebContents
     this.page?.session.send("Page.crash").catch(() => {});
   }
 
-  /** A press that the page doesn't take in time makes the shell call it hanging. */
+  /** Simulates a press. Emits "unresponsive" if the page doesn't react to the press in time. */
   async press(): Promise<void> {
     if (this.isPressed) return;
     this.isPressed = true;
@@ -172,7 +176,7 @@ export class WebContents
     this.emit("responsive");
   }
 
-  /** Its window's; the accelerators come from the page. */
+  /** Sets the window's menu. Sends its accelerators to the page, because the page receives the keys. */
   setMenu(menu: Menu | null): void {
     this.menu = menu;
     this.outbox.post({ kind: "accelerators", keys: accelerators(menu) });
@@ -183,7 +187,7 @@ export class WebContents
     this.frame.draw(this.menu);
   }
 
-  /** An item of a menu that was replaced since is nobody's any more. */
+  /** Clicks the menu item with this id. Does nothing if the item belongs to a menu that has been replaced. */
   clickMenu(commandId: number): void {
     clicked = this;
     this.menu
@@ -206,7 +210,7 @@ export class WebContents
       receiveFromPage(this, JSON.parse(payload.slice(token.length)), (answer) => this.outbox.post(answer));
     });
     session.on("Runtime.consoleAPICalled", () => {
-      // The browser would keep everything that the page ever logged.
+      // Release the logged objects, because the browser would otherwise keep them in memory forever.
       void session.send("Runtime.releaseObjectGroup", { objectGroup: "console" }).catch(() => {});
     });
     session.on("Runtime.executionContextCreated", ({ context }) => {
@@ -242,11 +246,11 @@ export class WebContents
       this.crashed = true;
       this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 });
     });
-    // One round trip for all of it: the commands keep their order.
+    // Send all commands at once to save time. The browser executes them in this order.
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
-      // For a stack at each error that is made, the browser would read all of the page's code twice at the start.
+      // Don't capture stacks, because the browser would then parse all of the page's code twice at the start.
       session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       session.send("Runtime.addBinding", { name: "__shellPost" }),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: this.pageSource(token) }),

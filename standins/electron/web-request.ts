@@ -8,7 +8,7 @@ import type {
 type Listener = (details: OnHeadersReceivedListenerDetails, answer: (wanted: HeadersReceivedResponse) => void) => void;
 type Header = { name: string; value: string };
 
-/** An answer that the browser holds back. */
+/** An answer that the browser holds back until the main process has seen its headers. */
 interface HeldAnswer {
   request: { url: string; method: string };
   responseStatusCode?: number;
@@ -19,14 +19,14 @@ let filter: WebRequestFilter = { urls: [], types: [] };
 let listener: Listener | undefined;
 
 export const webRequest = {
-  /** Holds for pages that are opened from then on, and for what they fetch: nothing else is asked for here. */
+  /** Applies only to pages that are opened afterwards, and only to requests by `fetch` or XMLHttpRequest. */
   onHeadersReceived(wanted: WebRequestFilter, given: Listener): void {
     filter = wanted;
     listener = given;
   },
 };
 
-/** What the browser has to hold back until the host has seen its headers. */
+/** Returns the patterns of the answers that the browser must hold back for the main process. */
 export const heldAnswers = () =>
   (filter.types?.includes("xhr") ? filter.urls : []).flatMap((urlPattern) =>
     (["XHR", "Fetch"] as const).map((resourceType) => ({
@@ -36,7 +36,10 @@ export const heldAnswers = () =>
     })),
   );
 
-/** The headers that the host wants in place of the answer's own; undefined when it leaves them alone. */
+/**
+ * Returns the headers that the main process wants instead of the received ones. Returns undefined if it changes
+ * nothing.
+ */
 export function headersByHost(
   { request, responseStatusCode: statusCode, responseHeaders: held = [] }: HeldAnswer,
   frame: Pick<WebFrameMain, "url" | "parent">,

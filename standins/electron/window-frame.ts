@@ -5,17 +5,18 @@ import { FRAME_PATH, inBrowser } from "./protocol";
 import { IS_DECORATED } from "./settings";
 
 /**
- * Where a window has a menu bar, it shows a document of the shell's own that holds the bar and, in a frame, the page. So the
- * page has a viewport to itself and knows of no bar. Both have one origin, and with it one process and one storage.
+ * Shows a page below a menu bar. The window then loads a document of the shell, which contains the bar and a frame with
+ * the page. So the page has its own viewport and doesn't notice the bar. Both documents have the same origin, so they
+ * share one process and one storage.
  */
 export class WindowFrame {
-  /** Names the page's context to the browser where the window's own document is another. */
+  /** Identifies the page's context for the browser. Empty if the page isn't inside a frame. */
   context: { uniqueContextId?: string } = {};
   private isShown = false;
 
   constructor(private readonly getPage: () => BrowserPage | undefined) {}
 
-  /** What the window must load to show this page. Only the program's own have a bar above them. */
+  /** Returns the address that the window must load to show this page. Only the program's own pages get a menu bar. */
   addressFor(page: string, menu: Menu | null): string {
     const url = inBrowser(page);
     this.isShown = IS_DECORATED && menu !== null && url !== page;
@@ -23,7 +24,10 @@ export class WindowFrame {
     return this.isShown ? `${new URL(url).origin}${FRAME_PATH}?${encodeURIComponent(url)}` : url;
   }
 
-  /** The program's pages have no frames in them, so below the bar there is but one. */
+  /**
+   * Returns true if this frame contains the page. Below a menu bar this is the only inner frame, because the program's
+   * pages contain no frames.
+   */
   holdsPage(frameId: string): boolean {
     return (frameId === this.getPage()?.targetId) !== this.isShown;
   }
@@ -36,14 +40,14 @@ export class WindowFrame {
     if (this.isShown) this.run(`globalThis.__drawMenu?.(${JSON.stringify(drawnItems(menu))})`).catch(() => {});
   }
 
-  /** A part of the page, or the whole of it, as a part of the window. */
+  /** Converts a part of the page to window coordinates. Without `part`, returns the whole page. */
   async placeOf(part: Rectangle | undefined): Promise<Rectangle | undefined> {
     if (!this.isShown) return part;
     const page = (await this.run("document.querySelector('iframe').getBoundingClientRect().toJSON()")) as Rectangle;
     return part ? { ...part, x: page.x + part.x, y: page.y + part.y } : page;
   }
 
-  /** In the window's own document. */
+  /** Runs an expression in the window's own document, not in the page's frame. */
   async run(expression: string): Promise<unknown> {
     const wanted = { expression, awaitPromise: true, returnByValue: true };
     const answer = await this.getPage()?.session.send("Runtime.evaluate", wanted);

@@ -2,18 +2,21 @@ import type { Answer } from "../http";
 
 const MINUTE = 60_000;
 const PER_MINUTE = 6000;
-/** Who asks on so often after a refusal is banned. */
+/** An address is banned after more than this many rejected requests in a minute. */
 const PATIENCE = 10;
 const BAN_MS = 2 * MINUTE;
 
-/** What one address may ask of Binance in a minute, each request by its weight. It counts by the real clock. */
+/**
+ * Binance's request limit for one address: each request has a weight, and their sum per minute is limited. Uses the
+ * real clock, not the world's.
+ */
 export class Allowance {
   private minute = 0;
   private used = 0;
   private refused = 0;
   private bannedUntil = 0;
 
-  /** Undefined while there is some left. */
+  /** Counts a request. Returns the rejection if the limit is exceeded, otherwise undefined. */
   refuse(weight: number): Answer | undefined {
     const now = Date.now();
     const minute = Math.floor(now / MINUTE);

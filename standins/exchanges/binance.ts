@@ -76,7 +76,7 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     if (from === undefined) {
       bars = barsIn(market, listing.name, timeframe, { limit, to: to === undefined ? undefined : Number(to) });
     } else {
-      // From a starting point the oldest come first, so look no further than they can reach.
+      // With a start time, the oldest candles come first. So read only as far as `limit` candles can reach.
       const reach = Number(from) + limit * bucketEnd(timeframe, 0);
       const end = Math.min(to === undefined ? reach : Number(to), reach);
       bars = barsIn(market, listing.name, timeframe, { limit: limit + 1, from: Number(from), to: end }).slice(0, limit);
@@ -163,7 +163,7 @@ const refusal = (code: number, msg: string): Answer => ({ status: 400, body: { c
 
 function klineRow(listing: Listing, timeframe: Timeframe, [time, o, h, l, c, v]: Bar): (string | number)[] {
   const typical = (h + l + c) / 3;
-  // Buyers lead in a rising candle.
+  // Assume that most of the volume in a rising candle was bought, and in a falling candle was sold.
   const bought = v * (0.5 + (h > l ? (0.3 * (c - o)) / (h - l) : 0));
   const close = bucketEnd(timeframe, time * 1000);
   return [

@@ -11,26 +11,26 @@ import { changesOf, levelTexts } from "./levels";
 import { barsIn, pairOf, priceText, sizeText } from "./pairs";
 import { createVenue, type Feeds, isWholeNumber, type Venue } from "./venue";
 
-/** Written differently for spot and futures; days, weeks and months are cut in UTC. */
+/** Bitget's names for the candle lengths. Spot and futures use different names, except for days, weeks and months. */
 const SPOT = { "1min": "M1", "5min": "M5", "15min": "M15", "30min": "M30", "1h": "H1", "4h": "H4" };
 const FUTURES = { "1m": "M1", "5m": "M5", "15m": "M15", "30m": "M30", "1H": "H1", "4H": "H4" };
 const LONG = { "1Dutc": "D1", "1Wutc": "W1", "1Mutc": "MN" };
 const BOOK_SIZES: Record<string, number> = { books5: 5, books15: 15, books: 400 };
 const SHARE = 0.4;
 const DAY_MS = 86_400_000;
-/** What the archive of the futures gives at most in one answer. */
+/** The longest period of past futures candles that one request returns. */
 const FUTURES_HISTORY_MS = 90 * DAY_MS;
-/** Past trades come to the REST route once a minute. */
+/** The REST route returns a trade only after the next full minute, so the newest trades are missing. */
 const FILLS_EVERY_MS = 60_000;
-/** How many of the past trades a new subscription begins with. */
+/** The number of past trades that a new subscription to the trades receives first. */
 const FIRST_TRADES = 50;
 
 export interface BitgetFaults {
-  /** How far the time of every price lies behind. */
+  /** How old the times in the answers are, in ms. */
   staleMs: number;
-  /** One candle of every answer has its high below its close. */
+  /** True if one candle in every answer is invalid: its high is below its close. */
   badCandle: boolean;
-  /** One candle in the middle of every answer is left out. */
+  /** True if one candle in the middle of every answer is missing. */
   missingCandle: boolean;
 }
 
@@ -87,7 +87,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
     if (!(limit >= 1 && limit <= (route === "candles" ? 1000 : 200))) return refusal("40020", "Parameter limit error");
     if ([from, to].some((time) => time !== null && !isWholeNumber(time)))
       return refusal("40020", "Parameter time error");
-    // Only candles that open before the end, which is rounded down to the opening of one.
+    // Return only candles that open before the end time, rounded down to the start of a candle.
     const end = to === null ? undefined : bucketStart(timeframe, Number(to));
     const isShort = futures && route === "history-candles";
     const bars = barsIn(market, listing.name, timeframe, {
@@ -112,7 +112,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
         symbol: `${listing.name}T`,
         ...tradeRow(listing, trade),
         side: trade.side === "buy" ? "Buy" : "Sell",
-        // In whole seconds, where the socket has milliseconds.
+        // This route rounds the time down to whole seconds, while the WebSocket sends milliseconds.
         ts: String(Math.floor(trade.time / 1000) * 1000),
       })),
     );
@@ -187,7 +187,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
   return { ...createVenue({ host: HOSTS.bitgetRest, rest, open }), data };
 }
 
-/** Of the best 25 levels of each side, a bid and an ask in turn. */
+/** Returns the checksum over the best 25 levels of each side, with bids and asks in turn. */
 function checksumOf(bids: readonly string[][], asks: readonly string[][]): number {
   const levels = Array.from({ length: 25 }, (_, at) => [bids[at], asks[at]]).flat();
   return crc32(levels.flatMap((level) => level ?? []).join(":")) | 0;

@@ -15,7 +15,7 @@ afterEach(() => {
 });
 afterAll(() => world.stop());
 
-/** Collects what a socket sends until there is enough of it. */
+/** Opens a socket and collects its messages. `until` resolves with all messages as soon as `done` returns true. */
 function listen<Message>(address: string, subscription?: unknown) {
   const socket = openSocket(world, address);
   sockets.push(socket);
@@ -51,7 +51,7 @@ it.each([
   ["mix", "1m", "&productType=USDT-FUTURES&kLineType=MARKET"],
   ["mix", "4H", "&productType=USDT-FUTURES&kLineType=MARKET"],
   ["mix", "1Mutc", "&productType=USDT-FUTURES&kLineType=MARKET"],
-])("Bitget %s candles of %s are all sound, up to the running one", async (area, granularity, more) => {
+])("Bitget's %s candles of length %s are valid, including the last one", async (area, granularity, more) => {
   const path = `https://bitget.test/api/v2/${area}/market`;
   const { json } = await ask(world, `${path}/candles?symbol=BTCUSDT&granularity=${granularity}&limit=1000${more}`);
   const rows: number[][] = json.data.map((row: string[]) => row.map(Number));
@@ -75,7 +75,7 @@ it.each([
   expect(older.json.data).toEqual(json.data.slice(-40, -20).filter(([time]: string[]) => Number(time) >= reached));
 });
 
-it("Binance's book can be followed from a snapshot through its updates, and a missing one shows", async () => {
+it("Binance's order book can be rebuilt from a snapshot and its updates, and a lost update is noticed", async () => {
   interface Diff {
     U: number;
     u: number;
@@ -103,7 +103,7 @@ it("Binance's book can be followed from a snapshot through its updates, and a mi
   await until((all) => all.some(({ U }, index) => index > 0 && U > (all[index - 1]?.u ?? 0) + 1));
 });
 
-it("Bitget's ticker keeps its promises about time, and all venues have one price", async () => {
+it("Bitget's ticker has current times, and all exchanges have the same price", async () => {
   interface Push {
     event?: string;
     data?: { lastPr: string; markPrice: string; ts: string }[];
@@ -131,7 +131,7 @@ it("Bitget's ticker keeps its promises about time, and all venues have one price
   expect([Number(kline.json[0][4]), Number(spot.json.data[0].lastPr)]).toEqual([price, price]);
 });
 
-it("past trades are paged without a gap and make up the candle's volume", async () => {
+it("the pages of past trades have no gaps and add up to the candle's volume", async () => {
   const fills = "https://bitget.test/api/v2/spot/market/fills-history?symbol=ETHUSDT&limit=500";
   const minute = Math.floor(Date.now() / MINUTE) * MINUTE - MINUTE;
   const trades: { tradeId: string; size: string; ts: string }[] = [];
@@ -148,7 +148,7 @@ it("past trades are paged without a gap and make up the candle's volume", async 
   expect(volume).toBeCloseTo(Number(candle[5]), 4);
 });
 
-it("OKX counts swaps in contracts", async () => {
+it("OKX gives the sizes of swaps in contracts", async () => {
   const instruments = (await ask(world, "https://okx.test/api/v5/public/instruments?instType=SWAP")).json.data;
   expect(instruments).toContainEqual(expect.objectContaining({ instId: "BTC-USDT-SWAP", ctVal: "0.01" }));
   expect(instruments).toContainEqual(expect.objectContaining({ instId: "ETH-USDT-SWAP", ctVal: "0.1" }));
@@ -161,7 +161,7 @@ it("OKX counts swaps in contracts", async () => {
   world.market.halt("BTCUSD", false);
 });
 
-it("walls stand in the books of all venues until they are pulled, and bursts of liquidations reach OKX", async () => {
+it("a large order stays in the order book until a test removes it, and OKX reports liquidations", async () => {
   const { market } = world;
   const price = Math.round((market.quote("ETHUSD")?.last ?? 0) * 0.99);
   const size = 50_000;
@@ -190,7 +190,7 @@ it("walls stand in the books of all venues until they are pulled, and bursts of 
   expect(burst(await until((all) => burst(all).length >= 30))).toHaveLength(30);
 });
 
-it("venues fail on command", async () => {
+it("tests can make the exchanges fail", async () => {
   const { bitget, okx } = world.exchanges;
   const candles = "https://bitget.test/api/v2/spot/market/candles?symbol=BTCUSDT&granularity=1h&limit=10";
   bitget.fail("/api/v2/spot/market/candles", { status: 429, headers: { "Retry-After": "120" }, times: 1 });

@@ -5,7 +5,7 @@ import { type Bitget, createBitget } from "./bitget";
 import { createOkx, type Okx } from "./okx";
 import type { Venue } from "./venue";
 
-/** The public market data of three exchanges, out of the one price process. */
+/** Simulates the public market data of three exchanges. All of them use the prices of the same simulated market. */
 export interface Exchanges {
   readonly binance: Venue;
   readonly bitget: Bitget;

@@ -4,15 +4,15 @@ import { createExchanges } from "./index";
 import type { Line, Venue } from "./venue";
 
 /**
- * Exchanges of its own, and a page's requests and sockets led straight to them, for tests that let hours pass in a moment:
- * put `globals` in the global scope.
+ * Simulates the exchanges without a network, so that tests can simulate hours within a moment. Assign `globals` to the
+ * global scope, so that the page's requests and sockets go directly to these exchanges.
  */
 export class InstantNetwork {
   readonly clock = createClock();
   readonly market = createMarket({ seed: 3, clock: this.clock });
   readonly exchanges = createExchanges({ clock: this.clock, market: this.market });
   isDown = false;
-  /** What a REST request meets instead of the exchange; `null` for no answer at all. */
+  /** The answer to all REST requests. Null: requests never get an answer. Undefined: the exchange answers. */
   refusal: (() => Response) | null | undefined;
   readonly requests: string[] = [];
   opened = 0;

@@ -1,7 +1,7 @@
 import type { Listing } from "../market/listings";
 import { priceText, sizeText } from "./pairs";
 
-/** The levels that are new or different, and those that are gone with size 0. */
+/** Returns the new and changed levels. Levels that have disappeared get the size 0. */
 export function changesOf(
   before: ReadonlyMap<number, number>,
   after: ReadonlyMap<number, number>,

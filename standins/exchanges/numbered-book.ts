@@ -6,18 +6,20 @@ import { changesOf } from "./levels";
 
 const PUSH_MS = 100;
 
-/** What changed since the push before; a size of 0 for what is gone. */
+/** The levels that changed since the last push. Levels that have disappeared have the size 0. */
 export interface BookChange extends Book {
-  /** The number of the state before, and of this one: the same when nothing changed. */
+  /** The number of the order book's previous state, and of the new one. Both are equal if nothing changed. */
   before: number;
   last: number;
 }
 
-/** One book for all who follow it, numbered so that they can join a whole one with the changes after it. */
+/**
+ * An order book with a number for each state. Clients use the numbers to combine a snapshot with the updates after it.
+ */
 export class NumberedBook {
   private readonly followers = new Set<(change: BookChange) => void>();
   private book = emptyBook();
-  /** What the followers haven't been told yet, and the number up to which they know it. */
+  /** The changes since the last push, and the number of the state that the followers already know. */
   private changes = emptyBook();
   private told: number;
   private last: number;
@@ -49,19 +51,22 @@ export class NumberedBook {
     };
   }
 
-  /** As the followers know it. */
+  /** Returns the order book as it was last calculated. If nobody follows the order book, calculates it first. */
   read(): Book & { last: number } {
     if (this.followers.size === 0) this.advance();
     return { ...this.book, last: this.last };
   }
 
-  /** As it is now, between two pushes. */
+  /** Returns the current order book, even between two pushes. */
   readNow(): Book & { last: number } {
     this.advance();
     return this.read();
   }
 
-  /** Begins to count anew, as an exchange may do after maintenance. The next change tells of both numbers. */
+  /**
+   * Restarts the numbers at 0, as an exchange may do after maintenance. The next change contains the old and the new
+   * number.
+   */
   renumber(): void {
     this.advance();
     this.last = 0;

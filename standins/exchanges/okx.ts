@@ -14,13 +14,13 @@ const BOOK_SIZE = 400;
 const SWAP = "-SWAP";
 
 const REPEATED_MS = 30_000;
-/** Only then a book that hasn't changed is told of. */
+/** If the order book doesn't change for this long, an update without changes is sent. */
 const QUIET_MS = 60_000;
 
 export interface OkxBooks {
-  /** Whether the book's channel begins with the whole book. Else it must be asked for. */
+  /** True if the `books` channel begins with a snapshot. Otherwise the client must request the whole order book. */
   beginWhole: boolean;
-  /** Their numbers begin anew, as after maintenance. */
+  /** Restarts the numbers of all order books at 0, as after maintenance. */
   renumber(): void;
 }
 
@@ -148,13 +148,13 @@ export function createOkx(market: PriceProcess, clock: Clock): Okx {
   }
 
   function followLiquidations(arg: Channel, socket: Feeds): () => void {
-    // The first push repeats old ones.
+    // The first message repeats the liquidations of the last 30 s.
     let seen = clock.now() - REPEATED_MS;
     return clock.every(1000, () => {
       const now = clock.now();
       for (const { listing } of pairs(market)) {
         const details = liquidationsBetween(market, listing.name, seen + 1, now).map(({ side, price, size, time }) => ({
-          // Some accounts have but one position for both sides.
+          // In some accounts, both sides share one position, which is called "net".
           posSide: time % 3 === 0 ? "net" : side,
           side: side === "long" ? "sell" : "buy",
           bkPx: priceText(listing, price),
@@ -184,7 +184,7 @@ export function createOkx(market: PriceProcess, clock: Clock): Okx {
 const familyOf = (listing: Listing) => `${listing.assets[0]}-USDT`;
 const swapOf = (listing: Listing) => familyOf(listing) + SWAP;
 
-/** A swap is traded in contracts, a coin in itself. */
+/** Returns how many coins the size 1 means. Swaps are traded in contracts, everything else in coins. */
 const unitOf = (instId: string, listing: Listing) => (instId.endsWith(SWAP) ? contractValue(listing) : 1);
 
 function levelsOf(instId: string, listing: Listing, levels: ReadonlyMap<number, number>): string[][] {
@@ -197,5 +197,5 @@ function levelsOf(instId: string, listing: Listing, levels: ReadonlyMap<number, 
   ]);
 }
 
-/** Never so little that it reads as nothing. */
+/** Formats an amount. The result is never "0", because a level with size 0 would count as removed. */
 const amountText = (amount: number) => String(Math.max(Number(amount.toPrecision(6)), 0.000001));

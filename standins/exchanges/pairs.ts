@@ -2,7 +2,7 @@ import type { PriceProcess } from "../market";
 import { ASSETS, type Listing } from "../market/listings";
 import type { Bar } from "../types";
 
-/** The pair's listing; the exchanges trade coins against USDT, and the euro besides. */
+/** Returns the listing of a pair. The exchanges trade all coins against USDT, and also the euro. */
 export function pairOf(market: PriceProcess, symbol: string | null): Listing | undefined {
   if (!symbol?.endsWith("USDT")) return undefined;
   const listing = market.listing(symbol);
@@ -15,7 +15,7 @@ export function pairs(market: PriceProcess): { symbol: string; listing: Listing 
     .map(({ name }) => ({ symbol: `${name}T`, listing: market.listing(name) as Listing }));
 }
 
-/** Coins per contract of a swap: a contract is worth some hundred dollars. */
+/** Returns the coins per swap contract, so that a contract is worth a few hundred dollars. */
 export function contractValue(listing: Listing): number {
   const value = ASSETS.get(listing.assets[0])?.value ?? 1;
   return Number((10 ** Math.round(Math.log10(400 / value))).toPrecision(1));
@@ -23,12 +23,12 @@ export function contractValue(listing: Listing): number {
 
 export interface Period {
   limit: number;
-  /** ms; bars that open in between, both included. */
+  /** The first and the last opening time of the bars, in ms. */
   from?: number;
   to?: number;
 }
 
-/** The newest bars of a period, ascending. */
+/** Returns the newest bars of a period, oldest first. */
 export function barsIn(market: PriceProcess, name: string, timeframe: string, { limit, from, to }: Period): Bar[] {
   const bars = market.bars(name, timeframe, limit, to);
   return from === undefined ? bars : bars.filter(([time]) => time * 1000 >= from);

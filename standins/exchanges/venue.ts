@@ -4,33 +4,36 @@ import { WebSocket, WebSocketServer } from "ws";
 import { type Answer, addressOf, answer, Faults } from "../http";
 import type { HostHandler } from "../types";
 
-/** What a venue's sockets do wrong while a field is set. */
+/** How the sockets of an exchange fail. Each fault lasts as long as its field is true. */
 export interface SocketFaults {
-  /** Refuses every connection, also those of the REST routes. */
+  /** True if all connections are refused, also those for REST requests. */
   refuse: boolean;
-  /** Accepts a socket and closes it again. */
+  /** True if new sockets are accepted and closed immediately. */
   closeAtOnce: boolean;
-  /** Accepts sockets and subscriptions, and sends no data. */
+  /** True if sockets and subscriptions are accepted, but no data is sent. */
   silent: boolean;
   noPong: boolean;
 }
 
 export interface Feeds {
   send(message: unknown): void;
-  /** Ends with the socket. */
+  /** Registers a function that is called when the socket closes. */
   onEnd(end: () => void): void;
 }
 
 export interface VenueParts {
   host: string;
   rest(path: string, query: URLSearchParams): Answer;
-  /** A socket was opened at this path; answers what takes its messages. */
+  /** Called when a client opens a socket. Returns a function that handles the client's messages. */
   open(path: string, socket: Feeds): ((message: string) => void) | undefined;
-  /** What it says on a socket that it is about to close; absent where it closes without a word. */
+  /**
+   * Returns the message that announces the end of a connection. Default: the exchange closes connections without a
+   * message.
+   */
   farewell?(): unknown;
 }
 
-/** The client's end of a socket. */
+/** The connection to a client, over a real WebSocket or directly within a test. */
 export interface Line {
   send(text: string): void;
   close(): void;
@@ -41,15 +44,20 @@ export interface Venue extends HostHandler {
   /** Makes a REST route fail. */
   fail: Faults["fail"];
   mend: Faults["mend"];
-  /** Breaks every open socket; new ones are accepted. */
+  /** Closes all open sockets. New sockets are accepted. */
   dropSockets(): void;
-  /** Says farewell on every open socket, as before an upgrade. Answers what then closes them, but none that came since. */
+  /**
+   * Announces on all open sockets that they will be closed. Returns a function that closes them, but no sockets opened
+   * since.
+   */
   announceUpgrade(): () => void;
-  /** The next data of every open socket never arrive. */
+  /** Drops the next message to each connected client. */
   loseMessage(): void;
-  /** What a REST route answers, without a network: for tests that let hours pass in a moment. */
+  /** Returns the answer of a REST route without a network, for tests that simulate hours within a moment. */
   read(address: string): Answer;
-  /** The same for a socket. Answers what takes the client's messages, and undefined is its end. */
+  /**
+   * Opens a socket without a network. Returns a function that takes the client's messages; undefined closes the socket.
+   */
   connect(address: string, line: Line): (message: string | undefined) => void;
 }
 

@@ -10,9 +10,9 @@ import { type BridgeRelease, bridgePackage, terminalInstaller } from "./programs
 import { createSigner } from "./signer";
 
 export interface FeedOptions {
-  /** Keeps the signing key; made when missing. */
+  /** The folder of the signing key. A missing key is created. */
   dataDir: string;
-  /** What a published bridge starts. */
+  /** The path of the program that a published bridge runs. */
   bridgeProgram?: string;
 }
 export interface TerminalRelease {
@@ -20,31 +20,33 @@ export interface TerminalRelease {
   releaseNotes?: string;
 }
 export interface FeedFaults {
-  /** One byte of it differs from what was signed. */
+  /** The file in which one byte differs from the signed original. */
   flipped: "terminal-manifest" | "installer" | "bridge-manifest" | "bridge-package" | null;
-  /** Hosts that answer nothing but 503. */
+  /** Hosts that answer every request with status 503. */
   down: string[];
-  /** Breaks every download off after so many bytes. */
+  /** Downloads break off after this many bytes. */
   dropAfterBytes: number | null;
-  /** Sends downloads at this pace; 0 sends the first piece and then nothing. */
+  /** The speed of downloads. With 0, only the first part is sent, and the download never ends. */
   bytesPerSecond: number | null;
 }
 export interface Feed extends HostHandler {
-  /** PEM of the key that signs here. The host takes it from KESTROVA_LOCAL_UPDATE_KEY. */
+  /** The public signing key in PEM format. The main process reads it from KESTROVA_LOCAL_UPDATE_KEY. */
   readonly publicKey: string;
   readonly faults: FeedFaults;
   publishTerminal(release: TerminalRelease): void;
   publishBridge(release: BridgeRelease): void;
-  /** Puts a version into the terminal's data folder, as an earlier update left it there. */
+  /** Writes a bridge release to the terminal's data folder, as if an earlier update had installed it. */
   placeBridge(userDataFolder: string, release: BridgeRelease): void;
 }
 
 const BRIDGE_FILE = process.platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
-/** What a system's files carry in their names, and its installer's ending. */
+/** The suffix in the names of each system's feed files, and the file extension of its installer. */
 const INSTALLERS = { "": "exe", "-mac": "zip", "-linux": "AppImage", "-linux-arm64": "AppImage" } as const;
 type Ending = (typeof INSTALLERS)[keyof typeof INSTALLERS];
 
-/** The maker's update feed on its two hosts. It starts with the terminal's own version and without a bridge. */
+/**
+ * Simulates the maker's update server on its two hosts. At first, it offers the terminal's own version and no bridge.
+ */
 export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "bridge.cjs") }: FeedOptions): Feed {
   const signer = createSigner(dataDir);
   const faults: FeedFaults = { flipped: null, down: [], dropAfterBytes: null, bytesPerSecond: null };
@@ -52,7 +54,10 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
   let terminal: TerminalRelease = { version: ownVersion };
   let bridge: BridgeRelease | null = null;
 
-  /** Who forges an installer forges the unsigned files beside it, too. */
+  /**
+   * Returns the installer. If it is forged, `latest.yml` contains the forged file's hash, because `latest.yml` isn't
+   * signed.
+   */
   const installer = (ending: Ending) =>
     flippedIf(faults.flipped === "installer", terminalInstaller(terminal.version, ending), -1);
 
@@ -144,7 +149,7 @@ function send(response: ServerResponse, file: Buffer, { dropAfterBytes, bytesPer
 
 const installerName = (version: string, ending: string) => `Kestrova-Terminal-${version}.${ending}`;
 
-/** The feed file that the update framework reads. */
+/** Returns the file that the update framework reads, for example `latest.yml`. */
 function channelFile({ version, releaseNotes }: TerminalRelease, ending: string, file: Buffer): Buffer {
   const name = installerName(version, ending);
   const sha512 = createHash("sha512").update(file).digest("base64");
@@ -162,7 +167,10 @@ function channelFile({ version, releaseNotes }: TerminalRelease, ending: string,
   return Buffer.from(`${lines.join("\n")}\n`);
 }
 
-/** Leaves the envelope readable, so that only the signature can tell. */
+/**
+ * Changes a byte inside the signed payload. The manifest stays valid JSON, so only the signature check can find the
+ * change.
+ */
 const flippedInPayload = (on: boolean, manifest: Buffer) => flippedIf(on, manifest, manifest.indexOf("version"));
 
 function flippedIf(on: boolean, bytes: Buffer, position: number): Buffer {

@@ -1,22 +1,22 @@
-/** The smallest package that the terminal takes. */
+/** The smallest bridge package that the terminal accepts. */
 const PACKAGE_BYTES = 1024 * 1024;
 
 export interface BridgeRelease {
   version: string;
   protocol?: number;
   minTerminalVersion?: string;
-  /** The program starts, but never answers. */
+  /** True if the program starts, but never becomes ready. */
   neverReady?: boolean;
 }
 
-/** A bridge program in one file: a script of Node's, which every system has here, that runs the bridge of this world. */
+/** Returns a bridge program as a single file: a Node.js script that runs the simulated bridge on every system. */
 export function bridgePackage({ version, neverReady }: BridgeRelease, program: string): Buffer {
   const settings = { KESTROVA_BRIDGE_VERSION: version, ...(neverReady && { KESTROVA_BRIDGE_NEVER_READY: "1" }) };
   const lines = [`Object.assign(process.env, ${JSON.stringify(settings)});`, `require(${JSON.stringify(program)});`];
   return padded(lines, PACKAGE_BYTES, "/");
 }
 
-/** A system's installer, which does nothing; on Linux it is also the terminal's new program file. */
+/** Returns an installer that does nothing. On Linux, the installer is also the terminal's new program file. */
 export function terminalInstaller(version: string, ending: "exe" | "zip" | "AppImage"): Buffer {
   return padded(["#!/bin/sh", `echo "Kestrova Terminal ${version} (${ending})"`, "exit 0"], 64 * 1024);
 }

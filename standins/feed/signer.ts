@@ -3,13 +3,13 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 export interface Signer {
-  /** PEM of the public half. */
+  /** The public key in PEM format. */
   publicKey: string;
-  /** A signed manifest as the terminal reads it. */
+  /** Returns the signed manifest as the terminal reads it. */
   envelope(payload: unknown): Buffer;
 }
 
-/** The maker's signing key of this world: made at its first start, kept in the folder. */
+/** Returns the key that signs the simulated updates. On the first start, creates the key and stores it in `folder`. */
 export function createSigner(folder: string): Signer {
   const file = join(folder, "update-signing-key.pem");
   if (!existsSync(file)) {

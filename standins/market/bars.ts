@@ -6,10 +6,10 @@ import type { Node } from "./split";
 
 const MINUTE = 60_000;
 const WEEK = 7 * DAY;
-/** The first Monday since the epoch. */
+/** The time from the epoch, a Thursday, to the first Monday. Weeks are counted from there. */
 const MONDAY = 4 * DAY;
 
-/** Bar size in ms; 0 for months. */
+/** The length of a bar in ms. Months have no fixed length, so theirs is 0. */
 const SIZES = {
   M1: MINUTE,
   M5: 5 * MINUTE,
@@ -25,8 +25,8 @@ export type Timeframe = keyof typeof SIZES;
 export const isTimeframe = (text: string): text is Timeframe => Object.hasOwn(SIZES, text);
 
 /**
- * Visits the bars of a timeframe from the newest that opens at or before `to` backwards, until the visitor answers
- * false. Their times, and where days and weeks begin, are those of a broker's clock.
+ * Calls `visit` for each bar of a timeframe, from the newest that opens at or before `to` backwards, until `visit`
+ * returns false. The bars' times, days and weeks follow the broker's clock.
  */
 export function walkBars(
   path: PricePath,
@@ -39,7 +39,7 @@ export function walkBars(
   const size = SIZES[timeframe];
   const timeOf = (at: number) => at + aheadOfUtc(clock, at);
   let last = Number.POSITIVE_INFINITY;
-  /** By the broker's clock. The hour that it shows twice in autumn stands there once, as it was the second time. */
+  /** Visits stored bars by the broker's time. In autumn one hour occurs twice, so the first of the two is skipped. */
   const walk = (part: number, until: number, take: (time: number, bar: Node) => boolean) =>
     path.walkBack(part, until, now, (start, node) => {
       const time = timeOf(start);
@@ -52,7 +52,7 @@ export function walkBars(
     return;
   }
 
-  // Other bars are put together from smaller ones, newest first.
+  // Build the other bars from smaller ones, beginning with the newest.
   const part = timeframe === "M30" ? SIZES.M15 : clock ? HOUR : DAY;
   let bucket = bucketStart(timeframe, timeOf(to));
   let whole: Node | undefined;
@@ -71,7 +71,7 @@ export function walkBars(
   if (whole && goesOn) visit(bucket, whole);
 }
 
-/** Weeks begin on Monday, months on the first. */
+/** Returns the start of the bar that contains `at`. Weeks begin on Monday, months on the first day. */
 export function bucketStart(timeframe: Timeframe, at: number): number {
   if (timeframe === "MN") {
     const date = new Date(at);

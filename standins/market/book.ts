@@ -3,15 +3,16 @@ import { hashText, Noise } from "./noise";
 import { lastStep } from "./tape";
 import { WALL_GRID } from "./walls";
 
-/** Price to size, best price first. */
+/** The order sizes by price, with the best price first. */
 export interface Book {
   bids: Map<number, number>;
   asks: Map<number, number>;
 }
 
 /**
- * Further away there are orders only at rounder prices, and they change more rarely.
- * [grid in ticks, prices on it, how long an order stays in ms]
+ * The levels of each side, beginning at the best price. Levels further away are at rounder prices and change less
+ * often.
+ * [distance between prices in ticks, number of prices, lifetime of an order in ms]
  */
 const BANDS = [
   [1, 200, 900],
@@ -19,12 +20,12 @@ const BANDS = [
   [50, 800, 40_000],
   [200, 1000, 150_000],
 ] as const;
-/** A price stays empty, or taken, for so many lifetimes of an order. */
+/** A price stays empty, or stays filled, for this many lifetimes of an order. */
 const STAY = 50;
-/** The finer the prices, the more of them are empty: where a tick is a millionth of the price, two in three. */
+/** Controls how many prices have orders. With finer prices, more of them are empty: about 2 of 3 at a million ticks. */
 const TAKEN = 350;
 
-/** People like round prices. [part of the roundest one, how much more stands there] */
+/** Traders prefer round prices, so these have larger orders. [divisor of the roundest step, factor for the size] */
 const ROUND = [
   [1, 14],
   [2, 6],
@@ -40,11 +41,13 @@ interface Order {
   grid: number;
   epoch: number;
   lots: number;
-  /** Between 0 and 1: the price is taken on venues where that many of them are. */
+  /**
+   * A random number from 0 to 1. The price has orders only on exchanges whose share of filled prices is at least this.
+   */
   rank: number;
 }
 
-/** How much stands at each price. Most of it stays from one look to the next, and there are ten looks a second. */
+/** Calculates the order size at each price. Caches the results, because the book is read ten times a second. */
 class Orders {
   private readonly noise: Noise;
   private readonly known = new Map<number, Order>();
@@ -53,7 +56,7 @@ class Orders {
     this.noise = new Noise(seed);
   }
 
-  /** `age` counts the lifetimes of an order. */
+  /** Returns the orders at a price. `age` is the time in lifetimes of an order. */
   at(price: number, grid: number, age: number): Readonly<Order> {
     let order = this.known.get(price);
     if (!order) {
@@ -83,9 +86,8 @@ function ordersOf(market: PriceProcess, name: string): Orders {
 }
 
 /**
- * The order book at a moment. It always fits the last trade, and a large order stays where it is while the price moves:
- * walls come, are eaten and are pulled.
- * `share` is the part of the whole market's depth that stands on the venue.
+ * Returns the order book at a certain time. The best prices always fit the last trade, and large orders (see `Walls`)
+ * keep their price while the market moves. `share` is the exchange's part of the whole market's volume.
  */
 export function bookAt(market: PriceProcess, name: string, at: number, levels = 5000, share = 1): Book {
   const listing = market.listing(name);
@@ -113,7 +115,7 @@ export function bookAt(market: PriceProcess, name: string, at: number, levels = 
         const isSure = price === best || price % WALL_GRID === 0;
         if (rank > taken && !isSure) continue;
         const more = ROUND.find(([part]) => price % (round / part) === 0)?.[1] ?? 1;
-        // What stands between two prices doesn't depend on how many levels share it.
+        // With fewer prices filled, each gets a larger size, so the total size in a price range stays the same.
         const size = (usual * more * some) / (isSure ? 1 : taken);
         side.set(price / scale, Math.max(1, Math.round(size * lots)) / lots);
       }

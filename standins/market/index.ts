@@ -9,27 +9,27 @@ import { Walls } from "./walls";
 export interface MarketOptions {
   seed: number;
   clock: Clock;
-  /** Lets the markets that rest at weekends trade on, so that a test runs on any day. */
+  /** True if all markets stay open at weekends, so that a test can run on any day. */
   alwaysOpen?: boolean;
 }
 
 export interface Liquidation {
-  /** The side of the position that was closed by force. */
+  /** The side of the position that the exchange closed. */
   side: "long" | "short";
   price: number;
-  /** In coins. */
+  /** The size in coins. */
   size: number;
   time: number;
 }
 
 export interface PriceProcess extends Market {
-  /** "BTCUSDT" names the same one as "BTCUSD". */
+  /** Finds an instrument by name. "BTCUSDT" and "BTCUSD" return the same instrument. */
   listing(name: string): Listing | undefined;
   path(name: string): PricePath | undefined;
-  /** The market's time for this instrument: it stands still while trading is halted. */
+  /** Returns the market's time for this instrument. While its trading is halted, this time stands still. */
   nowOf(name: string): number;
   wallsOf(name: string): Walls;
-  /** Positions that a test has closed by force, added to those that the market closes. */
+  /** Liquidations that tests have added to the random ones, by instrument. */
   readonly forced: Map<string, Liquidation[]>;
 }
 
@@ -107,7 +107,7 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
     return result.reverse();
   }
 
-  // One timer serves every listener; it runs only while there are any.
+  // One timer serves all listeners. It runs only while there are listeners.
   const listeners = new Map<string, Set<(quote: MarketQuote) => void>>();
   const latest = new Map<string, number>();
   let endTimer: (() => void) | undefined;
@@ -144,7 +144,7 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
       if (!found) return () => {};
       const callbacks = listeners.get(found.name) ?? new Set();
       listeners.set(found.name, callbacks);
-      // Its own function, so that one callback can listen twice.
+      // Wrap the callback, because the set would store the same function only once.
       const own = (news: MarketQuote) => callback(news);
       callbacks.add(own);
       endTimer ??= clock.every(TICK_MS, tick);

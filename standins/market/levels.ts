@@ -7,17 +7,20 @@ const PRESENT = Date.UTC(2025, 6, 1) / 86_400_000;
 
 /** The value of one asset at the end of each day. */
 export interface Levels {
-  /** Logarithm of the value at the end of the day; on a closed day, where the next session opens. */
+  /**
+   * The logarithm of the value at the end of the day. On a closed day: of the value at which the next session opens.
+   */
   at(day: number): number;
-  /** How far the value is off its long-term course. */
+  /** How far the value is above or below its long-term trend, as a logarithm. */
   deviation(day: number): number;
-  /** Usual move of this very day: quiet and wild weeks take turns. */
+  /** The usual price move on this day, as a share of the value. Some weeks are quieter than others. */
   move(day: number): number;
 }
 
 /**
- * The way from one fixed point to the next, a year of sessions later, is drawn when first asked for; so a day years away costs
- * no more than yesterday, and a value never wanders off however late the program runs.
+ * Creates the random values of an asset. The values between two fixed points, 256 trading days apart, are calculated
+ * when they are first needed. So a day years ago takes no longer than yesterday, and the value always returns to its
+ * trend.
  */
 export function createLevels(
   name: string,
@@ -59,7 +62,7 @@ export function createLevels(
     if (!calendar.restsAtWeekends) return value;
     const weekday = (((day + 3) % 7) + 7) % 7;
     if (weekday < 5) return value;
-    // The gap over the weekend, then the two hours of Sunday.
+    // Add the price gap over the weekend, and for Sunday also the move of its two trading hours.
     const gap = noise.at(5, day - weekday).normal() * 0.2 * ownMove;
     return value + gap + (weekday === 6 ? noise.at(6, day).normal() * 0.15 * ownMove : 0);
   }

@@ -1,21 +1,21 @@
 import type { Instrument } from "../types";
 
-/** What moves prices: each instrument is the value of one asset, or of one asset in another. */
+/** An asset with a price of its own. An instrument's price is the value of one asset, or the ratio of two. */
 export interface Asset {
-  /** In US dollars, or in points for an index. */
+  /** The present value in US dollars, or in points for an index. */
   value: number;
-  /** Share by which a usual day moves it. */
+  /** The usual price move in a day, as a share of the value. */
   move: number;
-  /** Yearly growth up to the present, as a logarithm. */
+  /** The yearly growth up to the present, as a logarithm. */
   growth: number;
-  /** The asset whose moves it follows, and how strongly. */
+  /** Another asset whose price moves this asset follows, and how strongly (0 to 1). */
   follows?: readonly [name: string, strength: number];
 }
 
 export interface Listing extends Instrument {
-  /** The value of the first asset counted in the second, or in US dollars. */
+  /** The asset, and the asset in which its price is counted. Default for the second: US dollars. */
   assets: readonly [string, string?];
-  /** In points. */
+  /** The difference between ask and bid, in points. */
   spread: number;
   dailyVolume: number;
   volumeDigits: number;
@@ -72,7 +72,7 @@ const OTHERS: Row[] = [
   ["NATGAS", "Natural Gas", "energy", 3.12, 3, 0.033, 0, 10_000, 4],
 ];
 
-/** coin, description, US dollars, digits, coins traded a day */
+/** [coin, name, value in US dollars, digits of the price, coins traded per day] */
 const COINS: [string, string, number, number, number][] = [
   ["BTC", "Bitcoin", 95_400, 1, 24_000],
   ["ETH", "Ethereum", 3450, 2, 380_000],
@@ -187,7 +187,7 @@ export const LISTINGS: readonly Listing[] = [
       assets: [coin],
       spread: Math.ceil(value * 0.00012 * 10 ** digits),
       dailyVolume,
-      // The smallest amount is worth about a cent.
+      // Choose the digits so that the smallest amount is worth about a cent.
       volumeDigits: Math.max(0, Math.min(5, Math.round(Math.log10(value)) + 1)),
       sinceYear: coin === "BTC" || coin === "ETH" ? 2017 : 2020,
     }),

@@ -21,7 +21,7 @@ const marketAt = (time = WEDNESDAY, seed = 7, alwaysOpen = false) => {
   return { clock, market: createMarket({ seed, clock, alwaysOpen }) };
 };
 
-/** Puts small bars together the plain way. */
+/** Builds larger bars from small ones in the simplest way, to check the market's own bars. */
 function group(bars: Bar[], startOf: (time: number) => number): Bar[] {
   const groups = new Map<number, Bar>();
   for (const [time, open, high, low, close, volume] of bars) {
@@ -55,7 +55,7 @@ describe("bars", () => {
     ["M15", "D1", every(86_400)],
     ["H1", "W1", weekStart],
     ["H4", "MN", monthStart],
-  ])("of %s add up to those of %s, the running one included", (small, large, startOf) => {
+  ])("%s bars add up to the %s bars, including the unfinished bar", (small, large, startOf) => {
     const { market } = marketAt();
     market.move("BTCUSD", 250);
     for (const name of ["EURUSD", "BTCUSDT"]) {
@@ -64,19 +64,20 @@ describe("bars", () => {
     }
   });
 
-  it("follow the clock of a broker ahead of UTC", () => {
+  it("bars use the clock of a broker who is ahead of UTC", () => {
     const { market } = marketAt();
     expect(market.bars("EURUSD", "H1", 1, undefined, 2)[0]?.[0]).toBe(Date.UTC(2026, 2, 11, 16) / 1000);
     for (const clock of [2, "newYorkClose"] as const) {
       const days = group(market.bars("EURUSD", "H1", 5000, undefined, clock), every(86_400)).slice(1);
       expect(rounded(market.bars("EURUSD", "D1", days.length, undefined, clock))).toEqual(rounded(days));
     }
-    // Sunday evening in UTC is Monday morning there, in summer too: no stub of a bar.
+    // The market opens on Sunday evening in UTC, when it is already Monday for the broker. So no bar may begin on a
+    // Sunday.
     const weekdays = market.bars("EURUSD", "D1", 300, undefined, "newYorkClose").map(([time]) => time / 86_400 + 4);
     expect(new Set(weekdays.map((day) => day % 7))).toEqual(new Set([1, 2, 3, 4, 5]));
   });
 
-  it("follow New York's summer time with a broker whose day ends there", () => {
+  it("bars follow New York's summer time if the broker's day ends with New York's", () => {
     const { market } = marketAt();
     const hourAt = (iso: string) => market.bars("BTCUSD", "H1", 1, Date.parse(iso), "newYorkClose")[0]?.[0];
     expect(hourAt("2026-03-08T06:30Z")).toBe(Date.UTC(2026, 2, 8, 8) / 1000);
@@ -89,7 +90,7 @@ describe("bars", () => {
     ["H1", every(3600)],
     ["H4", every(14_400)],
     ["D1", every(86_400)],
-  ])("of %s hold the hour that comes twice in autumn once, and it alone", (timeframe, startOf) => {
+  ])("%s bars contain only the second of the two equal hours in autumn", (timeframe, startOf) => {
     for (const now of ["2026-11-01T06:20Z", "2026-11-01T06:50Z", "2026-11-01T09:50Z"]) {
       const { market } = marketAt(Date.parse(now));
       const whole = group(market.bars("BTCUSD", "M1", 5000, undefined, "newYorkClose"), startOf).slice(1);
@@ -98,7 +99,7 @@ describe("bars", () => {
     }
   });
 
-  it("are sound and stay what they were when time has passed", () => {
+  it("bars are valid, and stay the same when time passes", () => {
     const { clock, market } = marketAt();
     const before = market.bars("XAUUSD", "M5", 300);
     for (const [, open, high, low, close] of before) {
@@ -112,7 +113,7 @@ describe("bars", () => {
     expect(marketAt(WEDNESDAY, 8).market.bars("XAUUSD", "M5", 300)).not.toEqual(before);
   });
 
-  it("rest at weekends unless told otherwise", () => {
+  it("there are no bars at weekends, unless the market is always open", () => {
     const saturday = Date.UTC(2026, 2, 14, 12);
     const { market } = marketAt(saturday);
     expect(market.isOpen("EURUSD")).toBe(false);
@@ -122,7 +123,7 @@ describe("bars", () => {
     expect(marketAt(saturday, 7, true).market.isOpen("EURUSD")).toBe(true);
   });
 
-  it("of ten years ago cost no more work than those of today", () => {
+  it("bars from ten years ago take no more work than today's bars", () => {
     const { market } = marketAt();
     const work = vi.spyOn(Noise.prototype, "at");
     const workOf = (until?: number) => {
@@ -137,7 +138,7 @@ describe("bars", () => {
 });
 
 describe("ticks", () => {
-  it("draw the same candle as the history does", () => {
+  it("ticks add up to the candle in the history", () => {
     const start = Date.UTC(2026, 2, 11, 14, 38);
     const clock = createClock(start - 1);
     const market = createMarket({ seed: 7, clock });
@@ -155,7 +156,7 @@ describe("ticks", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  it("stop while trading is halted", () => {
+  it("ticks stop while trading is halted", () => {
     const clock = createClock(WEDNESDAY);
     const market = createMarket({ seed: 7, clock });
     const listener = vi.fn();
@@ -171,7 +172,7 @@ describe("ticks", () => {
   });
 });
 
-it("no trade is lost between two pages, wherever they meet", () => {
+it("no trade is lost between two pages of the history", () => {
   const { market } = marketAt();
   const trades = tradesBetween(market, "ETHUSD", WEDNESDAY - 60_000, WEDNESDAY).reverse();
   const paged = [];
@@ -180,7 +181,7 @@ it("no trade is lost between two pages, wherever they meet", () => {
   expect(paged).toEqual(trades);
 });
 
-it("liquidations seen live are those of the history", () => {
+it("live liquidations are the same as those in the history", () => {
   const { clock, market } = marketAt();
   const live = [];
   for (let time = WEDNESDAY; time < WEDNESDAY + 600_000; time += 1000) {
@@ -195,7 +196,7 @@ it.each([
   ["BTCUSD", 0.4],
   ["ETHUSD", 0.4],
   ["ETHUSD", 1],
-])("a book of %s has gaps between its prices, and fewer of them on a large venue", (name, share) => {
+])("the order book of %s has empty prices, and fewer of them at a large exchange", (name, share) => {
   const { clock, market } = marketAt();
   const reachOf = (venue: number) => {
     const { bids, asks } = bookAt(market, name, clock.now(), 50, venue);

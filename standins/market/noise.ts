@@ -1,27 +1,32 @@
-/** Random numbers that depend only on where they are drawn, so that any moment can be looked at without its past. */
+/**
+ * Random numbers that depend only on the seed and a position, so any time can be calculated without the times before.
+ */
 export class Noise {
   private state = 0;
 
   constructor(private readonly seed: number) {}
 
-  /** Begins the sequence that belongs to this place. */
+  /** Starts the random sequence of this position. */
   at(kind: number, index: number): this {
     this.state = scramble(scramble(this.seed ^ Math.imul(kind + 1, 0x9e3779b1)) ^ (index >>> 0)) ^ (index / 2 ** 32);
     return this;
   }
 
-  /** Between 0 and 1, both excluded. */
+  /** Returns a random number between 0 and 1, never exactly 0 or 1. */
   uniform(): number {
     this.state = (this.state + 0x6d2b79f5) | 0;
     return (scramble(this.state) + 0.5) / 2 ** 32;
   }
 
-  /** Near enough to a bell curve, and quick. */
+  /**
+   * Returns a random number that is roughly normally distributed. The sum of four numbers is faster than the exact
+   * formula.
+   */
   normal(): number {
     return (this.uniform() + this.uniform() + this.uniform() + this.uniform() - 2) * Math.sqrt(3);
   }
 
-  /** A smooth curve through one normal value per whole `x`. */
+  /** Returns the value at `x` of a smooth curve, which has a random value at each whole number. */
   curve(kind: number, x: number): number {
     const left = Math.floor(x);
     const part = x - left;

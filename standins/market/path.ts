@@ -4,9 +4,9 @@ import type { Listing } from "./listings";
 import { hashText, Noise } from "./noise";
 import { type Node, split, top } from "./split";
 
-/** A change of the price within a second. */
+/** A price change within a second. */
 export interface Step {
-  /** ms */
+  /** The time in ms. */
   time: number;
   price: number;
   volume: number;
@@ -20,7 +20,7 @@ interface Second {
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
-/** A day is split into four-hour bars, these into hours, and so on down to seconds. */
+/** The lengths of the stored bars in ms. Each bar is split into bars of the next smaller length. */
 export const SIZES: readonly number[] = [DAY, 4 * HOUR, HOUR, 15 * MINUTE, 5 * MINUTE, MINUTE, 10 * SECOND, SECOND];
 const LAST = SIZES.length - 1;
 const HOUR_LEVEL = 2;
@@ -34,14 +34,14 @@ const EVEN = new Array<number>(10).fill(1);
 const sizeOf = (level: number) => SIZES[level] ?? SECOND;
 
 /**
- * The price of one instrument at every moment. The day comes first; each bar is then split into smaller ones that keep
- * its open, high, low, close and volume, so that all timeframes agree and any moment is a few splits away.
+ * Calculates the price of an instrument at any time. Each day's bar comes first and is split into smaller and smaller
+ * bars. The parts keep the open, high, low, close and volume of the whole, so all timeframes agree.
  */
 export class PricePath {
   private readonly noise: Noise;
   private readonly firstDay: number;
   private readonly shifts: { time: number; points: number }[] = [];
-  // Whoever follows the price asks for the same moment many times.
+  // Cache the latest second and minute, because callers that follow the price ask for the same time repeatedly.
   private latestSecond: Second = { start: -1, open: 0, steps: [] };
   private latestMinute: { start: number; node: Node | undefined } = { start: -1, node: undefined };
 
@@ -59,7 +59,7 @@ export class PricePath {
     return at >= this.firstDay * DAY && this.calendar.activity(Math.floor(at / HOUR)) > 0;
   }
 
-  /** The last moment at or before this one at which the market was open. */
+  /** Returns the last time at or before `at` when the market was open. */
   lastOpen(at: number): number {
     if (this.isOpen(at)) return at;
     let hour = Math.floor(at / HOUR);
@@ -68,8 +68,8 @@ export class PricePath {
   }
 
   /**
-   * Visits the bars of this size from the newest that opens at or before `to` backwards until the visitor answers
-   * false. The bar that holds `now` is as far as it has come.
+   * Calls `visit` for each bar of this size, from the newest that opens at or before `to` backwards, until `visit`
+   * returns false. The bar that contains `now` includes only the prices up to `now`.
    */
   walkBack(size: number, to: number, now: number, visit: (start: number, node: Node) => boolean): void {
     const target = SIZES.indexOf(size);
@@ -90,7 +90,7 @@ export class PricePath {
     }
   }
 
-  /** The price changes of one second, oldest first; none while the market is closed. */
+  /** Returns the price changes within one second, oldest first. The list is empty while the market is closed. */
   steps(second: number): Step[] {
     const { steps } = this.secondAt(second);
     return steps.map((step) => ({ ...step, price: step.price + this.shiftAt(step.time) }));
@@ -113,7 +113,7 @@ export class PricePath {
     return this.latestSecond;
   }
 
-  /** From this moment on the price is that much higher. */
+  /** Raises all prices from this time on by `points`. A negative number lowers them. */
   shift(time: number, points: number): void {
     this.shifts.push({ time, points });
   }
@@ -148,7 +148,7 @@ export class PricePath {
     let whole = 0;
     for (let hour = 0; hour < 24; hour++) {
       activity += this.calendar.activity(day * 24 + hour);
-      whole += this.calendar.activity(4 * 24 + hour); // the first Monday since the epoch
+      whole += this.calendar.activity(4 * 24 + hour); // Day 4 after the epoch is the first Monday, a full trading day.
     }
     if (activity === 0) return undefined;
     const open = this.level(day - 1);
@@ -169,7 +169,7 @@ export class PricePath {
     return Math.round(Math.exp(base.at(day) - (quote?.at(day) ?? 0)) * 10 ** this.listing.digits);
   }
 
-  /** Undefined where the market is closed. */
+  /** Splits a bar into bars of the next smaller size. A part is undefined if the market is closed at that time. */
   private split(level: number, start: number, parent: Node): (Node | undefined)[] {
     const step = sizeOf(level + 1);
     const count = sizeOf(level) / step;
@@ -191,7 +191,10 @@ export class PricePath {
     return weights.map((weight) => (weight > 0 ? open[next++] : undefined));
   }
 
-  /** Every extreme of the second is a step of its own, so that whoever follows the ticks sees the same bars. */
+  /**
+   * Returns the price changes within a second. They include its high and low, so bars built from ticks match the
+   * history.
+   */
   private stepsOf(start: number, [open, high, low, close, volume]: Node): Step[] {
     const { noise } = this;
     noise.at(LAST, start / SECOND);
@@ -210,7 +213,7 @@ export class PricePath {
     return prices.map((price, index) => {
       shared += shares[index] ?? 0;
       const upTo = index === count - 1 ? volume : Math.round((volume * shared) / allShares);
-      // Each has a slot of its own: by it trades are told apart, and followers of the price see every step.
+      // Give each step its own time slot, so that trade ids are unique and every price change is visible.
       const first = Math.floor((index * SLOTS) / count);
       const next = Math.floor(((index + 1) * SLOTS) / count);
       const slot = first + Math.floor(noise.uniform() * (next - first));
@@ -220,7 +223,7 @@ export class PricePath {
     });
   }
 
-  /** The bar as it looks from one moment to another, with every shift of the price in between. */
+  /** Returns the bar as it looks at `now`, including all price shifts by tests up to then. */
   private seen(level: number, start: number, node: Node, now: number): Node {
     const end = Math.min(start + sizeOf(level) - 1, now);
     let from = start;
@@ -266,7 +269,7 @@ export class PricePath {
   }
 }
 
-/** One bar out of two that follow each other, the second one shifted. */
+/** Joins two consecutive bars into one. `shift` is added to the prices of the second bar. */
 function join(first: Node | undefined, second: Node | undefined, shift = 0): Node | undefined {
   if (!second) return first;
   const [open, high, low, close, volume] = second;

@@ -1,14 +1,14 @@
 import type { Noise } from "./noise";
 
 /**
- * Prices and volume in the smallest units: whole numbers add up exactly. The last value is how far the price usually
- * wanders in this time.
+ * A bar. Prices and volume are whole numbers in the smallest unit, so sums are exact. `unrest` is the usual price move
+ * during the bar.
  */
 export type Node = readonly [open: number, high: number, low: number, close: number, volume: number, unrest: number];
 
 /**
- * Splits a bar into smaller ones that follow each other and together have its open, high, low, close and volume. The
- * weights say how lively each of them is.
+ * Splits a bar into smaller consecutive bars, which together have its open, high, low, close and volume. The weights
+ * say how active trading is in each part.
  */
 export function split(parent: Node, weights: readonly number[], noise: Noise): Node[] {
   const [open, high, low, close, volume, restless] = parent;
@@ -36,7 +36,7 @@ export function split(parent: Node, weights: readonly number[], noise: Noise): N
     lows.push(down);
     if (up > (highs[highest] ?? 0)) highest = index;
     if (down < (lows[lowest] ?? 0)) lowest = index;
-    // Volume comes with movement.
+    // Parts with larger price moves get more volume.
     const share = weight * (0.4 + (up - down) / own) * (0.4 + noise.uniform());
     shares.push(share);
     allShares += share;
@@ -63,7 +63,7 @@ export function split(parent: Node, weights: readonly number[], noise: Noise): N
   });
 }
 
-/** A free walk from open to close: the price before the first bar and after each. */
+/** Returns a random walk from open to close: the price before the first part and after each part. */
 function wander(
   open: number,
   close: number,
@@ -88,20 +88,23 @@ function wander(
   return walk;
 }
 
-/** Only one bar touches the parent's high; those that would pass it end somewhere below, else charts show flat tops. */
+/**
+ * Returns the high of a part. Only one part may reach the parent's high, because charts would otherwise show flat tops.
+ */
 function below(high: number, least: number, reached: number, unrest: number, noise: Noise): number {
   return Math.round(reached < high ? reached : Math.max(least, high - 0.6 * unrest * noise.uniform()));
 }
 
-/** The highest point that a random walk between these two prices reaches. */
+/** Returns the highest price that a random walk between two prices reaches. */
 export function top(from: number, to: number, spread: number, noise: Noise): number {
   const move = to - from;
   return from + (move + Math.sqrt(move * move - 2 * spread * spread * Math.log(noise.uniform()))) / 2;
 }
 
 /**
- * Leads a walk that stays too far inside its range out to both borders: its highest and lowest points are moved there
- * and the others follow, so that the extremes are reached by a move and not by a lone spike. The ends stay.
+ * Stretches a walk that stays too far inside its range. Its highest and lowest points move to the range's borders, and
+ * the points between them follow in proportion. So the extremes are reached gradually, not by a single spike. Both ends
+ * stay.
  */
 function bend(walk: number[], lower: number, upper: number): void {
   const last = walk.length - 1;
@@ -123,7 +126,7 @@ function bend(walk: number[], lower: number, upper: number): void {
   }
 }
 
-/** Turns a price that leaves the range back into it, as a market does at its high. */
+/** Mirrors a price outside the range back into the range. */
 function fold(price: number, low: number, high: number): number {
   if (price > high) return Math.max(low, 2 * high - price);
   if (price < low) return Math.min(high, 2 * low - price);

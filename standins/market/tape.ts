@@ -3,7 +3,7 @@ import { hashText, Noise } from "./noise";
 import type { PricePath, Step } from "./path";
 
 export interface Trade {
-  /** Rises with time, so that a page of older trades is found from its newest id. */
+  /** Calculated from the trade's time, so newer trades have larger ids, and an id can be converted back to a time. */
   id: number;
   price: number;
   size: number;
@@ -18,7 +18,10 @@ interface SidedStep extends Step {
   side: "buy" | "sell";
 }
 
-/** Who pays up buys, who gives in sells; at an unchanged price it is anybody's guess. */
+/**
+ * Returns the price changes of a second with their sides: a buy if the price rose, a sell if it fell. If the price
+ * didn't change, the side is arbitrary.
+ */
 function sidedSteps(path: PricePath, second: number): SidedStep[] {
   let before = 0;
   return path.steps(second).map((step) => {
@@ -28,20 +31,20 @@ function sidedSteps(path: PricePath, second: number): SidedStep[] {
   });
 }
 
-/** What set the price that holds at this moment. */
+/** Returns the last price change at or before `at`, with the price that holds at `at`. */
 export function lastStep(market: PriceProcess, name: string, at: number): SidedStep | undefined {
   const path = market.path(name);
   if (!path) return undefined;
   const open = path.lastOpen(at);
   for (let second = Math.floor(open / 1000) * 1000; second > open - 3000; second -= 1000) {
     const step = sidedSteps(path, second).findLast(({ time }) => time <= open);
-    // The price may have been moved since.
+    // Use the current price, because a test may have shifted the price after this step.
     if (step) return { ...step, price: path.priceAt(open) };
   }
   return undefined;
 }
 
-/** The trades from one moment to another, oldest first; a candle's volume is the sum of them. */
+/** Returns the trades in a time range, oldest first. Their sizes add up to the volume of the candle. */
 export function tradesBetween(market: PriceProcess, name: string, from: number, to: number): Trade[] {
   const listing = market.listing(name);
   const path = market.path(name);
@@ -62,7 +65,7 @@ export function tradesBetween(market: PriceProcess, name: string, from: number, 
   return trades;
 }
 
-/** The newest trades from one moment to another, newest first. */
+/** Returns the newest trades in a time range, newest first. */
 export function newestTrades(market: PriceProcess, name: string, limit: number, from: number, to: number): Trade[] {
   const trades: Trade[] = [];
   let end = Math.min(to, market.nowOf(name));
@@ -74,10 +77,13 @@ export function newestTrades(market: PriceProcess, name: string, limit: number, 
   return trades.slice(0, limit);
 }
 
-/** When the trade with this id was made. */
+/** Returns the time of the trade with this id. */
 export const timeOfTrade = (id: number) => id * SLOT;
 
-/** Forced closings: the wilder the minute, the more of them, against its direction. */
+/**
+ * Returns the liquidations in a time range. Minutes with more volume have more of them, mostly of positions on the
+ * losing side.
+ */
 export function liquidationsBetween(market: PriceProcess, name: string, from: number, to: number): Liquidation[] {
   const listing = market.listing(name);
   if (listing?.kind !== "crypto") return [];
@@ -85,7 +91,7 @@ export function liquidationsBetween(market: PriceProcess, name: string, from: nu
   const usual = listing.dailyVolume / 1440;
   const count = Math.floor(to / MINUTE) - Math.floor(from / MINUTE) + 2;
   const found: Liquidation[] = [];
-  // Only what is known when the minute begins decides, so that live events and history are the same.
+  // Use only the direction and volume of the previous minute, so that live events are the same as those in the history.
   let fell = false;
   let volume = 0;
   for (const [start, open, , , close, traded] of market.bars(name, "M1", count, to)) {
@@ -111,7 +117,7 @@ export function liquidationsBetween(market: PriceProcess, name: string, from: nu
   return found.sort((first, second) => first.time - second.time);
 }
 
-/** A burst of forced closings, spread over the next second and a little worse in price each time. */
+/** Adds many liquidations within the next second, each at a slightly worse price. */
 export function liquidate(
   market: PriceProcess,
   name: string,

@@ -2,26 +2,26 @@ import type { Listing } from "./listings";
 import { hashText, Noise } from "./noise";
 import type { PricePath } from "./path";
 
-/** A very large order that stands in the book for some time. */
+/** A very large order that stays in the order book for some time. */
 export interface Wall {
   side: "bid" | "ask";
   price: number;
-  /** Coins, in the whole market. */
+  /** The size in coins in the whole market. Each exchange shows its share. */
   size: number;
-  /** ms */
+  /** The start and end of the order, in ms. */
   from: number;
   until: number;
-  /** It is traded away little by little in its last third, or taken back at once. */
+  /** How the order ends: "eaten" shrinks during its last third, "pulled" disappears at once. */
   end: "eaten" | "pulled";
 }
 
 const SPELL = 10 * 60_000;
 const WALLS_A_SPELL = 3;
-/** In ticks. At its multiples there is a level in every part of every book. */
+/** The distance between the prices of walls, in ticks. The order book always has a level at these prices. */
 export const WALL_GRID = 200;
 const KEPT_SPELLS = 2000;
 
-/** The walls of one instrument: some come and go by themselves, others on command. */
+/** The very large orders of one instrument: random ones and those that tests place. */
 export class Walls {
   private readonly placed: Wall[] = [];
   private readonly spells = new Map<number, Wall[]>();
@@ -38,12 +38,12 @@ export class Walls {
     this.placed.push({ ...wall, price });
   }
 
-  /** Takes back all that were placed. */
+  /** Removes all orders that tests have placed. */
   pull(at: number): void {
     for (const wall of this.placed) wall.until = Math.min(wall.until, at);
   }
 
-  /** What stands at a moment, as [side, price, size]. */
+  /** Returns the orders at a certain time, as [side, price, size]. */
   at(at: number): [side: Wall["side"], price: number, size: number][] {
     const spell = Math.floor(at / SPELL);
     const walls = [...this.placed, ...this.spell(spell - 1), ...this.spell(spell)];

@@ -1,12 +1,12 @@
 import type { Answer } from "../http";
 import { type Call, type Routes, refuse, text } from "./routes";
 
-/** The two models that terminals ask: one looks ahead, the other talks. */
+/** Simulates the server's two AI models: one forecasts prices, the other answers questions. */
 export interface AiCoach {
   readonly routes: Routes;
-  /** Every question as it came, the newest last. */
+  /** All questions that were asked, the newest last. */
   readonly asked: readonly Record<string, unknown>[];
-  /** The next answers, word for word or with more than their text; after them it finds its own words again. */
+  /** The next answers, each as a text or as the whole record. When the list is empty, the answers are created here. */
   readonly next: (string | Record<string, unknown>)[];
 }
 
@@ -25,7 +25,7 @@ export function createAiCoach(): AiCoach {
   const next: AiCoach["next"] = [];
   const answers = new Map<string, Answer>();
 
-  /** A question that comes again under its key costs no second answer. */
+  /** Returns the first answer again if a question is repeated with the same key, so the model isn't asked twice. */
   function coach(call: Call): Answer {
     const key = text(call.request.headers["x-idempotency-key"]);
     const answer = answers.get(key) ?? ask(call);
@@ -72,7 +72,7 @@ function ownWords(mode: string, { symbol, timeframe, charts, scan, deals, diagno
   ].join("\n");
 }
 
-/** Goes on as the last bars went. */
+/** Returns a forecast that continues the average price change of the given candles. */
 function forecast({ body }: Call) {
   const closes = rowsOf(body.bars).map(({ c }) => Number(c));
   const lastClose = closes.at(-1);

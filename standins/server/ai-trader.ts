@@ -34,9 +34,9 @@ const ENTRIES: Entry[] = [
   },
 ];
 
-/** What the AI trader of the server is doing: a paper account whose positions live on the market's prices. */
+/** Returns the state of the server's AI trader: a paper account whose positions follow the market's prices. */
 export function aiTraderStatus(market: PriceProcess, now: number) {
-  // The positions change once a day, so that their reasons can be read in peace.
+  // The positions change only once a day, so that the user has time to read their reasons.
   const day = Math.floor(now / (24 * HOUR)) * 24 * HOUR;
   const last = (symbol: string, at?: number) => market.quote(symbol, at)?.last ?? 0;
   const positions = ENTRIES.map(({ symbol, side, size, hours, stop, target, reason }, index) => {

@@ -1,9 +1,9 @@
 import { HOSTS } from "../../src/page-api/hosts";
 import type { HostHandler } from "../types";
 
-/** What the terminal sees of the maker's bridge servers when it asks which of them it can reach. */
+/** Simulates the maker's bridge servers, but only as far as the terminal's connection test needs them. */
 export interface BridgeGate extends HostHandler {
-  /** Hosts that answer nothing. */
+  /** Hosts that close every connection without an answer. */
   readonly down: Set<string>;
 }
 

@@ -7,13 +7,15 @@ import type { Clock } from "../types";
 import { type Call, type Routes, refuse, text } from "./routes";
 import type { User, Users } from "./users";
 
-/** How commands travel to a bridge on another machine. */
+/** How the server forwards commands to a bridge on another computer. */
 export interface Relay {
-  /** From the accepted command to its result; a change holds for those on their way, too. */
+  /**
+   * The time in ms until an accepted command is executed. A change also affects the commands that are already waiting.
+   */
   delayMs: number;
-  /** Carries commands out, but never lists what came of them. */
+  /** True if commands are executed, but their results are never listed. */
   loseResults: boolean;
-  /** The other machine is off. */
+  /** True if the other computer is switched off. */
   offline: boolean;
 }
 
@@ -22,7 +24,7 @@ export interface BridgeRoutesParts {
   clock: Clock;
   users: Users;
   relay: Relay;
-  /** Whether a bridge of this machine has signed in to the maker's bridge server with a valid key. */
+  /** Returns true if this computer's bridge is connected to the server with a valid key. */
   isBridgeConnected(): boolean;
 }
 
@@ -56,7 +58,10 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
     };
   }
 
-  /** Answers at once under which id the result will be listed; the same key never runs twice. */
+  /**
+   * Answers immediately with a command id, under which the result is listed later. A repeated key returns the first id,
+   * so no command runs twice.
+   */
   function command(call: Call, build: (body: Record<string, unknown>) => Partial<MtTradeCommand> | null): Answer {
     const { user, body, request } = call;
     const connectionId = text(body.connectionId);
@@ -117,7 +122,7 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
   };
 }
 
-/** An account that went offline on the way refuses, too. */
+/** Executes a command. If the account has been disconnected in the meantime, returns a failure instead of throwing. */
 function carryOut(accounts: MtAccounts, trade: MtTradeCommand): MtTradeResult {
   try {
     return accounts.trade(trade);

@@ -9,10 +9,10 @@ export interface EventStream {
 }
 
 export interface EventStreams {
-  /** While true, no stream sends anything, heartbeats included. */
+  /** True if no stream sends anything, not even heartbeats. */
   silent: boolean;
   open(response: ServerResponse): EventStream;
-  /** Ends every open stream. */
+  /** Closes all open streams. */
   drop(): void;
 }
 

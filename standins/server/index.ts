@@ -26,15 +26,17 @@ export interface ServerOptions {
   clock: Clock;
   market: PriceProcess;
   accounts: MtAccounts;
-  /** Whether a bridge with a valid key is connected to the maker's bridge server. */
+  /** Returns true if a bridge with a valid key is connected to the server. */
   isBridgeConnected(): boolean;
-  /** Exchanges at which the demo user has an account with money alone; without it, one as a trader may have it. */
+  /**
+   * The exchanges where the demo user has an account with money only. Default: one account with positions and orders.
+   */
   exchanges?: string[];
-  /** Where the users' state outlives a run; in memory when absent. */
+  /** The folder that keeps the users' data between runs. Default: the data is kept in memory only. */
   folder?: string;
 }
 
-/** The maker's web server. */
+/** Simulates the maker's web server. */
 export interface Server extends HostHandler {
   readonly users: Users;
   readonly relay: Relay;
@@ -43,14 +45,14 @@ export interface Server extends HostHandler {
   readonly calendar: EventDesk;
   readonly coach: AiCoach;
   journal(user?: User): Journal;
-  /** Error reports that terminals sent. */
+  /** The error reports that terminals have sent. */
   readonly reports: readonly Record<string, unknown>[];
-  /** How many requests each route got, by "METHOD /path". */
+  /** The number of requests to each route, by "METHOD /path". */
   readonly requests: ReadonlyMap<string, number>;
-  /** Makes a route fail: "/api/alerts", or "PUT /api/alerts" for one method. */
+  /** Makes a route fail: "/api/alerts" for all methods, or "PUT /api/alerts" for one method. */
   fail: Faults["fail"];
   mend: Faults["mend"];
-  /** Opens a session and answers its cookie as "name=value". */
+  /** Starts a session and returns its cookie as "name=value". */
   signIn(user?: User): string;
 }
 
@@ -107,7 +109,7 @@ export function createServer(options: ServerOptions): Server {
     const key = `${request.method} ${pathname}`;
 
     if (!pathname.startsWith("/api/")) return htmlPage(request, pathname, user);
-    // Asked before anyone is signed in.
+    // The following requests come before the sign-in, so they need no session.
     if (key === "GET /api/health") return { body: { ok: true, time: new Date(clock.now()).toISOString() } };
     if (key === "GET /api/auth/session")
       return { body: user ? { user: { id: user.id, name: user.name, email: user.email } } : null };
@@ -145,7 +147,8 @@ export function createServer(options: ServerOptions): Server {
     const form = new URLSearchParams(await readBody(request));
     const known = users.signIn(form.get("email") ?? "", form.get("password") ?? "");
     if (!known) return { ...html(signInPage(language, true)), status: 401 };
-    // The terminal's page is a file and opens the price stream itself: for the browser that is another site.
+    // The terminal's page is loaded from a file, so for the browser the server is another site. The page's price stream
+    // needs the cookie all the same, so allow it with SameSite=None.
     const attributes = `Path=/; Secure; HttpOnly; SameSite=None; Max-Age=${SESSION_SECONDS}`;
     return { status: 303, headers: { Location: home, "Set-Cookie": `${signIn(known)}; ${attributes}` } };
   }

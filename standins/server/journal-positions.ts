@@ -1,7 +1,7 @@
 import type { Deal } from "../bridge/ledger";
 import { roundTo } from "../bridge/symbols";
 
-/** A position as the journal lists it. */
+/** A position in the format of the journal. */
 export interface JournalPosition {
   schluessel: string;
   instrument: string;
@@ -19,13 +19,16 @@ interface Account {
   waehrung: string;
 }
 
-/** Each deal that opens makes a position; what closes is taken off the oldest that it fits. */
+/**
+ * Builds the journal's positions from deals. Each opening deal creates a position. A closing deal is assigned to the
+ * oldest open position of the same size, or otherwise to the oldest larger one.
+ */
 export function positionsOf(deals: readonly Deal[], { kontoId, quelle, waehrung }: Account): JournalPosition[] {
   const open: { position: JournalPosition; type: number; left: number; fees: number }[] = [];
   const positions: JournalPosition[] = [];
   for (const deal of [...deals].sort((a, b) => a.time - b.time || a.ticket - b.ticket)) {
     const { ticket, time, symbol, type, entry, volume, profit, commission, swap, fee } = deal;
-    // Money paid in or out is booked as a deal, too.
+    // Skip deposits and withdrawals, which are also recorded as deals.
     if (type !== 0 && type !== 1) continue;
     if (entry === 0) {
       const position: JournalPosition = {
@@ -56,7 +59,7 @@ export function positionsOf(deals: readonly Deal[], { kontoId, quelle, waehrung 
   return positions;
 }
 
-/** One entry for each currency. */
+/** Returns the key figures of closed positions, with one record for each currency. */
 export function keyFigures(closed: readonly JournalPosition[]): Record<string, unknown>[] {
   const results = new Map<string, number[]>();
   for (const { ergebnis } of [...closed].sort((a, b) => Number(a.geschlossenMs) - Number(b.geschlossenMs)))

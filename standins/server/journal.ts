@@ -14,13 +14,13 @@ interface Entry {
   [field: string]: unknown;
 }
 
-/** What the server keeps of one user's trades. */
+/** The journal data that the server stores for one user. */
 export interface Journal {
-  /** By connection, then by ticket. */
+  /** The uploaded deals, by connection id and ticket. */
   readonly deals: Map<string, Map<number, Deal>>;
   readonly pictures: Entry[];
   readonly notes: Entry[];
-  /** Taken in place of the positions that the deals make, for a journal of years. */
+  /** Replaces the positions that are calculated from the deals, so that a test can have a journal of many years. */
   positions?: readonly JournalPosition[];
 }
 
@@ -39,7 +39,10 @@ export function createJournals(clock: Clock, accounts: MtAccounts): { of(user: U
     const known = accounts.serverConnections({ local: true }).find(({ connectionId }) => connectionId === id);
     return text(known?.currency) || "USD";
   };
-  /** Of the last days that were asked for, and of one account when one is named. */
+  /**
+   * Returns the entries of the last `tage` days. If the request names an account, returns only the entries of this
+   * account.
+   */
   const wanted = <E extends { kontoId: string; zeitMs: number }>(entries: readonly E[], query: URLSearchParams) => {
     const since = clock.now() - Number(query.get("tage")) * DAY;
     const account = query.get("konto");

@@ -7,18 +7,18 @@ import { type Call, type Routes, refuse, text } from "./routes";
 
 const MINUTE = 60_000;
 const STEPS: Readonly<Record<string, number>> = { "1m": MINUTE, "1h": 60 * MINUTE };
-/** Of the top of a book. */
+/** The time in ms between two recorded states of the order book's best levels. */
 const BOOK_STEP = 5000;
 const BANDS_A_PAGE = 300;
 const BOOKS_A_PAGE = 500;
 const EVENTS_A_PAGE = 1000;
 const BAND_REACH = 0.12;
-/** The recorded markets, with the price step of their bands. */
+/** The markets whose order books are recorded, with the width of their price bands. */
 const BAND_SIZES = new Map([
   ["BTCUSD", 20],
   ["ETHUSD", 1],
 ]);
-/** The part of the market's depth that stands at the exchange whose top is recorded. */
+/** The share of the whole market's orders at the exchange whose best levels are recorded. */
 const TOP_SHARE = 0.4;
 
 interface Frame {
@@ -28,11 +28,13 @@ interface Frame {
   a: [number, number][];
 }
 
-/** What the server recorded of the exchanges' books and liquidations, in pages. */
+/**
+ * The routes for recorded order books and liquidations. A page that doesn't contain everything has `truncated: true`.
+ */
 export function marketHistoryRoutes(market: PriceProcess, clock: Clock): Routes {
   const known = new Map<string, Frame>();
 
-  /** The markets go by their exchange's names. */
+  /** Returns the listing of the request's symbol. Some routes use the exchanges' names ("BTCUSDT"), others "BTCUSD". */
   const listingOf = ({ query }: Call, suffix: string) => {
     const symbol = text(query.get("symbol"));
     const listing = symbol.endsWith(suffix) ? market.listing(symbol) : undefined;
@@ -60,7 +62,8 @@ export function marketHistoryRoutes(market: PriceProcess, clock: Clock): Routes 
   }
 
   return {
-    // The futures of all exchanges together, of which this market has one.
+    // Returns the futures order book of all exchanges together. Here, this is the whole order book of the simulated
+    // market.
     "GET /api/market/live/gesamtbuch": ({ query }) => {
       const listing = market.listing(text(query.get("symbol")));
       if (!listing || !BAND_SIZES.has(listing.name)) return refuse(404, "not_found");
@@ -99,7 +102,7 @@ export function marketHistoryRoutes(market: PriceProcess, clock: Clock): Routes 
   };
 }
 
-/** The whole book, summed in bands around the price. */
+/** Returns the order book with the sizes summed in price bands. Includes only prices near the current price. */
 function bandsOf(market: PriceProcess, listing: Listing, ts: number): Frame {
   const { bids, asks } = bookAt(market, listing.name, ts);
   const mid = midOf(bids, asks);

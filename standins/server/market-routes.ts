@@ -18,11 +18,11 @@ const TIMEFRAMES: Record<string, string> = {
   M: "MN",
 };
 
-/** Terminals lend no others to the server. */
+/** The timeframes of the candles that terminals upload to the server. */
 const LENT_TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
 
 export function marketRoutes(market: PriceProcess, streams: EventStreams): Routes {
-  /** "XAU_USD" is XAUUSD, "NAS100_USD" is NAS100. */
+  /** Finds a listing by the server's name: "XAU_USD" is XAUUSD, and "NAS100_USD" is NAS100. */
   const instrument = (id: string): Listing | undefined =>
     market.listing(id.replace("_", "")) ?? market.listing(id.replace(/_.*/, ""));
 
@@ -52,7 +52,10 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
     };
   }
 
-  /** What the terminal on the user's other machine lends: its broker has this market's names and UTC bars. */
+  /**
+   * Returns the finished candles that the terminal on the user's other computer has uploaded. They equal those of the
+   * simulated market, because that account's broker uses the same symbol names and UTC.
+   */
   function lentBars({ query }: Call): Answer {
     const [timeframe, symbol] = [text(query.get("tf")), text(query.get("symbol"))];
     const limit = Number(query.get("limit") ?? 2000);
@@ -69,7 +72,9 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
     };
   }
 
-  /** What the server heard from the exchanges, all of which trade as this market does. */
+  /**
+   * Returns the trades that the server has recorded at the exchanges. They equal the trades of the simulated market.
+   */
   function recordedTrades({ query }: Call): Answer {
     const [from, to, limit] = ["from", "to", "limit"].map((name) => Number(query.get(name))) as [
       number,
@@ -113,7 +118,7 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
     }),
     "GET /api/market/candles": candles,
     "GET /api/market/stream": stream,
-    // The bars that terminals upload are those of this market, so they need not be kept.
+    // Uploaded candles don't have to be stored, because they come from the same simulated market.
     "POST /api/market/history": ({ body }) =>
       Array.isArray(body.bars) && text(body.symbol) ? { body: { ok: true } } : refuse(400, "invalid_body"),
     "GET /api/market/history": lentBars,

@@ -1,6 +1,6 @@
 import { DEMO_EMAIL, DEMO_PASSWORD } from "./users";
 
-/** Pages that a browser shows: the sign-in and what links of the terminal lead to. */
+/** The server's HTML pages: the sign-in, and the pages that open from links in the terminal. */
 
 const STYLE = `
   :root { color-scheme: dark; font: 15px/1.5 system-ui, sans-serif; }
@@ -56,7 +56,7 @@ const TEXTS = {
   },
 };
 
-/** Leads on to the provider. */
+/** The path that redirects to Google's sign-in. */
 export const GOOGLE_PATH = "/api/auth/signin/google";
 
 export type Language = keyof typeof TEXTS;

@@ -5,16 +5,16 @@ import type { User } from "./users";
 export interface Call {
   user: User;
   query: URLSearchParams;
-  /** The JSON body; an empty record when it is none. */
+  /** The JSON body of the request. An empty object if the body isn't a JSON object. */
   body: Record<string, unknown>;
   request: IncomingMessage;
   response: ServerResponse;
 }
 
-/** Undefined when the route answers by itself, as an event stream does. */
+/** Handles a request. Returns undefined if the route has written its answer itself, as event streams do. */
 export type Route = (call: Call) => Answer | undefined;
 
-/** "METHOD /path" to what answers it, for signed-in users. */
+/** The handlers for signed-in users, by "METHOD /path". */
 export type Routes = Record<string, Route>;
 
 export const refuse = (status: number, error: string, more: Record<string, unknown> = {}): Answer => ({

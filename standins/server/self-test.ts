@@ -4,7 +4,7 @@ interface Facts {
   exchanges: string[];
 }
 
-/** The server's own check of a user's setup; name and advice are shown as they are sent. */
+/** Returns the server's check of the user's setup. The terminal shows the names and the advice unchanged. */
 export function selfTest(language: "de" | "en", { bridge, accounts, exchanges }: Facts) {
   const say = (german: string, english: string) => (language === "de" ? german : english);
   const row = (id: string, name: string, fine: boolean, detail: string, advice: string) => ({

@@ -19,7 +19,7 @@ afterAll(() => world.stop());
 const api = (path: string, { headers, ...request }: WorldRequest = {}) =>
   ask(world, SERVER + path, { ...request, headers: { Cookie: cookie, ...headers } });
 
-it("signs in on its page, and out with a token", async () => {
+it("users sign in on the sign-in page, and sign out only with a valid token", async () => {
   const form = (password: string) => ({
     method: "POST",
     headers: { "Content-Type": "application/x-www-form-urlencoded" },
@@ -44,7 +44,7 @@ it("signs in on its page, and out with a token", async () => {
   expect((await ask(world, `${SERVER}/api/bridge/status`, { headers: session })).status).toBe(401);
 });
 
-it("asks the coach once, however often the line breaks", async () => {
+it("the AI is asked only once, even if the question is sent again after a lost answer", async () => {
   const { server } = world;
   const question = (key: string) =>
     api("/api/ai/coach", {
@@ -59,7 +59,7 @@ it("asks the coach once, however often the line breaks", async () => {
   expect(server.coach.asked).toHaveLength(2);
 });
 
-it("makes journal positions of what was traded, and none of money that was paid in", async () => {
+it("the journal contains positions for trades, but not for deposits", async () => {
   const { accounts } = world;
   accounts.pay("mt5-1", 500);
   accounts.trade({ connection_id: "mt5-1", action: "buy", symbol: "EURUSD", volume: 0.1, command_id: "journal" });
@@ -69,7 +69,7 @@ it("makes journal positions of what was traded, and none of money that was paid 
   expect(positionen).toMatchObject([{ instrument: "EURUSD", richtung: "long" }]);
 });
 
-it("keeps each user's state apart and through a restart, and writes no secret down", async () => {
+it("the data of each user is separate and survives a restart, and no secret is stored", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kestrova-test-"));
   const config = { layoutName: "Meins" };
   const first = await startWorld({ folder });
@@ -95,7 +95,7 @@ it("keeps each user's state apart and through a restart, and writes no secret do
   rmSync(folder, { recursive: true });
 });
 
-describe("commands to a bridge elsewhere", () => {
+describe("commands to a bridge on another computer", () => {
   const remote = async () => {
     const [id] = world.accounts.remoteIds();
     const { connections } = (await api("/api/bridge/data")).json;
@@ -115,7 +115,7 @@ describe("commands to a bridge elsewhere", () => {
       return found;
     });
 
-  it("run once for each key, also when the answer was lost", async () => {
+  it("a command runs only once for each key, even if the answer was lost", async () => {
     world.server.relay.delayMs = 10;
     const before = (await remote()).positions.length;
     world.server.fail("POST /api/bridge/order", { loseAnswer: true, times: 1 });
@@ -125,7 +125,7 @@ describe("commands to a bridge elsewhere", () => {
     expect((await remote()).positions).toHaveLength(before + 1);
   });
 
-  it("are refused with the codes that terminals know", async () => {
+  it("rejected commands return the error codes that the terminal knows", async () => {
     expect((await order("key-2", { connectionId: "other" })).json).toEqual({ error: "unknown_connection" });
     const { commandId } = (await order("key-3", { volume: 10_000 })).json;
     expect(await resultOf(commandId)).toMatchObject({ success: false, message: expect.stringContaining("retcode_") });
@@ -135,7 +135,7 @@ describe("commands to a bridge elsewhere", () => {
   });
 });
 
-it("gives bridge keys only to marked requests and keeps the newest three", async () => {
+it("only marked requests get a bridge key, and only the newest three keys are accepted", async () => {
   const issue = (headers = {}) => api("/api/bridge/keys/issue", { method: "POST", headers, body: { label: "Test" } });
   expect((await issue()).status).toBe(403);
   const keys: string[] = [];
@@ -144,7 +144,7 @@ it("gives bridge keys only to marked requests and keeps the newest three", async
   expect(world.server.users.secrets.some((secret) => keys[0]?.includes(secret))).toBe(true);
 });
 
-it("links exchanges and shows their accounts at the market's prices", async () => {
+it("an exchange can be linked and shows its account at the market's prices", async () => {
   const connect = async (body: Record<string, string>) =>
     (await api("/api/crypto/connect", { method: "POST", body: { apiKey: "key-12345", apiSecret: "s", ...body } })).json;
   expect(await connect({ exchange: "nowhere" })).toEqual({ error: "exchange_not_supported" });
@@ -170,7 +170,7 @@ it("links exchanges and shows their accounts at the market's prices", async () =
   expect(connections.map(({ exchange }: { exchange: string }) => exchange)).toEqual(["bitget"]);
 });
 
-it("tells a positions stream what happens on its exchange", async () => {
+it("a stream of positions reports only the events of its exchange", async () => {
   const { crypto, requests } = world.server;
   const path = "/api/crypto/trade/positions/stream";
   const stream = api(`${path}?exchange=bitget`);
@@ -182,7 +182,7 @@ it("tells a positions stream what happens on its exchange", async () => {
   expect(events).toEqual(['"art":"bereit"', '"art":"verbunden"', '"art":"positionen"']);
 });
 
-it("answers prices, candles and events for the windows asked", async () => {
+it("the server returns prices, candles and the events of the requested period", async () => {
   const { quotes } = (await api("/api/market/quote?symbols=XAU_USD,NAS100_USD,XYZ_USD")).json;
   expect(quotes.map(({ symbol }: { symbol: string }) => symbol)).toEqual(["XAU_USD", "NAS100_USD"]);
   const { candles } = (await api("/api/market/candles?instrument=USD_JPY&granularity=D&count=5000")).json;

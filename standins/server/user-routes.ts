@@ -1,7 +1,7 @@
 import { type Routes, refuse, text } from "./routes";
 import type { Users } from "./users";
 
-/** What each user keeps on the server. */
+/** The routes for the data that each user stores on the server: workspaces and alerts. */
 export function userRoutes(users: Users): Routes {
   return {
     "GET /api/workspaces": ({ user }) => ({ body: { workspaces: user.workspaces } }),

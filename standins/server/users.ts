@@ -8,32 +8,32 @@ export interface ExchangeLink {
   readOnly: boolean;
 }
 
-/** All that the server keeps for one user. */
+/** All data that the server stores for one user. */
 export interface User {
   id: string;
   email: string;
   name: string;
   workspaces: { name: string; config: unknown; isDefault: boolean }[];
-  /** Null until the user saved any. */
+  /** Null until the user has saved alerts for the first time. */
   alerts: unknown[] | null;
   exchanges: ExchangeLink[];
-  /** Hashes of the newest bridge keys. */
+  /** The hashes of the newest bridge keys. Only these keys are accepted. */
   bridgeKeys: string[];
 }
 
 export interface Users {
-  /** The one who owns the MetaTrader accounts. */
+  /** The user who owns the MetaTrader accounts. */
   readonly demo: User;
   readonly all: readonly User[];
   signIn(email: string, password: string): User | undefined;
-  /** Answers the new session's token. */
+  /** Starts a session and returns its token. */
   openSession(user: User): string;
   bySession(token: string | undefined): User | undefined;
   endSession(token: string | undefined): void;
   issueBridgeKey(user: User): string;
   acceptsBridgeKey(key: string): boolean;
   save(): void;
-  /** Every secret that was ever given out or taken in, for tests that search logs and files for them. */
+  /** All secrets that the server has created or received, so that tests can check that no log or file contains them. */
   readonly secrets: string[];
 }
 
@@ -43,11 +43,14 @@ const KEPT_BRIDGE_KEYS = 3;
 
 interface Stored {
   users: User[];
-  /** Session hash to user id. */
+  /** The user id for the hash of each session token. */
   sessions: Record<string, string>;
 }
 
-/** Keeps users and sessions in a file of the folder, or in memory without one. No secret is written, only its hash. */
+/**
+ * Loads the users and sessions from a file in `folder`, and stores them there. Without a folder, they are only in
+ * memory. Only the hashes of secrets are stored.
+ */
 export function createUsers(folder: string | undefined, exchanges = ["bitget"]): Users {
   const file = folder && join(folder, "users.json");
   const stored: Stored = file && existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : firstUsers(exchanges);

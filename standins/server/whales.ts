@@ -20,7 +20,9 @@ const FRESH: Settings = {
   minTrades: 3,
 };
 
-/** Trades of large accounts that anyone can look at, and a switch that would have the server trade along. */
+/**
+ * The routes for the trades of large public accounts, and for the settings of a feature that would copy such trades.
+ */
 export function whaleRoutes(market: PriceProcess, clock: Clock): Routes {
   const kept = new Map<User, Settings>();
   const settingsOf = (user: User) => ({ ...(kept.get(user) ?? FRESH), ausfuehrungBereit: false });
@@ -60,7 +62,7 @@ interface Trade {
   usd: number;
 }
 
-/** The same trades at the same times, whenever somebody asks. */
+/** Returns the trades of a period. The same period always has the same trades. */
 function tradesOf(market: PriceProcess, coin: string, from: number, to: number): Trade[] {
   const noise = new Noise(hashText(`${coin} whales`, market.seed));
   const trades: Trade[] = [];
@@ -81,7 +83,7 @@ function tradesOf(market: PriceProcess, coin: string, from: number, to: number):
 const walletOf = (number: number) =>
   `0x${[1, 2, 3, 4, 5].map((part) => hashText(`wallet ${number}`, part).toString(16).padStart(8, "0")).join("")}`;
 
-/** Three trades of one coin and side in a row. */
+/** Returns all groups of three consecutive trades that have the same coin and side. */
 function clustersOf(trades: readonly Trade[]) {
   return trades.flatMap((last, at) => {
     const group = trades.slice(at - 2, at + 1);

@@ -15,22 +15,28 @@ export interface WhaleIntent {
   modus: "live" | "paper";
 }
 
-/** The whale-alarm service that a trader runs beside the terminal. It trades what a known device has signed, once. */
+/**
+ * Simulates the whale alarm's service, which runs on the user's computer. It trades each confirmation only once, and
+ * only if a registered device has signed it.
+ */
 export interface WhaleService {
   readonly port: number;
-  /** What it wants the user to confirm. */
+  /** Adds a trade that the user should confirm. */
   propose(terms?: Partial<WhaleIntent>): WhaleIntent;
-  /** The confirmations that it traded, each as it was signed. */
+  /** The payloads of the confirmations that were traded. */
   readonly traded: readonly Record<string, unknown>[];
-  /** As one that was installed anew: it knows no device. */
+  /** Forgets all devices, like a newly installed service. */
   forgetDevices(): void;
-  /** Makes a route fail: "/api/whale/intent", or with its method in front. */
+  /** Makes a route fail, for example "/api/whale/intent" or "GET /api/whale/intent". */
   fail: Faults["fail"];
   mend: Faults["mend"];
   close(): Promise<void>;
 }
 
-/** The web interface gives such a code to a signed-in user; here it is always this one, good for one device. */
+/**
+ * The one-time code that registers a device. The real service creates a new code for each device; this one always
+ * accepts the same code, but only for one device.
+ */
 export const DEMO_CODE = "demo-whale-code-0001";
 const DEMO_USER = { user_id: "demo", rolle: "user" };
 
@@ -45,7 +51,7 @@ interface Device {
 export async function startWhaleService(clock: Pick<Clock, "now">): Promise<WhaleService> {
   const faults = new Faults();
   const devices = new Map<string, Device>();
-  /** Each with its key and the time until which it may be answered. */
+  /** The challenges that weren't used yet. Each is valid for one key, until the time `until`. */
   const challenges = new Map<string, { keyId: string; until: number }>();
   const open = new Map<string, WhaleIntent>();
   const nonces = new Set<string>();
@@ -58,7 +64,7 @@ export async function startWhaleService(clock: Pick<Clock, "now">): Promise<Whal
   function register({ code, geraet_id, key_id, public_key }: Record<string, unknown>): Answer {
     if (typeof geraet_id !== "string" || typeof key_id !== "string" || !isPublicKey(public_key))
       return refuse(400, "Angaben zum Gerät fehlen");
-    // The same device may ask once more: its first answer may have been lost.
+    // The device that used the code may use it again, because the first answer may have been lost.
     const isSpent = devices.size > 0 && devices.get(key_id)?.publicKey !== public_key;
     if (code !== DEMO_CODE || isSpent) return refuse(403, "Einmal-Code ungültig oder schon benutzt");
     devices.set(key_id, { geraetId: geraet_id, publicKey: public_key });
@@ -72,7 +78,7 @@ export async function startWhaleService(clock: Pick<Clock, "now">): Promise<Whal
     return { body: { challenge } };
   }
 
-  /** The key of the device that signed this very request, or nothing. */
+  /** Returns the id of the key that signed this request, or null if the signature isn't valid. */
   function signerOf(request: IncomingMessage, body: string): string | null {
     const [user, device, key = "", challenge = "", signature = ""] = AUTH_HEADERS.map((name) =>
       String(request.headers[name] ?? ""),
@@ -106,7 +112,7 @@ export async function startWhaleService(clock: Pick<Clock, "now">): Promise<Whal
       ablauf_ts: payload.ablauf_ts,
       ...intent,
     };
-    // In the one form that both sides agreed on, to the byte.
+    // The signed bytes must be exactly this JSON with sorted keys. Any difference means that the content was changed.
     const sorted = Object.entries(expected).sort(([a], [b]) => (a < b ? -1 : 1));
     if (!bytes.equals(Buffer.from(JSON.stringify(Object.fromEntries(sorted)))))
       return refuse(422, "Inhalt weicht von der Meldung ab");

@@ -7,16 +7,16 @@ const event = (datum: string, geschaetzt = false) => ({ t: seconds(datum), datum
 const HALVINGS = ["2012-11-28", "2016-07-09", "2020-05-11", "2024-04-20"];
 const ELECTIONS = ["2012-11-06", "2016-11-08", "2020-11-03", "2024-11-05"];
 const GROWTH = 5.8;
-/** From the middle of the channel to its edges, as a logarithm. */
+/** The distance from the middle of the price channel to its edges, as a logarithm. */
 const HALF_WIDTH = 0.9;
 
-/** The calendar is the real one, the prices are those of this market. */
+/** Returns the data of Bitcoin's four-year cycle. The halvings and elections are real, and the prices are simulated. */
 export function bitcoinCycle(market: PriceProcess, now: number) {
   const today = now / 1000;
   const months = market.bars("BTCUSD", "MN", 200);
   const price = market.quote("BTCUSD")?.bid ?? 1;
   const logDays = Math.log((today - seconds("2009-01-03")) / DAY);
-  // A little above the middle today.
+  // Choose the channel so that today's price is slightly above its middle.
   const a = Math.log(price) - GROWTH * logDays - 0.2;
   const mitte = Math.exp(a + GROWTH * logDays);
   const starts = HALVINGS.map(seconds);
@@ -40,7 +40,7 @@ export function bitcoinCycle(market: PriceProcess, now: number) {
   };
 }
 
-/** The day on which the month had its high. */
+/** Returns the day and the price of a month's high. */
 function highOf(market: PriceProcess, month: number) {
   const days = market.bars("BTCUSD", "D1", 31, (month + 30 * DAY) * 1000);
   const best = days.reduce((high, day) => (day[2] > high[2] ? day : high));

@@ -3,7 +3,9 @@ import { tradesBetween } from "../../market/tape";
 
 const MINUTE = 60_000;
 
-/** What the last day and the last minutes of a market say, in the words of the server. */
+/**
+ * Returns the key figures of a coin: its price change in the last day, and the share of buyers in the last ten minutes.
+ */
 export function marketCompass(market: PriceProcess, symbol: string, now: number) {
   const hours = market.bars(symbol, "H1", 25);
   const [first, last] = [hours[0], hours.at(-1)];

@@ -2,10 +2,10 @@ import type { PriceProcess } from "../../market";
 import type { Bar, BrokerClock } from "../../types";
 
 const TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1"];
-/** So many bars make one pattern. */
+/** The number of candles in a pattern. */
 const LENGTH = 60;
 
-/** As the server writes them, in German for everybody. */
+/** The server sends these texts in German to all users. */
 const NAMES: Record<string, string> = {
   keil_steigend: "Der Kurs läuft in einem steigenden Keil.",
   keil_fallend: "Der Kurs läuft in einem fallenden Keil.",
@@ -19,7 +19,10 @@ interface Point {
   preis: number;
 }
 
-/** A channel, wedge or triangle around the newest bars of each timeframe, and the one before it if it was left. */
+/**
+ * Returns the pattern of the newest candles for each timeframe. If the price has left an earlier channel, adds this
+ * channel.
+ */
 export function formationsOf(market: PriceProcess, symbol: string, clock: BrokerClock) {
   return TIMEFRAMES.flatMap((tf) => {
     const bars = market.bars(symbol, tf, 2 * LENGTH + 30, undefined, clock).slice(0, -1);
@@ -64,7 +67,7 @@ function patternOf(bars: readonly Bar[]) {
   };
 }
 
-/** From the outermost price of the first half to that of the second. */
+/** Returns a line from the highest or lowest price of the first half to that of the second half. */
 function boundary(bars: readonly Bar[], field: 2 | 3, outermost: typeof Math.max): { start: Point; ende: Point } {
   const half = bars.length / 2;
   const point = (part: readonly Bar[]): Point => {
@@ -79,7 +82,7 @@ const zigzag = (upper: { start: Point; ende: Point }, lower: { start: Point; end
     .sort((a, b) => a.zeit - b.zeit)
     .map((point, index) => ({ ...point, label: "ABCD"[index] }));
 
-/** Null while the price keeps to it. */
+/** Returns an earlier channel that the price has left since. Returns null if the price is still inside it. */
 function brokenChannel(tf: string, bars: readonly Bar[], later: readonly Bar[]) {
   const { obere, untere, typ } = patternOf(bars);
   const at = later.findIndex(([, , , , close]) => close > obere.punkte.ende.preis || close < untere.punkte.ende.preis);

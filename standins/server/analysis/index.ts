@@ -10,7 +10,7 @@ import { liquidationsOf } from "./liquidations";
 import { marketWeather } from "./market-weather";
 import { largePositionsOf } from "./positions";
 
-/** What the server finds in its recorded markets, for the charts. */
+/** The routes for the server's analysis of the markets, which charts show. */
 export function analysisRoutes(market: PriceProcess, clock: Clock): Routes {
   const coinOf = ({ query }: Call, name: string) => {
     const listing = market.listing(`${text(query.get(name))}USD`);
@@ -56,6 +56,8 @@ export function analysisRoutes(market: PriceProcess, clock: Clock): Routes {
   };
 }
 
-/** Terminals lend their bars with the times of their brokers, and find the patterns at the same times. */
+/**
+ * Returns the clock of a broker. Terminals upload candles in their broker's time, so patterns must use the same time.
+ */
 const clockOf = (broker: string) =>
   TERMINALS.find(({ name }) => broker.startsWith(name.toLowerCase().replace(/\W+/g, "-")))?.clock ?? 0;

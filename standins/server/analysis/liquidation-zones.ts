@@ -2,7 +2,7 @@ import type { PriceProcess } from "../../market";
 import { hashText, Noise } from "../../market/noise";
 import type { Bar } from "../../types";
 
-/** The assumed leverages, with the share of new positions that takes each. */
+/** [assumed leverage, share of the new positions that use it] */
 const LEVERAGES = [
   [10, 0.3],
   [25, 0.35],
@@ -10,12 +10,15 @@ const LEVERAGES = [
   [100, 0.1],
 ] as const;
 const CLOSE_REACH = 0.04;
-/** How many of a normal step make the whole range. */
+/** The number of price steps in the whole range. With `isFine`, the steps are five times smaller. */
 const STEPS = 130;
 
 type Side = "longUsd" | "shortUsd";
 
-/** Positions are opened each hour and end where their margin does, or where the price has met them. */
+/**
+ * Estimates at which prices positions would be liquidated. Positions are opened in every hour. They are removed when
+ * the price reaches their liquidation price.
+ */
 export function liquidationZonesOf(market: PriceProcess, symbol: string, hours: number, isFine: boolean) {
   const noise = new Noise(hashText(symbol, market.seed));
   const bars = market.bars(symbol, "H1", isFine ? Math.min(48, hours) : hours);

@@ -11,7 +11,10 @@ const TIMEFRAMES: Record<number, string> = {
   86400: "D1",
 };
 
-/** Whoever is on the wrong side of a large candle is liquidated near its end, sometimes in two goes. */
+/**
+ * Returns simulated liquidations during large candles: of long positions if the price fell, otherwise of short
+ * ones. Some have a second, smaller part.
+ */
 export function liquidationsOf(market: PriceProcess, symbol: string, step: number, hours: number) {
   const noise = new Noise(hashText(symbol, market.seed));
   const bars = market.bars(symbol, TIMEFRAMES[step] ?? "H1", Math.ceil((hours * 3600) / step));

@@ -5,7 +5,7 @@ import { liquidationsBetween } from "../../market/tape";
 const COINS = ["BTC", "ETH", "SOL"];
 const DAY = 86_400_000;
 
-/** The market of the last day in four figures a coin; for the smallest nobody knows what its holders paid. */
+/** Returns four key figures for each coin. The profit of the holders is unknown for the last coin. */
 export function marketWeather(market: PriceProcess, now: number) {
   return {
     stand: new Date(Math.floor(now / 60_000) * 60_000).toISOString(),

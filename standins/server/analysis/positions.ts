@@ -4,12 +4,12 @@ import type { Bar } from "../../types";
 
 const LEVERAGES = [25, 50, 100];
 const SOURCES = [["Binance"], ["OKX"], ["Binance", "OKX"]];
-/** How near to the entry a position ends, as a share of its margin. */
+/** A position is liquidated when it has lost this share of its margin. */
 const UNTIL_LIQUIDATION = 0.9;
 
 const classOf = (usd: number) => (usd >= 2e7 ? "institutionell" : usd >= 4e6 ? "gross" : "retail");
 
-/** New positions that the open interest gave away, and some accounts that anyone can look at. */
+/** Returns large positions: some estimated from the open interest, and some of public accounts. */
 export function largePositionsOf(market: PriceProcess, symbol: string, hours: number, minUsd: number) {
   const noise = new Noise(hashText(symbol, market.seed));
   const bars = market.bars(symbol, "M15", hours * 4);

@@ -1,4 +1,4 @@
-/** An event for beginners. The explanation is written only when somebody asks for it. */
+/** Returns an event's description for beginners. The long explanation is included only on request. */
 export function anfaengerOf(
   title: string,
   figures: { erwartet: string | null; vorher: string | null; ist: string | null },

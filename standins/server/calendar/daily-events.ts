@@ -1,7 +1,7 @@
 import { hashText, Noise } from "../../market/noise";
 import type { PlannedEvent } from "./planned-event";
 
-/** title | country | impact | UTC | days of the week on which it may come | usual figure, its spread and unit */
+/** title | country | impact | time in UTC | possible weekdays (1 is Monday) | usual figure, its variation and unit */
 const CALENDAR = `
 Nonfarm Payrolls              | US | hoch    | 13:30 | 5  | 165 60 K
 Unemployment Rate             | US | hoch    | 13:30 | 5  | 4.1 0.15 %
@@ -38,7 +38,7 @@ Employment Change             | AU | mittel  | 00:30 | 4  | 24 22 K`
 const DAY = 86_400_000;
 const noise = new Noise(hashText("events", 1));
 
-/** The events of a day, the same whenever they are asked for. */
+/** Returns the events of a day. The result is the same for each call. */
 export function eventsOf(day: number): PlannedEvent[] {
   const weekday = String((day + 4) % 7);
   const date = new Date(day * DAY).toISOString().slice(0, 10);

@@ -15,7 +15,7 @@ export const NEWS_SOURCE = "Marktticker";
 const DAY = 86_400_000;
 const noise = new Noise(hashText("events", 1));
 
-/** The news of a day, the same whenever they are asked for. */
+/** Returns the news of a day. The result is the same for each call. */
 export function newsOf(day: number): Record<string, unknown>[] {
   return HEADLINES.map(([title, country, markets, impact], index) => {
     const time = day * DAY + Math.floor(noise.at(100 + index, day).uniform() * 1440) * 60_000;

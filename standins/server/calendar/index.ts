@@ -8,12 +8,12 @@ import { CALENDAR_SOURCE, recordOf } from "./record";
 
 type Layer = "kalender" | "news";
 
-/** The economic calendar and the news. */
+/** Simulates the server's economic calendar and news. */
 export interface EventDesk {
   readonly routes: Routes;
-  /** An event besides the daily ones. At its time it moves prices by so much, in the units of each. */
+  /** Adds an event to the daily ones. `moves` says by how much the event changes the price of each instrument. */
   plan(event: Partial<PlannedEvent> & Pick<PlannedEvent, "title" | "at">, moves?: Record<string, number>): void;
-  /** News items besides the daily ones, as they are sent. */
+  /** News items in addition to the daily ones, in the format of the server's answer. */
   readonly news: Record<string, unknown>[];
 }
 
@@ -57,7 +57,7 @@ export function createEventDesk(market: PriceProcess, clock: Clock): EventDesk {
     };
   }
 
-  /** How far each market has come since a moment. */
+  /** Returns how far the price of each market has moved since the time `seit`. */
   function reaction({ query }: Call) {
     const since = Number(query.get("seit"));
     const now = clock.now();

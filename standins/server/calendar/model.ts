@@ -9,7 +9,10 @@ interface Figures {
 const CURRENCY: Record<string, string> = { US: "USD", DE: "EUR", EU: "EUR", GB: "GBP", JP: "JPY", AU: "AUD" };
 const OPPOSITE = { aufwaertsdruck: "abwaertsdruck", abwaertsdruck: "aufwaertsdruck", unklar: "unklar" } as const;
 
-/** What a rule model makes of an event: a good figure lifts the country's currency. */
+/**
+ * Returns the expected effect of an event on each market. The model assumes that a higher figure lifts the country's
+ * currency.
+ */
 export function einordnungOf({ at, country, impact }: PlannedEvent, figures: Figures, markets: readonly string[]) {
   const higher = (market: string) => {
     const currency = CURRENCY[country] ?? "";

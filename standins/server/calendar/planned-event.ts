@@ -1,18 +1,18 @@
-/** An economic event as it will turn out. */
+/** An economic event, including the figure that will be published. */
 export interface PlannedEvent {
   id: string;
   title: string;
-  /** ms */
+  /** The time of the event, in ms. */
   at: number;
   country: string;
   impact: "hoch" | "mittel" | "niedrig" | "unbekannt";
-  /** Figures with their unit, such as "0.3%". */
+  /** The figures include their unit, for example "0.3%". */
   expected?: string;
   previous?: string;
   actual?: string;
-  /** How long after the event its figure comes. */
+  /** The time in ms from the event until its figure is published. Default: 0. */
   figureAfterMs?: number;
   markets?: string[];
-  /** Lies over the record that is sent: for what a source gets wrong, or means badly. */
+  /** Replaces fields of the record that is sent, to simulate wrong or malicious data. */
   odd?: Record<string, unknown>;
 }

@@ -4,7 +4,7 @@ import type { PlannedEvent } from "./planned-event";
 
 export const CALENDAR_SOURCE = "Terminkalender";
 
-/** Which prices an event moves, by where it happens. */
+/** The instruments whose prices an event affects, by country. */
 const MARKETS: Record<string, string[]> = {
   US: ["EURUSD", "XAUUSD", "NAS100", "US30", "BTCUSD"],
   DE: ["EURUSD", "EURGBP", "DAX40"],
@@ -16,7 +16,7 @@ const MARKETS: Record<string, string[]> = {
 
 const numberOf = (figure: string | null) => (figure === null ? null : Number.parseFloat(figure));
 
-/** What the server tells of an event at this time. */
+/** Returns the record that the server sends for an event at the time `now`. */
 export function recordOf(event: PlannedEvent, now: number, isExplained: boolean): Record<string, unknown> {
   const { id, title, at, country, impact, figureAfterMs = 0 } = event;
   const isOut = at + figureAfterMs <= now;

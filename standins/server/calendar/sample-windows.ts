@@ -1,14 +1,17 @@
 import type { PlannedEvent } from "./planned-event";
 import { CALENDAR_SOURCE, recordOf } from "./record";
 
-/** Answers of the server, for unit tests that break them. */
+/** A record with any fields, so that unit tests can damage the sample answers in this file. */
 export type Loose = Record<string, unknown>;
 
 export const FROM = "2026-09-16T00:00:00.000Z";
 export const TO = "2026-09-16T23:59:59.999Z";
 export const NOON = Date.parse("2026-09-16T12:00:00.000Z");
 
-/** An event of noon, told at one o'clock with its figure; `event` changes what happens, not what is sent. */
+/**
+ * Returns a calendar event at noon, as the server sends it an hour later. `event` changes the event, not the sent
+ * record.
+ */
 export const calendarEvent = (event: Partial<PlannedEvent> = {}, now = NOON + 3_600_000): Loose => {
   const figures = { expected: "0.3%", previous: "0.2%", actual: "0.6%" };
   const usual = { id: "cpi", title: "CPI m/m", at: NOON, country: "US", impact: "hoch", ...figures } as const;

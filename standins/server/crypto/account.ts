@@ -17,14 +17,14 @@ interface AccountParts {
   market: PriceProcess;
   clock: Clock;
   faults: TradeFaultList;
-  /** Whether stops of a part grow with their position. */
+  /** Returns true if the stops for a part of a position grow with the position. */
   followsSize(symbol: string): boolean;
   tell(news: AccountNews): void;
 }
 
 type Body = Record<string, unknown>;
 
-/** One user's account at one exchange. What is read of it is true as of the last `settle`. */
+/** One user's account at one exchange. Its data is correct as of the last call of `settle`. */
 export class ExchangeAccount {
   readonly futures: FuturesBook;
   readonly spot: SpotBook;
@@ -58,7 +58,9 @@ export class ExchangeAccount {
     this.runs = new MakerRuns({ orders: this.orders, touchOf: touch, futuresPair: this.futuresPair, now: clock.now });
   }
 
-  /** Carries out all that time and price have brought about. */
+  /**
+   * Executes everything that is due at the current time and price: funding, liquidations, stops, orders and maker runs.
+   */
   settle(): void {
     this.futures.fund(this.parts.clock.now());
     for (const { symbol, holdSide } of this.futures.liquidate()) {
@@ -105,7 +107,7 @@ export class ExchangeAccount {
     }));
   }
 
-  /** The futures account's money. */
+  /** Returns the key figures of the futures account. */
   figures() {
     const guthabenUsdt = cents(this.futures.wallet);
     const unrealizedPL = cents(this.futures.unrealized());

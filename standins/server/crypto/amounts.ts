@@ -1,4 +1,4 @@
-/** Sums of decimal amounts without the tails that binary fractions leave. */
+/** Removes the tiny errors that sums of decimal numbers have. */
 export const tidy = (amount: number) => rounded(amount, 10);
 
 export const cents = (amount: number) => rounded(amount, 2);

@@ -16,7 +16,7 @@ describe("a futures account", () => {
     return { book, fill, record, marks };
   }
 
-  it("averages what is added and realises what is closed, each with its fee", () => {
+  it("opening more changes the average price, and closing realises the profit, both with fees", () => {
     const { book, fill, record, marks } = open();
     fill("open", "long", 3, 100);
     fill("open", "long", 1, 120);
@@ -25,14 +25,14 @@ describe("a futures account", () => {
     fill("close", "long", 2, 110);
     expect(record("long")).toMatchObject({ size: 2, achievedProfits: 10, unrealizedPL: 10, deductedFee: 0.64 });
     expect(book.wallet).toBeCloseTo(1000 + 10 - 0.64, 10);
-    // What came last was closed first: all of the second entry and a part of the first.
+    // Closing removes the newest entries first: the whole second entry and a part of the first.
     expect(book.position("AUSDT", "long")?.entries).toMatchObject([{ preis: 100, menge: 2, gebuehr: 0.2 }]);
     fill("close", "long", 2, 90);
     expect(record("long")).toBeUndefined();
     expect(book.wallet).toBeCloseTo(1000 + 10 - 30 - 0.64 - 0.18, 10);
   });
 
-  it("ends without loss or gain at the break-even price", () => {
+  it("closing at the break-even price gives neither profit nor loss", () => {
     const { book, fill, record } = open();
     const feeRate = 0.0006;
     fill("open", "short", 5, 100);
@@ -42,7 +42,7 @@ describe("a futures account", () => {
     expect(book.wallet).toBeCloseTo(1000, 5);
   });
 
-  it("holds long and short at once, and lets the long pay the short every eight hours", () => {
+  it("long and short can be open together, and the long side pays funding every eight hours", () => {
     const { book, fill, record } = open();
     fill("open", "long", 2, 100);
     fill("open", "short", 5, 100);
@@ -55,7 +55,7 @@ describe("a futures account", () => {
   it.each([
     ["long", 90.4, 90.41, 90.39],
     ["short", 109.6, 109.59, 109.61],
-  ] as const)("takes an isolated %s with its margin and nothing else", (side, price, before, beyond) => {
+  ] as const)("liquidating an isolated %s position costs only its margin", (side, price, before, beyond) => {
     const { book, fill, record, marks } = open();
     fill("open", side, 10, 100);
     expect(record(side)?.liquidationPrice).toBeCloseTo(price, 8);
@@ -66,7 +66,7 @@ describe("a futures account", () => {
     expect(book.wallet).toBeCloseTo(1000 - 1 - 100, 8);
   });
 
-  it("lets all money carry a crossed position, at a price that fits the other ones", () => {
+  it("a crossed position uses the whole balance, so its liquidation price depends on the other positions", () => {
     const { book, fill, record, marks } = open({ AUSDT: 500, BUSDT: 10 });
     book.setTerms("AUSDT", "crossed", 10, false);
     book.setTerms("BUSDT", "crossed", 10, false);
@@ -84,7 +84,7 @@ describe("a futures account", () => {
     expect(book.wallet).toBeGreaterThan(0);
   });
 
-  it("keeps its terms when they would not fit the open positions", () => {
+  it("margin mode and leverage can't be changed if the open positions don't allow it", () => {
     const { book, fill } = open();
     fill("open", "long", 50, 100);
     expect(() => book.setTerms("AUSDT", "isolated", 2, false)).toThrow("insufficient_balance");
@@ -95,7 +95,7 @@ describe("a futures account", () => {
   });
 });
 
-it("takes the spot fee from what comes in", () => {
+it("the spot fee is taken from the currency that the trade brings in", () => {
   const book = new SpotBook(1000);
   const trade = { symbol: "AUSDT", coin: "A", price: 100, feeRate: 0.001, at: 0 };
   book.fill({ ...trade, side: "buy", size: 2 });

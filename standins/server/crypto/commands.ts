@@ -4,7 +4,7 @@ import { TradeRefusal } from "./refusal";
 
 type Body = Record<string, unknown>;
 
-/** Carries each key out once and remembers what came of it, so that a repeated request changes nothing. */
+/** Executes each idempotency key only once and stores the answer, so a repeated request changes nothing. */
 export class KeyedCommands {
   private readonly done = new Map<string, { body: string; answer: Answer }>();
 
@@ -20,7 +20,7 @@ export class KeyedCommands {
   }
 }
 
-/** A refusal becomes the answer that tells it. */
+/** Runs a route. If the route throws a `TradeRefusal`, returns the refusal's error answer. */
 export function answered(route: () => Answer): Answer {
   try {
     return route();
@@ -32,7 +32,7 @@ export function answered(route: () => Answer): Answer {
 
 const refusedKey = () => new TradeRefusal("idempotency_key_conflict", 409).answer;
 
-/** A refused command is not tried again: the repeated answer says so, with a status of 200. */
+/** Returns the first answer again, always with status 200. If the command was rejected, the answer has `ok: false`. */
 function replayOf({ status = 200, body }: Answer): Answer {
   return { body: { ...(body as Body), ...(status === 200 ? {} : { ok: false }), replay: true } };
 }

@@ -21,7 +21,7 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
     const known = EXCHANGES[exchange];
     if (!known && !COMMUNITY.includes(exchange)) return refuse(400, "exchange_not_supported");
     if (known?.needsPassphrase && !passphrase) return refuse(400, "passphrase_required");
-    // A key tells by its beginning what the exchange makes of it.
+    // The beginning of the key chooses what is simulated: "bad" is invalid, "noright" lacks a permission.
     if (apiKey.length < 8 || !apiSecret || apiKey.startsWith("bad")) return refuse(400, "invalid_credentials");
     if (apiKey.startsWith("noright")) return refuse(400, "invalid_credentials", { fehlendesRecht: true });
     const readOnly = apiKey.startsWith("readonly");
@@ -31,7 +31,10 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
     return { body: { ok: true, exchange, exchangeName: nameOf(exchange), nurLesen: readOnly } };
   }
 
-  /** Positions and orders stay at the exchange; only the server's own runs need its keys. */
+  /**
+   * Removes the link to an exchange. Positions and orders stay there, but the server's maker runs stop, because they
+   * need the key.
+   */
   function disconnect({ user, query }: Call): Answer {
     const wanted = query.get("exchange") ?? user.exchanges[0]?.exchange;
     if (wanted && user.exchanges.some(({ exchange }) => exchange === wanted)) account(wanted, user).runs.stop();
@@ -90,7 +93,10 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
   };
 }
 
-/** Runs the route for the exchange that was asked for, or the user's first. */
+/**
+ * Creates a route that needs a linked exchange. Uses the exchange in the request, or the user's first one if none is
+ * named.
+ */
 export function linked(route: (call: Call, link: ExchangeLink) => Answer | undefined): Route {
   return (call) => {
     const wanted = text(call.query.get("exchange") ?? call.body.exchange).toLowerCase();

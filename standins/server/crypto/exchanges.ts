@@ -1,7 +1,7 @@
 export interface Exchange {
   name: string;
   needsPassphrase?: boolean;
-  /** Can only be shown. */
+  /** True if accounts at this exchange can be shown, but not traded. */
   noTrading?: boolean;
 }
 
@@ -16,7 +16,7 @@ export const EXCHANGES: Record<string, Exchange> = {
   kucoin: { name: "KuCoin", needsPassphrase: true },
 };
 
-/** Reached through a common connector that the maker has not tested himself. */
+/** Exchanges that the server reaches through a general connector, without tests by the maker. */
 export const COMMUNITY =
   "ascendex bingx bitfinex bitflyer bithumb bitmart bitmex bitrue bitso bitstamp bitvavo blofin btcmarkets coinex coinone cryptocom delta deribit digifinex exmo gate gemini hashkey hitbtc htx hyperliquid indodax lbank luno mexc oxfun paymium phemex poloniex probit tokocrypto upbit whitebit woo xt zaif".split(
     " ",

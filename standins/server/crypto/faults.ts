@@ -1,26 +1,29 @@
 /**
- * What an exchange does wrong with an order it has. What goes wrong on the way (409, 429, 502, an answer that is lost
- * after the order was executed, a 200 with `ok` false) are faults of the route: see `Server.fail`.
+ * Faults of the exchange when it handles an order. Use `Server.fail` for faults of the connection, such as an error
+ * status or a lost answer.
  */
 export interface TradeFaults {
-  /** An order gets this share of its size. The rest of a limit order waits for its cancel, that of a market order ends. */
+  /**
+   * Only this share of an order is filled. The rest of a limit order stays open without more fills, and the rest of a
+   * market order is cancelled.
+   */
   fillShare: number;
-  /** This share of what is left is filled between the terminal's last look and its cancel. */
+  /** This share of the remaining size is filled immediately before a cancel. */
   fillBeforeCancel: number;
-  /** A maker order is refused outright, or taken and then cancelled by the exchange. */
+  /** How a post-only order fails: "refuse" rejects the request, and "cancel" accepts the order and then cancels it. */
   rejectPostOnly: "refuse" | "cancel";
-  /** A cancel is refused, and the order stays in the market. */
+  /** A cancel fails, and the order stays open. */
   keepOnCancel: true;
-  /** The exchange doesn't find an order that it has. */
+  /** An existing order is reported as not found. */
   forgetOrder: true;
-  /** The maker's server doesn't offer runs of its own. */
+  /** The server answers as if it didn't offer maker runs. */
   noMakerRunner: true;
 }
 
 export class TradeFaultList {
   private readonly faults = new Map<string, { value: unknown; times: number }>();
 
-  /** Meets the next `times` occasions. */
+  /** Activates a fault for the next `times` orders or requests that it applies to. */
   cause<Name extends keyof TradeFaults>(name: Name, value: TradeFaults[Name], times = 1): void {
     this.faults.set(name, { value, times });
   }

@@ -4,7 +4,7 @@ import { TradeRefusal } from "./refusal";
 export type HoldSide = "long" | "short";
 export type MarginMode = "isolated" | "crossed";
 
-/** A fill that opened or enlarged a position, as far as the position still holds it. */
+/** A fill that opened or enlarged a position. Sizes that were closed since are subtracted. */
 export interface Entry {
   id: string;
   zeitMs: number;
@@ -16,16 +16,16 @@ export interface Entry {
 export interface FuturesPosition {
   symbol: string;
   holdSide: HoldSide;
-  /** In coins. */
+  /** The size in coins. */
   size: number;
   openPriceAvg: number;
-  /** Realised by closed parts, without fees and funding. */
+  /** The profit of the closed parts, without fees and funding. */
   achieved: number;
   fees: number;
-  /** Above 0 when received. */
+  /** The sum of the funding payments. Positive if the user received money. */
   funding: number;
   entries: Entry[];
-  /** ms */
+  /** The time when the position was opened, in ms. */
   cTime: number;
 }
 
@@ -36,11 +36,11 @@ export interface FuturesFill {
   size: number;
   price: number;
   feeRate: number;
-  /** ms */
+  /** The time of the fill, in ms. */
   at: number;
 }
 
-/** How a pair is traded; set by the user. */
+/** The margin mode and leverage that the user has set for a pair. */
 export interface Terms {
   marginMode: MarginMode;
   leverage: { long: number; short: number; cross: number };
@@ -51,7 +51,7 @@ const FUNDING_RATE = 0.0001;
 const FUNDING_MS = 8 * 3_600_000;
 const TAKER_FEE = 0.0006;
 
-/** Positions and money of a futures account that holds long and short of one pair at once. */
+/** The positions and the balance of a futures account. A pair can have a long and a short position at the same time. */
 export class FuturesBook {
   readonly positions: FuturesPosition[] = [];
   private readonly terms = new Map<string, Terms>();
@@ -59,7 +59,7 @@ export class FuturesBook {
   private funded: number;
 
   constructor(
-    /** Without open results; what isolated positions hold as margin is part of it. */
+    /** The balance without unrealised profits. Includes the margin of isolated positions. */
     public wallet: number,
     private readonly markOf: (symbol: string) => number,
     since: number,
@@ -103,7 +103,7 @@ export class FuturesBook {
     this.wallet -= fee;
   }
 
-  /** Longs pay shorts every eight hours. */
+  /** Books the funding payments since the last call. Long positions pay short ones every eight hours. */
   fund(now: number): void {
     const times = Math.floor(now / FUNDING_MS) - Math.floor(this.funded / FUNDING_MS);
     this.funded = now;
@@ -116,7 +116,7 @@ export class FuturesBook {
     }
   }
 
-  /** Takes away what its margin no longer carries, and answers it. */
+  /** Removes the positions that their margin no longer covers, and returns them. */
   liquidate(): FuturesPosition[] {
     const isolated = this.positions.filter((position) => {
       const price = this.liquidationPrice(position);
@@ -148,7 +148,7 @@ export class FuturesBook {
     return terms;
   }
 
-  /** With `preserve` only the margin mode changes. */
+  /** Sets the margin mode and leverage of a pair. With `preserve`, only the margin mode changes. */
   setTerms(symbol: string, marginMode: MarginMode, leverage: number, preserve: boolean): Terms {
     const terms = this.termsOf(symbol);
     const { long, short, cross } = terms.leverage;
@@ -173,7 +173,9 @@ export class FuturesBook {
     return marginMode === "crossed" ? leverage.cross : leverage[holdSide];
   }
 
-  /** What new positions may take as margin; below 0 when the open ones hold more than there is. */
+  /**
+   * Returns the margin that is available for new positions. Negative if the open positions need more than the balance.
+   */
   free(): number {
     const crossed = this.positions.filter((position) => this.isCrossed(position));
     const losses = Math.min(
@@ -187,7 +189,7 @@ export class FuturesBook {
     return sum(this.positions, (position) => this.resultOf(position));
   }
 
-  /** `closable` is what no waiting order holds. */
+  /** Returns the position as the server sends it. `closable` is the size that no waiting order reserves. */
   record(position: FuturesPosition, closable: number) {
     const { symbol, holdSide, size, openPriceAvg, achieved, fees, funding, cTime } = position;
     const direction = directionOf(holdSide);
@@ -215,14 +217,15 @@ export class FuturesBook {
     };
   }
 
-  /** 0 when no price would end the position. */
+  /** Returns the price at which the position is liquidated, or 0 if no price would do this. */
   liquidationPrice(position: FuturesPosition): number {
     const { symbol, holdSide, openPriceAvg } = position;
     if (!this.isCrossed(position)) {
       const share = 1 / this.leverageOf(symbol, holdSide) - MAINTENANCE;
       return Math.max(0, openPriceAvg * (1 - directionOf(holdSide) * share));
     }
-    // Both sides of a pair share one price; the other pairs stand still meanwhile.
+    // For a crossed position, include both sides of the pair and assume that the prices of all other pairs stay the
+    // same.
     const pair = this.positions.filter((other) => other.symbol === symbol);
     const others = this.positions.filter((other) => other.symbol !== symbol && this.isCrossed(other));
     const paid = sum(pair, (one) => directionOf(one.holdSide) * one.size * one.openPriceAvg);
@@ -248,7 +251,7 @@ export class FuturesBook {
     return sum(isolated, (position) => this.marginOf(position));
   }
 
-  /** What is left of the shared margin above what these positions must keep. */
+  /** Returns how much of the shared margin remains after subtracting what these positions must keep. */
   private crossReserve(crossed: FuturesPosition[]): number {
     const spared = sum(
       crossed,
@@ -263,7 +266,7 @@ const directionOf = (side: HoldSide) => (side === "long" ? 1 : -1);
 const sum = <Item>(items: Item[], amount: (item: Item) => number) =>
   items.reduce((total, item) => total + amount(item), 0);
 
-/** What was entered last is closed first. */
+/** Subtracts the closed size from the entries, beginning with the newest. */
 function withoutNewest(entries: Entry[], closed: number): Entry[] {
   const kept = [...entries];
   let left = closed;

@@ -14,19 +14,19 @@ export interface CryptoParts {
   clock: Clock;
   users: Users;
   streams: EventStreams;
-  /** Accounts begin with money alone. */
+  /** True if new accounts contain only money, without positions and orders. */
   empty: boolean;
 }
 
-/** The exchanges at which users have accounts, and the maker's way to them. */
+/** Simulates the users' accounts at the exchanges, and the server's routes to them. */
 export interface Crypto {
   readonly routes: Routes;
   readonly faults: TradeFaultList;
-  /** The exchange's own book, as of now; of the demo user by default. */
+  /** Returns the account of a user at an exchange, as it is now. Default: the demo user. */
   account(exchange: string, user?: User): ExchangeAccount;
-  /** Tells every open positions stream of this exchange, as after a fill. */
+  /** Sends an event to all open streams of positions at this exchange, as after a fill. */
   announce(exchange: string, art: AccountNews | "verbunden" | "getrennt"): void;
-  /** Ends the positions streams; terminals open them anew. */
+  /** Closes all streams of positions. Terminals then open them again. */
   dropStreams(): void;
 }
 
@@ -36,7 +36,7 @@ export function createCrypto({ market, clock, users, streams, empty }: CryptoPar
   const faults = new TradeFaultList();
   const accounts = new Map<string, ExchangeAccount>();
   const listeners = new Set<{ exchange: string; user: User; stream: EventStream }>();
-  /** "user symbol" of those whose stops grow with the position. */
+  /** The pairs whose stops grow with the position, each as "userId symbol". */
   const growing = new Set<string>();
 
   const tell = (exchange: string, art: string, user?: User) => {

@@ -23,7 +23,7 @@ interface Run {
   startedAt: number;
   startPrice: number;
   order: Order | null;
-  /** By orders that ended. */
+  /** The size that the run's earlier orders have filled. */
   filled: number;
   steps: number;
   rejections: number;
@@ -42,7 +42,9 @@ interface MakerRunsParts {
 
 const MAX_REJECTIONS = 5;
 
-/** Maker orders that the maker's server trails after the price, also while the terminal is closed. */
+/**
+ * Runs maker orders on the server. Each order follows the price until it is filled, even while the terminal is closed.
+ */
 export class MakerRuns {
   private readonly runs: Run[] = [];
 
@@ -75,7 +77,7 @@ export class MakerRuns {
     this.follow(run);
   }
 
-  /** Every run when no id is given. */
+  /** Stops the run with this id. Default: stops all runs. */
   stop(id?: string): void {
     for (const run of this.runs) if (!id || run.id === id) run.stopped = true;
     this.step();
@@ -132,7 +134,9 @@ export class MakerRuns {
     }
   }
 
-  /** The market moved faster than the order could be placed. */
+  /**
+   * Counts an order that was rejected because the price had already moved past it. Ends the run after too many of them.
+   */
   private reject(run: Run): void {
     if (++run.rejections >= MAX_REJECTIONS) this.end(run, "ablehnungen");
   }
@@ -151,7 +155,7 @@ export class MakerRuns {
     this.end(run, grund, run.order !== null);
   }
 
-  /** False when the exchange kept the order, which ends the run. */
+  /** Cancels the run's order. Returns false if the exchange kept the order, which also ends the run. */
   private cancel(run: Run): boolean {
     try {
       if (run.order) this.parts.orders.cancel(run.order.orderId);
@@ -167,7 +171,7 @@ export class MakerRuns {
     return true;
   }
 
-  /** Its order ended without the run's doing. */
+  /** Handles an order that has ended although the run didn't cancel it. */
   private book(run: Run): void {
     const { order } = run;
     run.filled = filledOf(run);
@@ -209,5 +213,5 @@ const isPostOnlyRefusal = ({ more }: TradeRefusal) => String(more.message).inclu
 
 const filledOf = ({ filled, order }: Run) => tidy(filled + (order?.filled ?? 0));
 
-/** What no order of the run has got yet, once its order has ended. */
+/** Returns the size that isn't filled yet. The fills of the current order count only after this order has ended. */
 const restOf = (run: Run) => tidy(run.size - run.filled);

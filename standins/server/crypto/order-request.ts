@@ -2,23 +2,25 @@ import type { HoldSide } from "./futures-book";
 import type { MarketKind, Pair } from "./pairs";
 import { TradeRefusal } from "./refusal";
 
-/** An order as it reaches the exchange. */
+/** An order as the exchange receives it. */
 export interface OrderRequest {
   pair: Pair;
   side: "buy" | "sell";
-  /** Futures only. */
+  /** Set only for futures. */
   position?: { holdSide: HoldSide; action: "open" | "close" };
-  /** Absent for a market buy in spot, which spends `quoteSize`. */
+  /** Missing for a market buy in spot. Such an order has `quoteSize` instead: the amount of USDT to spend. */
   size?: number;
   quoteSize?: number;
-  /** Absent for a market order. */
+  /** Missing for a market order. */
   price?: number;
   postOnly: boolean;
 }
 
 type Body = Record<string, unknown>;
 
-/** The terms that every order to open or close a position is held to, in the order in which the server tests them. */
+/**
+ * Reads an order from a request. Makes the same checks as the server, in the same order, and throws the same errors.
+ */
 export function readOrder(body: Body, pairOf: (symbol: string, market: MarketKind) => Pair | undefined): OrderRequest {
   const { market, orderType, side } = body;
   if (market !== "spot" && market !== "futures") throw new TradeRefusal("invalid_body");
@@ -47,7 +49,7 @@ export function readOrder(body: Body, pairOf: (symbol: string, market: MarketKin
   return { pair, side, size, price, postOnly };
 }
 
-/** Closing a long sells, closing a short buys. */
+/** Returns the side of an order: closing a long position sells, and closing a short one buys. */
 export function positionOrder(position: { holdSide: HoldSide; action: "open" | "close" }) {
   const buys = (position.holdSide === "long") === (position.action === "open");
   return { side: buys ? "buy" : "sell", position } as const;
@@ -74,7 +76,7 @@ export function readPrice(value: unknown, pair: Pair): number {
   return readDecimal(value, pair.pricePrecision, "price_precision");
 }
 
-/** Only a plain decimal text: a number, or one with an exponent, is refused. */
+/** Reads a positive decimal number from a string. Rejects JSON numbers and exponents such as "1e-3". */
 function readDecimal(value: unknown, precision: number, code: string): number {
   if (typeof value !== "string" || !/^\d+(\.\d+)?$/.test(value)) throw new TradeRefusal("invalid_body");
   const decimals = value.split(".")[1]?.replace(/0+$/, "").length ?? 0;

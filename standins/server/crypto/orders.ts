@@ -12,11 +12,11 @@ export interface Order extends OrderRequest {
   size: number;
   filled: number;
   status: "live" | "partially_filled" | "filled" | "canceled";
-  /** Why the exchange itself cancelled it. */
+  /** Why the exchange cancelled the order. Missing if the user cancelled it. */
   stornoGrund?: string;
-  /** ms */
+  /** The time when the order was placed, in ms. */
   createdAt: number;
-  /** It has got all that it will get. */
+  /** True if the order gets no more fills, because a test has set the fault `fillShare`. */
   starved?: boolean;
 }
 
@@ -26,13 +26,13 @@ interface OrdersParts {
   faults: TradeFaultList;
   touchOf(symbol: string): Touch;
   now(): number;
-  /** An open position became this many times as large. */
+  /** Called when an open position has been enlarged. `factor` is the new size divided by the old one. */
   grown(symbol: string, holdSide: HoldSide, factor: number): void;
   /** Called after every change. */
   changed(what: "orders" | "positionen"): void;
 }
 
-/** Every order that the exchange ever got, whatever became of it, and the rules by which they meet the market. */
+/** All orders that the exchange has ever received, and the rules by which they are filled. */
 export class Orders {
   readonly all: Order[] = [];
   private nextId = 1_340_200_001;
@@ -73,7 +73,7 @@ export class Orders {
     return order;
   }
 
-  /** Fills the waiting orders that the price has reached. */
+  /** Fills the waiting orders whose price was reached. */
   match(): void {
     for (const order of this.open()) {
       const { side, price = 0, pair } = order;
@@ -83,7 +83,7 @@ export class Orders {
     }
   }
 
-  /** Fills a share of what is left of a waiting order, at its own price. */
+  /** Fills a share of an order's remaining size, at the order's own price. */
   fill(order: Order, share = 1): void {
     const { price = 0, pair } = order;
     this.execute(order, price, pair.makerFeeRate, share);
@@ -96,7 +96,7 @@ export class Orders {
     );
   }
 
-  /** What of a position no waiting order holds. */
+  /** Returns the size of a position that no waiting order reserves. */
   closable(symbol: string, holdSide: HoldSide): number {
     const closing = this.closing(symbol, holdSide).reduce((sum, order) => sum + leftOf(order), 0);
     return tidy((this.parts.futures.position(symbol, holdSide)?.size ?? 0) - closing);
@@ -108,7 +108,7 @@ export class Orders {
     );
   }
 
-  /** What of a coin no waiting order holds. */
+  /** Returns the amount of a coin that no waiting order reserves. */
   freeCoins(coin: string): number {
     const held = this.open("spot").reduce((sum, order) => {
       if (order.side === "buy") return coin === "USDT" ? sum + leftOf(order) * (order.price ?? 0) : sum;
@@ -117,7 +117,7 @@ export class Orders {
     return tidy(this.parts.spot.amountOf(coin) - held);
   }
 
-  /** What new futures positions may take as margin. */
+  /** Returns the margin that is available for new futures positions. */
   freeMargin(): number {
     const held = this.open("futures").reduce((sum, order) => {
       const { position, pair, price = 0 } = order;

@@ -18,7 +18,7 @@ export interface Pair {
   makerFeeRate: number;
 }
 
-/** The best prices at which others trade, and that of the last trade. */
+/** The best prices in the order book, and the price of the last trade. */
 export interface Touch {
   bid: number;
   ask: number;
@@ -26,7 +26,7 @@ export interface Touch {
 }
 
 const MAX_LEVERAGE: Record<string, number> = { BTCUSDT: 125, ETHUSDT: 100 };
-/** Futures whose sizes are coarser than their decimals say. */
+/** The size steps of futures whose steps are larger than their decimals allow. */
 const COARSE_STEPS: Record<string, number> = { SOLUSDT: 0.1, XRPUSDT: 10 };
 
 export function pairOf(prices: PriceProcess, symbol: string, market: MarketKind): Pair | undefined {
@@ -34,7 +34,7 @@ export function pairOf(prices: PriceProcess, symbol: string, market: MarketKind)
   if (!listing) return undefined;
   const [coin] = listing.assets;
   const futures = market === "futures";
-  // The smallest size is worth some dollars in futures, and some cents in spot.
+  // Choose the decimals so that the smallest size is worth a few dollars in futures, and a few cents in spot.
   const usual = Math.max(0, Math.floor(Math.log10(ASSETS.get(coin)?.value ?? 1)));
   const quantityPrecision = futures ? usual : usual + 2;
   const sizeStep = (futures && COARSE_STEPS[symbol]) || Number((10 ** -quantityPrecision).toFixed(quantityPrecision));
@@ -56,7 +56,7 @@ export function pairOf(prices: PriceProcess, symbol: string, market: MarketKind)
 export const pairSymbols = (prices: PriceProcess) =>
   prices.instruments.filter(({ kind }) => kind === "crypto").map(({ name }) => `${name}T`);
 
-/** The same prices as the public ticker shows. */
+/** Returns the current prices of a pair. They are the same as in the exchange's public ticker. */
 export function touchOf(prices: PriceProcess, symbol: string): Touch {
   const now = prices.nowOf(symbol);
   const { bids, asks } = bookAt(prices, symbol, now, 1);

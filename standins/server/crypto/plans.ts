@@ -5,12 +5,12 @@ import type { Orders } from "./orders";
 import type { Pair, Touch } from "./pairs";
 import { TradeRefusal } from "./refusal";
 
-/** An order that is placed once the price reaches its trigger. */
+/** An order that is placed when the price reaches its trigger. */
 interface PlanOrder {
   orderId: string;
   request: OrderRequest;
   trigger: number;
-  /** It waits for a higher price than the one at which it was made. */
+  /** True if the price must rise to reach the trigger, and false if it must fall. */
   above: boolean;
 }
 
@@ -24,7 +24,7 @@ interface TpslPlan {
   holdSide: HoldSide;
   planType: TpslType;
   trigger: number;
-  /** 0 closes whatever there is. */
+  /** The size to close. 0 closes the whole position. */
   size: number;
   state: "waiting" | "executed" | "gone";
 }
@@ -101,7 +101,7 @@ export class Plans {
     this.parts.changed();
   }
 
-  /** Carries out what the price has reached, and forgets the stops of positions that are gone. */
+  /** Executes all plans whose trigger was reached. Removes the stops and targets of positions that no longer exist. */
   trigger(): void {
     for (const plan of [...this.planOrders]) {
       const { last } = this.parts.touchOf(plan.request.pair.symbol);
@@ -119,7 +119,7 @@ export class Plans {
     }
   }
 
-  /** Stops and targets of a part grow with their position. */
+  /** Enlarges the stops and targets for a part of a position by the same factor as the position. */
   grow(symbol: string, holdSide: HoldSide, factor: number): void {
     for (const plan of this.waiting()) {
       const { pair } = plan;
@@ -129,7 +129,10 @@ export class Plans {
     }
   }
 
-  /** The price of a position's stop or target; one for the whole position before one for a part. */
+  /**
+   * Returns the price of a position's stop or target. A plan for the whole position comes before a plan for a part of
+   * it.
+   */
   exitOf({ symbol, holdSide }: FuturesPosition, kind: "profit" | "loss"): number | null {
     const exits = this.waiting().filter(
       (plan) => plan.pair.symbol === symbol && plan.holdSide === holdSide && plan.planType.includes(kind),
@@ -188,7 +191,10 @@ export class Plans {
     return waitsForRise ? last >= trigger : last <= trigger;
   }
 
-  /** A stop comes before the orders that wait to close the same position. */
+  /**
+   * Closes a position for a stop or target. Cancels waiting orders that close the same position, if they reserve its
+   * size.
+   */
   private close({ pair, holdSide, orderId }: TpslPlan, size: number): void {
     const { orders } = this.parts;
     for (const order of orders.closing(pair.symbol, holdSide).reverse())
@@ -201,7 +207,7 @@ export class Plans {
     try {
       this.parts.orders.place(request, `plan-${planId}`);
     } catch (error) {
-      // As at a real exchange, a plan that can't be carried out any more is gone.
+      // Ignore a rejected order, because a real exchange also drops a plan that it can't execute.
       if (!(error instanceof TradeRefusal)) throw error;
     }
   }

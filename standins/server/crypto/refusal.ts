@@ -1,11 +1,11 @@
 import type { Answer } from "../../http";
 
-/** What the exchange or the maker's server refuses, with the code that terminals know. */
+/** Thrown if the exchange or the server rejects a request. The terminal knows the `code`. */
 export class TradeRefusal extends Error {
   constructor(
     readonly code: string,
     readonly status = 400,
-    /** More fields of the answer. */
+    /** More fields for the answer. */
     readonly more: Record<string, unknown> = {},
   ) {
     super(code);

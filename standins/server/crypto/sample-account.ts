@@ -5,7 +5,7 @@ import { type MarketKind, type Pair, pairOf } from "./pairs";
 
 const HOUR = 3_600_000;
 
-/** Fills an account with what a trader may have done there in the last weeks. */
+/** Fills an account with trades, positions and orders, as a trader may have left them in the last weeks. */
 export function tradeSamples(account: ExchangeAccount, market: PriceProcess, now: number): void {
   const pair = (symbol: string, kind: MarketKind) => pairOf(market, symbol, kind) as Pair;
   const priceAt = (symbol: string, hoursAgo: number) => market.quote(symbol, now - hoursAgo * HOUR)?.last ?? 0;
@@ -41,7 +41,7 @@ export function tradeSamples(account: ExchangeAccount, market: PriceProcess, now
     account.spot.fill({ symbol, coin: rule.coin, side: "buy", size, price, feeRate: rule.takerFeeRate, at });
   }
 
-  // Away from today's price, so that they are still there when somebody looks.
+  // Place these orders away from the current price, so that they stay open for a while.
   const away = (symbol: string, share: number) =>
     (priceAt(symbol, 0) * (1 + share)).toFixed(pair(symbol, "futures").pricePrecision);
   const futures = { market: "futures", leverage_acknowledged: true } as const;

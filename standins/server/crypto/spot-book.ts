@@ -8,7 +8,7 @@ export interface SpotFill {
   quoteCost: number;
   feeCost: number;
   feeCurrency: "base" | "quote";
-  /** ms */
+  /** The time of the fill, in ms. */
   time: number;
 }
 
@@ -19,13 +19,13 @@ export interface SpotTrade {
   size: number;
   price: number;
   feeRate: number;
-  /** ms */
+  /** The time of the trade, in ms. */
   at: number;
 }
 
-/** The coins of a spot account and the fills, oldest first, that moved them. */
+/** The coins of a spot account, and all fills that changed them, oldest first. */
 export class SpotBook {
-  /** Coin to amount, with what waiting orders hold. */
+  /** The amount of each coin, including the part that waiting orders reserve. */
   readonly coins = new Map<string, number>();
   readonly fills: SpotFill[] = [];
 
@@ -33,7 +33,9 @@ export class SpotBook {
     this.coins.set("USDT", usdt);
   }
 
-  /** The fee is taken from what comes in: from the coins of a buy, from the dollars of a sale. */
+  /**
+   * Books a trade. The fee is subtracted from the received currency: from the coins of a buy, or the dollars of a sale.
+   */
   fill({ symbol, coin, side, size, price, feeRate, at }: SpotTrade): void {
     const quoteCost = tidy(size * price);
     const buys = side === "buy";

@@ -36,7 +36,10 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
       return answered(() => route({ ...call, link, account: account(link.exchange, call.user), symbol }));
     });
 
-  /** The exchange is never chosen for the user when something changes there. */
+  /**
+   * Creates a route that changes something. Rejects requests that name no exchange, so that the server never chooses
+   * one.
+   */
   const writes = (route: (context: Context) => Answer): Route => {
     const checked = reads((context) => (context.link.readOnly ? refuse(403, "read_only") : route(context)));
     return (call) =>
@@ -51,7 +54,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
       return route(context);
     });
 
-  /** `place` answers what it made; the same key makes it once. */
+  /** Runs `place` only once for each idempotency key. A repeated request gets the first result again. */
   const keyed =
     (name: string, place: (context: Context, key: string) => Record<string, unknown>) =>
     (context: Context): Answer => {
@@ -138,7 +141,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     return { orderId, clientOid };
   });
 
-  /** For one exchange, or for all that the user has linked. */
+  /** Returns the maker runs at all exchanges that the user has linked. */
   const makerRuns = ({ user }: Call): Answer => ({
     body: {
       auftraege: user.exchanges.flatMap(({ exchange }) =>

@@ -31,7 +31,7 @@ const held = () => book().futures.positions.map(({ holdSide, size }) => [holdSid
 const priceAt = (share: number) => ((world.market.quote("BTCUSD")?.last ?? 0) * share).toFixed(1);
 const moveBy = (share: number) => world.market.move("BTCUSD", (world.market.quote("BTCUSD")?.last ?? 0) * share);
 
-it("trades futures: limit order, position, stop, part close", async () => {
+it("futures: a limit order is filled, and a partial stop closes its part of the position", async () => {
   expect((await order({ size: "0.02", orderType: "limit", price: priceAt(0.99) })).json).toMatchObject({ ok: true });
   expect(await openOrders()).toMatchObject([
     { side: "buy", tradeSide: "open", reduceOnly: false, size: 0.02, filledSize: 0 },
@@ -57,7 +57,7 @@ it("trades futures: limit order, position, stop, part close", async () => {
   expect((await api("/position-tpsl?exchange=bitget")).json.plans).toEqual([]);
 });
 
-it("lets stops grow with their position where the user wants it", async () => {
+it("stops grow with their position if the user has switched this on", async () => {
   const stop = {
     symbol: "BTCUSDT",
     planType: "loss_plan",
@@ -76,7 +76,7 @@ it("lets stops grow with their position where the user wants it", async () => {
   expect(await sizes()).toEqual([0.01]);
 });
 
-it("trades spot: what a waiting order holds is not available twice", async () => {
+it("spot: coins that a waiting order reserves can't be sold again", async () => {
   const spot = { market: "spot", symbol: "BTCUSDT" };
   const buy = { ...spot, side: "buy", orderType: "market", quoteSize: "2000" };
   expect((await send("/order", buy, "buy")).json).toMatchObject({ ok: true });
@@ -91,7 +91,7 @@ it("trades spot: what a waiting order holds is not available twice", async () =>
   expect(book().spot.amountOf("BTC")).toBeLessThan(0.001);
 });
 
-it("lets a plan order wait for its price", async () => {
+it("a plan order is placed when the price reaches its trigger", async () => {
   const plan = { ...LONG, orderType: "market", size: "0.01", triggerPrice: priceAt(1.01) };
   await send("/plan-order", plan, "plan");
   expect((await api("/plan-order?exchange=bitget&symbol=BTCUSDT")).json.plans).toMatchObject([{ side: "buy" }]);
@@ -100,7 +100,7 @@ it("lets a plan order wait for its price", async () => {
   expect(held()).toEqual([["long", 0.01]]);
 });
 
-it("tells each refusal by its code", async () => {
+it("each rejection has its own error code", async () => {
   const limit = { orderType: "limit", price: priceAt(0.9), size: "0.01" };
   const refusals: [string, object][] = [
     ["unknown_symbol", { symbol: "NOUSDT", size: "1" }],
@@ -120,7 +120,7 @@ it("tells each refusal by its code", async () => {
   expect(held()).toEqual([]);
 });
 
-it("carries a key out once, and takes no other order under it", async () => {
+it("a key executes its order only once, and is rejected for another order", async () => {
   const first = (await order({ size: "0.01" }, "same")).json;
   expect((await order({ size: "0.01" }, "same")).json).toEqual({ ...first, replay: true });
   expect(await order({ size: "0.02" }, "same")).toMatchObject({
@@ -132,18 +132,18 @@ it("carries a key out once, and takes no other order under it", async () => {
   expect(await order({ action: "close", size: "0.05" }, "refused")).toMatchObject({ status: 200, json: { ok: false } });
 });
 
-describe("on command", () => {
+describe("faults that tests can cause", () => {
   const limit = { orderType: "limit", size: "0.01" };
   const placed = async (more = {}) => (await order({ ...limit, price: priceAt(0.99), ...more })).json;
 
-  it("fills partly", async () => {
+  it("an order is filled partly", async () => {
     world.server.crypto.faults.cause("fillShare", 0.4);
     await placed({ price: priceAt(1.01) });
     expect(await openOrders()).toMatchObject([{ status: "partially_filled", filledSize: 0.004 }]);
     expect(held()).toEqual([["long", 0.004]]);
   });
 
-  it("fills between check and cancel", async () => {
+  it("an order is filled between the last check and the cancel", async () => {
     const { orderId, clientOid } = await placed();
     world.server.crypto.faults.cause("fillBeforeCancel", 0.6);
     expect((await cancel(orderId)).status).toBe(200);
@@ -153,7 +153,7 @@ describe("on command", () => {
     expect(held()).toEqual([["long", 0.016]]);
   });
 
-  it("executes an order and loses or belies the answer", async () => {
+  it("an order is executed, but its answer gets lost or reports an error", async () => {
     world.server.fail("POST /api/crypto/trade/order", { loseAnswer: true, times: 1 });
     await expect(order({ size: "0.01" }, "lost")).rejects.toThrow();
     expect((await order({ size: "0.01" }, "lost")).json).toMatchObject({ replay: true });
@@ -167,13 +167,13 @@ describe("on command", () => {
     { status: 429, headers: { "Retry-After": "2" }, body: { error: "rate_limited" } },
     { status: 502, body: { error: "exchange_unreachable" } },
     { status: 200, body: { ok: false, error: "exchange_error" } },
-  ])("answers $status without an order", async (fault) => {
+  ])("the answer has status $status, and no order is placed", async (fault) => {
     world.server.fail("POST /api/crypto/trade/order", { ...fault, times: 1 });
     expect(await order({ size: "0.01" })).toMatchObject({ status: fault.status, json: fault.body });
     expect(held()).toEqual([]);
   });
 
-  it("rejects post-only, at once or afterwards", async () => {
+  it("a post-only order is rejected, or accepted and then cancelled", async () => {
     const maker = { force: "post_only" };
     world.server.crypto.faults.cause("rejectPostOnly", "refuse");
     expect((await placed(maker)).message).toContain("post_only");
@@ -185,7 +185,7 @@ describe("on command", () => {
     expect(held()).toEqual([]);
   });
 
-  it("fails a cancel and forgets an order", async () => {
+  it("a cancel fails, and an existing order isn't found", async () => {
     const { orderId, clientOid } = await placed();
     world.server.crypto.faults.cause("keepOnCancel", true);
     expect((await cancel(orderId)).status).toBe(502);
@@ -194,7 +194,7 @@ describe("on command", () => {
     expect(await info(clientOid)).toMatchObject({ found: true, status: "live" });
   });
 
-  it("drops the positions stream after telling of a fill", async () => {
+  it("the stream of positions breaks after it has reported a fill", async () => {
     const stream = api("/positions/stream?exchange=bitget");
     await vi.waitFor(() => expect(world.server.requests.get("GET /api/crypto/trade/positions/stream")).toBe(1));
     await order({ size: "0.01" });
@@ -203,7 +203,7 @@ describe("on command", () => {
   });
 });
 
-describe("maker runs of the server", () => {
+describe("maker runs on the server", () => {
   const start = (more = {}) =>
     send("/maker-nachzieher", {
       aktion: "start",
@@ -225,7 +225,7 @@ describe("maker runs of the server", () => {
     });
   const runs = async () => (await api("/maker-nachzieher")).json.auftraege;
 
-  it("trail the price until they are filled", async () => {
+  it("a run follows the price until its order is filled", async () => {
     await start();
     const [{ status }] = await runs();
     expect(status.art).toBe("laeuft");
@@ -239,7 +239,7 @@ describe("maker runs of the server", () => {
     expect(held()).toEqual([["long", 0.01]]);
   });
 
-  it("stop with what they have, and are not offered everywhere", async () => {
+  it("a stopped run keeps its fills, and the server may not offer runs", async () => {
     const { id } = (await start()).json;
     const [waiting] = book().orders.open();
     if (waiting) book().orders.fill(waiting, 0.3);
