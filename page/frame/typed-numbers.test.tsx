@@ -12,14 +12,17 @@ import { TradeSettings } from "../trading/chart-trading/TradeSettings";
 import { MakerEntryStore } from "../trading/crypto/maker-store";
 import { MakerBox } from "../trading/crypto/panel/MakerBox";
 
-/** A number that is kept while it is typed: where it is shown, and what is kept of it. */
-interface Kept {
+/** The number field of a setting. The setting changes while the user types. */
+interface SettingField {
   show: () => ReactNode;
-  /** The how-manieth number field; the first when absent. */
+  /** The position of the field among all number fields on the page. Default: 0. */
   at?: number;
+  /** Returns the setting's present value. */
   kept: () => unknown;
-  /** The button to press before it can be seen; the last when negative. */
+  /** The position of the button that opens the field. Negative positions count from the end. */
   opener?: number;
+  /** The value that an empty field stands for. Default: the value from before the typing. */
+  whenEmpty?: unknown;
 }
 
 let hours: ProfilChoice;
@@ -34,7 +37,7 @@ function Indicator() {
 }
 const maker = () => MakerEntryStore.getState().e;
 
-const KEPT: Record<string, readonly Kept[]> = {
+const SETTINGS: Record<string, readonly SettingField[]> = {
   "analytics/profiles/sessions/ProfilToolbar": [
     { show: () => <Hours />, kept: () => hours.from },
     { show: () => <Hours />, at: 1, kept: () => hours.to },
@@ -47,7 +50,12 @@ const KEPT: Record<string, readonly Kept[]> = {
     },
   ],
   "indicators/settings/ParamField": [
-    { show: () => <Indicator />, kept: () => IndicatorStore.getState().get("p").at(-1)?.params.period },
+    {
+      show: () => <Indicator />,
+      kept: () => IndicatorStore.getState().get("p").at(-1)?.params.period,
+      // The indicator's default.
+      whenEmpty: 20,
+    },
   ],
   "trading/chart-trading/TradeSettings": [
     { show: () => <TradeSettings exchangeName="" />, kept: () => maker().geduldSek },
@@ -60,10 +68,11 @@ const KEPT: Record<string, readonly Kept[]> = {
     opener: 0,
     at,
     kept: () => maker()[field],
+    ...(field === "maxAbstandProzent" && { whenEmpty: null }),
   })),
 };
 
-/** What is typed here goes out with a button, and the tests of that hold what is sent. */
+/** The texts of these fields are sent with a button. The tests of those buttons check what is sent. */
 const SENT = [
   "info/whale/automation/WhaleAutomation",
   "positions/open/PositionActions",
@@ -84,12 +93,14 @@ test("every number field is in one of the tables", () => {
   const found = files.filter(
     (file) => /(?<!\.test)\.tsx$/.test(file) && /<NumberField\b/.test(readFileSync(`page/${file}`, "utf8")),
   );
-  expect(found.map((file) => file.slice(0, -".tsx".length)).sort()).toEqual([...Object.keys(KEPT), ...SENT].sort());
+  expect(found.map((file) => file.slice(0, -".tsx".length)).sort()).toEqual([...Object.keys(SETTINGS), ...SENT].sort());
 });
 
 test.each(
-  Object.entries(KEPT).flatMap(([file, fields]) => fields.map((field, at) => [`${file} ${at + 1}`, field] as const)),
-)("%s keeps what is typed after the old number was taken out, and nothing of what is no number", async (_, field) => {
+  Object.entries(SETTINGS).flatMap(([file, fields]) =>
+    fields.map((field, at) => [`${file} ${at + 1}`, field] as const),
+  ),
+)("%s takes numbers while they are typed, and keeps the old number if the text is refused", async (_, field) => {
   const { show, opener, at = 0, kept } = field;
   render(show());
   if (opener !== undefined) fireEvent.click(screen.getAllByRole("button").at(opener) as HTMLElement);
@@ -97,13 +108,30 @@ test.each(
   const input = () => document.querySelectorAll<HTMLInputElement>('input[inputmode="decimal"]')[at] as HTMLInputElement;
   const put = (value: string) => {
     fireEvent.change(input(), { target: { value } });
-    // Nothing comes back of itself while somebody types.
+    // The typed text stays as it is while the user types.
     expect(input().value).toBe(value);
   };
-  while (input().value !== "") put(input().value.slice(0, -1));
-  for (const text of ["1", "12"]) put(text);
+  const clear = () => {
+    while (input().value !== "") put(input().value.slice(0, -1));
+  };
+  const type = (text: string) => {
+    clear();
+    for (let length = 1; length <= text.length; length++) put(text.slice(0, length));
+  };
+  const leave = () => fireEvent.blur(input());
+
+  type("12");
   expect(kept()).toBe(12);
-  put("12 x");
-  fireEvent.blur(input());
-  expect(kept()).toBe(12);
+  leave();
+  for (const refused of ["2 min", "1.2.3"]) {
+    type(refused);
+    expect([refused, kept()]).toEqual([refused, 12]);
+    leave();
+    // The field shows the number that counts, and still says that the text was refused.
+    expect([input().value, input().getAttribute("aria-invalid")]).toEqual(["12", "true"]);
+  }
+  clear();
+  leave();
+  expect(kept()).toBe("whenEmpty" in field ? field.whenEmpty : 12);
+  expect(input().getAttribute("aria-invalid")).toBeNull();
 });

@@ -62,3 +62,34 @@ it.each([
   fireEvent.keyDown(field(), { key: "ArrowUp" });
   expect(field().value).toBe(to);
 });
+
+it.each([
+  ["80", "tooLarge", { max: 10 }],
+  ["0,5", "whole", { decimals: 0 }],
+  ["2 min", "unreadable", {}],
+])("a setting that refuses %s keeps its old number, and says why until the field is used again", (text, why, rules) => {
+  function Setting() {
+    const [value, setValue] = useState<number | null>(7);
+    return (
+      <NumberField
+        label="Lots"
+        {...rules}
+        value={value}
+        onChange={(typed) => typed.is === "number" && setValue(typed.value)}
+      />
+    );
+  }
+  render(<Setting />);
+  const said = () => screen.queryByRole("alert")?.textContent;
+  for (let length = 1; length <= text.length; length++) type(text.slice(0, length));
+  expect([field().value, said()]).toEqual([text, why]);
+  fireEvent.blur(field());
+  expect([field().value, said()]).toEqual(["7", why]);
+  // A step is a number of its own, and no beginning of a text.
+  fireEvent.keyDown(field(), { key: "ArrowUp" });
+  type("8x");
+  fireEvent.blur(field());
+  expect(field().value).toBe("8");
+  fireEvent.blur(field());
+  expect(said()).toBeUndefined();
+});

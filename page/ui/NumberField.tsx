@@ -14,9 +14,13 @@ type Native = Omit<
 export const NumberFaultText = createContext<(why: NumberFault) => string>(({ art }) => art);
 
 export interface NumberFieldProps extends FieldProps, Native, NumberRules {
-  /** A number, what `typedText` has made of a text, or nothing. */
+  /**
+   * - Orders pass a string: the typed text itself, from `typedText`.
+   * - Settings pass a number, or null for a setting that is off. If the user types a text that isn't a number, the field
+   *   first calls `onChange` with the old value, because the beginning of the text may have been taken as a number.
+   */
   value: number | string | null;
-  /** Nothing is ever rounded or clamped. Whoever keeps a setting takes a number alone. */
+  /** Called for every typed character. Numbers are never rounded or limited. */
   onChange: (typed: Typed) => void;
   /** Without it the number's own last decimal counts. */
   step?: number;
@@ -25,28 +29,43 @@ export interface NumberFieldProps extends FieldProps, Native, NumberRules {
   inputRef?: Ref<HTMLInputElement>;
 }
 
+interface Edit {
+  /** The typed text. The field shows it until the field loses the focus. */
+  text: string;
+  /** The value from before the typing. */
+  before: string;
+  /** The value that the field got after `onChange`. */
+  answer?: string;
+  /** True if the text was refused and the field has lost the focus. The field shows its value, and why it refused the text. */
+  isLeft?: boolean;
+}
+
 /** Takes comma and point; arrow keys step, with Shift by ten. The wheel scrolls the page: it must never change an order. */
 export function NumberField(props: NumberFieldProps) {
   const [field, { value, onChange, min, max, decimals, near, step, unit, inputRef, ...input }] = splitFieldProps(props);
   const rules = { min, max, decimals, near };
+  const isSetting = typeof value !== "string";
   const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
-  // What was typed stays on screen while the field has the focus, whatever its owner keeps of it, and gives way to any
-  // value that comes from elsewhere.
-  const [typed, setTyped] = useState<{ text: string; answer?: string } | null>(null);
-  if (typed) typed.answer ??= given;
-  const shown = typed?.answer === given ? typed.text : given;
+  const [edit, setEdit] = useState<Edit | null>(null);
+  if (edit) edit.answer ??= given;
+  // If the value was changed elsewhere, the field shows that value instead of the typed text.
+  const current = edit?.answer === given ? edit : null;
+  const shown = current && !current.isLeft ? current.text : given;
   const number = plainDecimal(shown);
-  const meaning = readTyped(shown, rules);
+  const meaning = readTyped(current?.text ?? given, rules);
   const say = useContext(NumberFaultText);
   const why = meaning.is === "fault" ? say(meaning.why) : undefined;
 
-  const change = (text: string) => {
-    setTyped({ text });
-    onChange(readTyped(text, rules));
+  const change = (text: string, before = current && !current.isLeft ? current.before : given) => {
+    setEdit({ text, before });
+    const typed = readTyped(text, rules);
+    if (isSetting && typed.is !== "number") onChange(readTyped(before));
+    onChange(typed);
   };
   const move = (count: number) => {
-    if (!input.disabled && !input.readOnly && number !== null)
-      change(stepDecimal(number, step ?? ownStep(number), count, min, max));
+    if (input.disabled || input.readOnly || number === null) return;
+    const next = stepDecimal(number, step ?? ownStep(number), count, min, max);
+    change(next, next);
   };
 
   return (
@@ -69,8 +88,11 @@ export function NumberField(props: NumberFieldProps) {
             value={shown}
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {
-              // Shows what is kept, and how "1,5" was understood; a text that nothing was kept of stays for mending.
-              if (given !== "" || meaning.is !== "fault") setTyped(null);
+              // The field now shows the value as it was understood, for example "1.5" for "1,5".
+              if (meaning.is !== "fault" || current?.isLeft) setEdit(null);
+              else if (isSetting) setEdit(current && { ...current, isLeft: true });
+              // An order's refused text stays, so that the user can correct it.
+              else if (given !== "") setEdit(null);
               input.onBlur?.(event);
             }}
             onKeyDown={(event) => {

@@ -4,7 +4,7 @@ import type { PriceLine } from "../../chart/price-line";
 import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
 import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
-import { Button, IconButton, NumberField, type Typed, typedText } from "../../ui";
+import { Button, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
 /** Levels in words, for where there are no prices to draw them at: they are moved by a typed price, and taken away. */
@@ -49,7 +49,7 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
             min={0}
             near={price}
             className={styles.price}
-            value={typed === null ? price : typedText(typed)}
+            value={typed === null ? plainNumber(price) : typedText(typed)}
             onChange={setTyped}
             onKeyDown={({ key }) => key === "Enter" && move()}
           />
