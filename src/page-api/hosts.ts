@@ -1,16 +1,14 @@
 /** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
-interface Hosts {
+/** The exchanges whose public market data the page requests directly. The page can reach only the hosts listed here. */
+const FEED_EXCHANGES = ["binance", "bitget", "okx"] as const;
+export type FeedExchange = (typeof FEED_EXCHANGES)[number];
+
+interface Hosts extends Readonly<Record<`${FeedExchange}${"Rest" | "Stream"}`, string>> {
   /** Domains of the product and its maker, each used alone and with the subdomains www, app, bridge and updates. */
   readonly productDomain: string;
   readonly makerDomain: string;
-  readonly binanceRest: string;
-  readonly binanceStream: string;
-  readonly bitgetRest: string;
-  readonly bitgetStream: string;
-  readonly okxRest: string;
-  readonly okxStream: string;
 }
 
 const REAL: Hosts = {
@@ -44,10 +42,10 @@ export const SERVER_HOSTS: readonly string[] = [...webHostsOf(HOSTS.productDomai
 export const SERVER_ORIGINS: readonly string[] = SERVER_HOSTS.map((host) => `https://${host}`);
 export const DEFAULT_SERVER_ORIGIN = `https://${HOSTS.productDomain}`;
 
-/** The exchanges' hosts for public market data, which the page requests directly. */
+/** The hosts of `FEED_EXCHANGES`. */
 export const EXCHANGE_HOSTS = {
-  rest: [HOSTS.binanceRest, HOSTS.bitgetRest, HOSTS.okxRest],
-  streams: [HOSTS.binanceStream, HOSTS.bitgetStream, HOSTS.okxStream],
+  rest: FEED_EXCHANGES.map((exchange) => HOSTS[`${exchange}Rest`]),
+  streams: FEED_EXCHANGES.map((exchange) => HOSTS[`${exchange}Stream`]),
 };
 
 /** The server issues bridge keys only to requests that carry this value as X-Requested-With. */

@@ -1,3 +1,4 @@
+import type { FeedExchange } from "../../../src/page-api/hosts";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { type FeedOptions, type FeedUnsubscribe, keepStreaming } from "../lines/keep-streaming";
 import type { SocketStream } from "../lines/socket-stream";
@@ -19,7 +20,7 @@ import {
   type TradeStream,
 } from "./trades";
 
-export type FeedExchange = "bitget" | "okx" | "binance";
+export type { FeedExchange };
 export type BookDepth = "5" | "15" | "50";
 
 /**
