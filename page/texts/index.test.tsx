@@ -50,6 +50,15 @@ test.each([
   expect(t(key, values)).toEqual(text);
 });
 
+test("a mistyped key doesn't compile", () => {
+  const part: string = "cancel";
+  // @ts-expect-error
+  expect(t("common.cancell")).toBe("common.cancell");
+  // @ts-expect-error
+  expect(t(`comon.${part}`)).toBe("comon.cancel");
+  expect(t(`common.${part}`)).toBe("Abbrechen");
+});
+
 test("shows German for a language without a dictionary", async () => {
   await setLanguage("en");
   expect(t("common.cancel")).toBe("Cancel");

@@ -16,7 +16,27 @@ export const LANGUAGE_NAMES: Record<Language, string> = {
 
 /** Values for the placeholders; `defaultValue` is the text of a key that no dictionary holds. */
 export type TextValues = { defaultValue?: string; [name: string]: string | number | null | undefined };
-export type Lookup = (key: string, valuesOrDefault?: TextValues | string) => string;
+
+type KeysIn<Texts> = Texts extends readonly (infer Item)[]
+  ? KeysIn<Record<number, Item>>
+  : {
+      [Name in keyof Texts & (string | number)]: Texts[Name] extends string
+        ? `${Name}`
+        : `${Name}.${KeysIn<Texts[Name]>}`;
+    }[keyof Texts & (string | number)];
+/** All keys of the dictionaries, for example "common.cancel". */
+type TextKey = KeysIn<typeof de>;
+/**
+ * Makes a mistyped key a compile error. A key that is built from parts compiles if at least one text can match. A key of
+ * type `string` always compiles.
+ */
+type Existing<Key extends string> = [Key] extends [TextKey]
+  ? Key
+  : [Extract<TextKey, Key>] extends [never]
+    ? "No text has this key"
+    : Key;
+
+export type Lookup = <Key extends string>(key: Existing<Key>, valuesOrDefault?: TextValues | string) => string;
 
 const FALLBACK = "de" satisfies Language;
 const NAMESPACE = "translation";
