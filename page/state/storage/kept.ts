@@ -3,8 +3,9 @@
  * - "user": one user, on all computers. The settings sync copies the entry.
  * - "userHere": one user, on this computer. The settings sync doesn't copy the entry.
  * - "computer": everyone who signs in on this computer.
+ * - "eachUser": all users together. The settings sync copies only the current user's part of the entry.
  */
-type For = "user" | "userHere" | "computer";
+type For = "user" | "userHere" | "computer" | "eachUser";
 
 /** All keys that the page stores. A name that ends in a dot or colon stands for all keys that begin with it. */
 export const KEPT = {
@@ -59,8 +60,8 @@ export const KEPT = {
   // This prefix is mainly used for the bases of the server copies (see `copy-base.ts`).
   "terminal.user-mark.": "userHere",
 
-  // This entry contains the choices of all users. The settings sync copies only those of the current user.
-  "brantel-broker-wahl-v1": "computer",
+  "brantel-broker-wahl-v1": "eachUser",
+
   "brantel-terminal-dismissed-update-versions": "computer",
   "terminal.whale-confirmations": "computer",
   "wal.chart.anzeige": "computer",
@@ -92,6 +93,8 @@ function keptFor(key: string): For {
   return /^(brantel|kestrova)-/.test(key) ? "user" : "computer";
 }
 
-export const belongsToUser = (key: string): boolean => keptFor(key) !== "computer";
+/** True if the entry contains the data of one user only. */
+export const belongsToUser = (key: string): boolean => ["user", "userHere"].includes(keptFor(key));
 
-export const travels = (key: string): boolean => keptFor(key) === "user" || key === "brantel-broker-wahl-v1";
+/** True if the settings sync copies the entry, or a part of it. */
+export const travels = (key: string): boolean => ["user", "eachUser"].includes(keptFor(key));
