@@ -104,6 +104,7 @@ test.each([
   [{ from: 125, to: 130 }, "ohne 00:02"],
   [{ from: 125, to: 600 }, "ohne 00:02–00:09"],
   [{ from: 125, to: Number.POSITIVE_INFINITY }, "bis 00:02"],
+  [{ from: 60, to: Number.POSITIVE_INFINITY }, "bis 00:01"],
 ])("with the trades of %o missing, the label of a candle from 00:01 is: %s", (missing, text) =>
   expect(missingText(t, "H1", 60, missing)).toBe(text),
 );

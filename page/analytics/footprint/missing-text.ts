@@ -5,8 +5,8 @@ import type { Seconds } from "./trade-gaps";
 /** Describes which trades a candle's numbers cover: those since a time, until a time, or all except for a period. */
 export function missingText(t: Lookup, timeframe: string, begin: number, { from, to }: Seconds): string {
   const time = (second: number) => axisTime(timeframe, second);
-  if (from <= begin) return t("chart.footprint.since", { time: time(to + 59) });
   if (to === Number.POSITIVE_INFINITY) return t("chart.footprint.until", { time: time(from) });
+  if (from <= begin) return t("chart.footprint.since", { time: time(to + 59) });
   const [first, last] = [time(from), time(to - 1)];
   return t("chart.footprint.without", { time: first === last ? first : `${first}–${last}` });
 }
