@@ -16,7 +16,7 @@ const anna = { authenticated: true, userId: "anna" };
 const expired = { authenticated: false };
 const silent = { authenticated: false, error: "timeout", hasSession: true };
 
-/** What was in memory is gone, what was stored is there. */
+/** Simulates a reload of the page: resets the store, but keeps the stored data. */
 function loadPage(): void {
   AuthStore.setState(AuthStore.getInitialState());
   reload.mockClear();
@@ -45,16 +45,16 @@ afterEach(() => {
 
 test.each<[string, AuthStatus, object, number]>([
   ["a session with a user", anna, anna, 1],
-  ["a session without an id", { authenticated: true }, { authenticated: true, userId: null }, 1],
+  ["a session without a user id", { authenticated: true }, { authenticated: true, userId: null }, 1],
   ["no session", expired, { ...signedOut, isUnconfirmed: false }, 0],
-  ["no answer, and nobody known who was here", silent, { ...signedOut, isUnconfirmed: true }, 0],
-])("start with %s", async (_, answer, expected, bridgeStarts) => {
+  ["no answer and no earlier user", silent, { ...signedOut, isUnconfirmed: true }, 0],
+])("a start with %s", async (_, answer, expected, bridgeStarts) => {
   await start(answer);
   expect(AuthStore.getState()).toMatchObject({ ...expected, loading: false });
   expect(host.bridge.start).toHaveBeenCalledTimes(bridgeStarts);
 });
 
-test("a call that fails outright leads to the login screen, not to endless loading", async () => {
+test("if the session check fails, the page shows the sign-in screen instead of loading forever", async () => {
   host.api.checkAuth.mockRejectedValue(new Error("gone"));
   await init();
   expect(AuthStore.getState()).toMatchObject(signedOut);
@@ -62,11 +62,11 @@ test("a call that fails outright leads to the login screen, not to endless loadi
 
 test.each<[string, AuthStatus, object, number]>([
   ["the same user", anna, { ...anna, isUnconfirmed: false }, 0],
-  ["a session that it doesn't name", { authenticated: true }, { ...anna, isUnconfirmed: false }, 0],
-  ["nothing yet", silent, { ...anna, isUnconfirmed: true }, 0],
+  ["a session without a user id", { authenticated: true }, { ...anna, isUnconfirmed: false }, 0],
+  ["still no answer", silent, { ...anna, isUnconfirmed: true }, 0],
   ["another user", { authenticated: true, userId: "bert" }, anna, 1],
-  ["nobody", expired, anna, 1],
-])("without a server the last user's terminal opens; then it tells of %s", async (_, answer, expected, reloads) => {
+  ["nobody is signed in", expired, anna, 1],
+])("the last user's terminal opens while the server is silent; later: %s", async (_, answer, expected, reloads) => {
   await start(anna);
   await start(silent);
   expect(AuthStore.getState()).toMatchObject({ ...anna, loading: false, isUnconfirmed: true });
@@ -76,16 +76,27 @@ test.each<[string, AuthStatus, object, number]>([
   expect(reload).toHaveBeenCalledTimes(reloads);
 });
 
+test.each<[string, AuthStatus, boolean]>([
+  ["the terminal of an unnamed user", { authenticated: true }, true],
+  ["the sign-in screen", silent, false],
+])("%s stays if the server says that nobody is signed in", async (_, answer, authenticated) => {
+  await start(answer);
+  host.api.checkAuth.mockResolvedValue(expired);
+  await resume();
+  expect(AuthStore.getState()).toMatchObject({ authenticated, loading: false, isUnconfirmed: false });
+  expect(reload).not.toHaveBeenCalled();
+});
+
 test.each<[string, AuthStatus]>([
-  ["his session was deleted", { ...silent, hasSession: false }],
-  ["the host itself failed", { authenticated: false, error: "gone" }],
-])("without a server nobody's terminal opens when %s", async (_, answer) => {
+  ["the session was deleted", { ...silent, hasSession: false }],
+  ["the main process failed", { authenticated: false, error: "gone" }],
+])("while the server is silent, no terminal opens if %s", async (_, answer) => {
   await start(anna);
   await start(answer);
   expect(AuthStore.getState()).toMatchObject(signedOut);
 });
 
-test("a program that ended right after somebody signed in shows him nobody's terminal while the server is away", async () => {
+test("while the server is silent, no terminal opens after the program ended during a sign-in", async () => {
   await start(anna);
   host.auth.login.mockReturnValue(new Promise(() => {}));
   void login();
@@ -94,12 +105,12 @@ test("a program that ended right after somebody signed in shows him nobody's ter
 });
 
 test.each<[string, AuthStatus, number]>([
-  ["he changes his mind", expired, 0],
-  ["the server goes away", silent, 0],
-  ["he is back", anna, 0],
-  ["somebody else comes", { authenticated: true, userId: "bert" }, 1],
-  ["nobody can say who came", { authenticated: true, userId: null }, 1],
-])("a user whose session ran out keeps his terminal while he signs in anew, unless %s", async (_, answer, reloads) => {
+  ["stays open if the user cancels", expired, 0],
+  ["stays open if the server is silent", silent, 0],
+  ["stays open for the same user", anna, 0],
+  ["closes for another user", { authenticated: true, userId: "bert" }, 1],
+  ["closes if the server doesn't name the user", { authenticated: true, userId: null }, 1],
+])("at a new sign-in after the session expired, the terminal %s", async (_, answer, reloads) => {
   await start(anna);
   const seen: unknown[] = [];
   const end = AuthStore.subscribe(({ authenticated, userId }) => seen.push(authenticated && userId));
@@ -114,24 +125,21 @@ test.each<[string, AuthStatus, number]>([
   ["the same user", anna, 0],
   ["nobody", expired, 0],
   ["another user", { authenticated: true, userId: "bert" }, 1],
-])(
-  "while the server can't say who has signed in, nothing goes out; then it tells of %s",
-  async (_, answer, reloads) => {
-    await start(anna);
-    await signIn(silent);
-    host.api.checkAuth.mockResolvedValue(silent);
-    await resume();
-    await expect(apiRequest("/api/crypto/trade/order", { method: "POST", body: {} })).rejects.toMatchObject({
-      message: "signing in",
-    });
-    host.api.checkAuth.mockResolvedValue(answer);
-    await resume();
-    expect(reload).toHaveBeenCalledTimes(reloads);
-    expect(AuthStore.getState()).toMatchObject({ ...anna, leaving: reloads > 0 ? "signIn" : null });
-  },
-);
+])("after a sign-in, no request is sent until the server says who signed in: %s", async (_, answer, reloads) => {
+  await start(anna);
+  await signIn(silent);
+  host.api.checkAuth.mockResolvedValue(silent);
+  await resume();
+  await expect(apiRequest("/api/crypto/trade/order", { method: "POST", body: {} })).rejects.toMatchObject({
+    message: "signing in",
+  });
+  host.api.checkAuth.mockResolvedValue(answer);
+  await resume();
+  expect(reload).toHaveBeenCalledTimes(reloads);
+  expect(AuthStore.getState()).toMatchObject({ ...anna, leaving: reloads > 0 ? "signIn" : null });
+});
 
-test("with a sign-out the page goes, and what it held back is written first", async () => {
+test("a sign-out writes all pending changes before it reloads the page", async () => {
   await start(anna);
   const store = createPersistedStore({ key: "brantel-zones-v1", writeDelayMs: 1000 }, () => ({ drawing: "none" }));
   store.setState({ drawing: "anna's" });
@@ -141,7 +149,7 @@ test("with a sign-out the page goes, and what it held back is written first", as
   expect(host.bridge.stop).toHaveBeenCalledOnce();
 });
 
-test("a session check that is overtaken by a sign-out signs nobody in again", async () => {
+test("a session check that began before a sign-out doesn't sign the user in again", async () => {
   let answer = (_: AuthStatus) => {};
   host.api.checkAuth.mockReturnValue(
     new Promise((resolve) => {
@@ -155,7 +163,7 @@ test("a session check that is overtaken by a sign-out signs nobody in again", as
   expect(AuthStore.getState().authenticated).toBe(false);
 });
 
-test("no view ever sees the next user with the former one's settings", async () => {
+test("no view gets the next user together with the previous user's settings", async () => {
   await signIn(anna);
   SettingsStore.getState().setTheme("light");
   loadPage();

@@ -2,64 +2,61 @@ import type { AuthStatus } from "../../../src/page-api/types";
 import { createStore, flushWrites } from "../storage/create-store";
 import { readText, writeText } from "../storage/local-storage";
 import { endUnnamedStorage, handStorageTo, storageOwner, UNNAMED } from "../storage/user-storage";
+import { isClear, type ShownSession, sessionStep } from "./session-step";
 
-interface AuthState {
-  authenticated: boolean;
+interface AuthState extends ShownSession {
   /** True while a session check, sign-in or sign-out runs, and until the first check has ended. */
   loading: boolean;
-  userId: string | null;
-  /** What the user of this page is doing to his session. A sign-in lasts until the server has said whose it is now. */
-  leaving: "signIn" | "signOut" | null;
-  /** The server could not be asked yet. Whoever is shown all the same was signed in here last. */
-  isUnconfirmed: boolean;
   init(): Promise<void>;
-  /** For when the server can be asked again: makes up for a start at which it didn't say who is signed in. */
+  /** Call when the server may be reachable again. Checks the session if the server hasn't named the user yet. */
   resume(): Promise<void>;
   login(): Promise<void>;
   logout(): Promise<void>;
 }
 
-/** Stands from a sign-in until the stores are that user's: until then the session may be another's than they are. */
+/** Exists from the start of a sign-in until the stores contain the data of the user who signed in. */
 const NEW_SESSION_KEY = "terminal.new-session";
 
 export const AuthStore = createStore<AuthState>((set, get) => {
-  /** Raised by every sign-in, sign-out and verdict: a session check that began before one says nothing any more. */
+  /** Counts sign-ins, sign-outs and clear answers. A session check is ignored if this number changes meanwhile. */
   let changes = 0;
   let isResuming = false;
 
   const enter = (answer: AuthStatus | undefined, isSignIn: boolean) => {
+    const shown = get();
     const isNew = isSignIn || readText(NEW_SESSION_KEY) !== null;
-    const { authenticated: isOpen, userId: shown, leaving, isUnconfirmed } = get();
     const owner = storageOwner() || null;
     const idle = { loading: false, leaving: null };
-    if (!answer || (!answer.authenticated && answer.error !== undefined)) {
-      if (isOpen) return set({ loading: false, isUnconfirmed: isUnconfirmed || isNew });
-      const isOwners = answer?.hasSession && !isNew && owner !== null;
-      set({ ...idle, isUnconfirmed: true, ...(isOwners && { authenticated: true, userId: owner }) });
-      if (isOwners) requestBridgeStart();
-      return;
+    if (isClear(answer)) changes += 1;
+    switch (sessionStep(answer, shown, { isNew, owner })) {
+      case "keepWaiting":
+        // Don't change `leaving`: after a sign-in, `apiRequest` refuses all requests until the user is known.
+        return set({ loading: false, isUnconfirmed: shown.isUnconfirmed || isNew });
+      case "openUnconfirmed":
+        set({ ...idle, authenticated: true, userId: owner, isUnconfirmed: true });
+        return requestBridgeStart();
+      case "showSignIn":
+        return set({ ...idle, isUnconfirmed: true });
+      case "stay":
+        writeText(NEW_SESSION_KEY, null);
+        return set({ ...idle, isUnconfirmed: false });
+      case "closeForNobody":
+        writeText(NEW_SESSION_KEY, null);
+        return leavePage();
+      case "closeForOther":
+        // If the server doesn't answer the next page, this entry keeps that page from opening this user's terminal.
+        writeText(NEW_SESSION_KEY, "");
+        return leavePage();
+      case "open": {
+        const userId = answer?.userId || null;
+        if (isNew) endUnnamedStorage();
+        // If the server doesn't name the user, the stores keep their owner. After a new sign-in that would be unsafe.
+        if (userId || isNew) handStorageTo(userId ?? UNNAMED);
+        writeText(NEW_SESSION_KEY, null);
+        set({ ...idle, authenticated: true, userId: userId ?? shown.userId, isUnconfirmed: false });
+        return requestBridgeStart();
+      }
     }
-    changes += 1;
-    if (!answer.authenticated) {
-      writeText(NEW_SESSION_KEY, null);
-      if (isOpen && isUnconfirmed && !leaving) return leavePage();
-      // A session that ran out takes nothing from its user: his accounts on this computer need no server.
-      return set({ ...idle, isUnconfirmed: false });
-    }
-    const userId = answer.userId || null;
-    const isOther = isNew
-      ? userId === null || userId !== shown
-      : userId !== null && userId !== (shown ?? owner ?? userId);
-    if (isOpen && isOther) {
-      writeText(NEW_SESSION_KEY, "");
-      return leavePage();
-    }
-    if (isNew) endUnnamedStorage();
-    // Only within one session the stores may stay with their last owner until the server names the user.
-    if (userId || isNew) handStorageTo(userId ?? UNNAMED);
-    writeText(NEW_SESSION_KEY, null);
-    set({ ...idle, authenticated: true, userId: userId ?? shown, isUnconfirmed: false });
-    requestBridgeStart();
   };
   const checkSession = async () => {
     const asked = changes;
@@ -100,12 +97,9 @@ export const AuthStore = createStore<AuthState>((set, get) => {
   };
 });
 
-/**
- * Another user, or nobody, comes after the one of this page. What must last of him is written; all else, wherever it is
- * kept, goes with the page.
- */
+/** Stores all pending changes, then reloads the page, so that no data of the current user stays in memory. */
 function leavePage(): void {
-  // The host would go on handing what it reads for him to the next page.
+  // Otherwise the main process would send the current user's exchange positions to the next page.
   void outcome(() => window.terminal?.cryptoStrom?.stop());
   flushWrites();
   location.reload();
@@ -119,7 +113,7 @@ export function requestBridgeStop(): void {
   void outcome(() => window.terminal?.bridge.stop());
 }
 
-/** Nothing for a failed call: the page must get out of its loading view whatever the host does. */
+/** Returns undefined if the call fails, so that an error in the main process doesn't leave the page loading forever. */
 async function outcome<T>(call: () => Promise<T> | undefined): Promise<T | undefined> {
   try {
     return await call();
