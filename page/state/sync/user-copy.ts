@@ -7,28 +7,33 @@ import { openBase, readBase, writeBase } from "../storage/copy-base";
 import { isSame } from "../storage/join";
 import type { ServerCopy } from "../storage/server-copies";
 import { steadyNow } from "../when";
+import { mergeCopy, type SentUpload } from "./merge-copy";
 import { readWorkspaces } from "./read-workspaces";
 
 const UPLOAD_DELAY_MS = 3_000;
-/** Another computer's upload that crossed ours has arrived by then. */
+/** How long to wait before an upload is checked, so that another computer's simultaneous upload has arrived, too. */
 const CHECK_DELAY_MS = 5_000;
-/** Two computers that changed the same thing at the same moment would otherwise correct each other for ever. */
+/** Limits the checks, because two computers with conflicting changes could overwrite each other's uploads forever. */
 const MAX_CHECKS = 3;
-/** A terminal that runs for weeks learns what its user did elsewhere. */
+/** How often a running terminal checks for changes that the user made on other computers. */
 const LOOK_MS = 3 * 60_000;
-/** From the sign-in on. Then the user works with what his screen shows, however late the server answers. */
+/**
+ * How long after the sign-in the server's settings may still change the screen. Later, the user is already working, so
+ * the settings of another computer are applied only at the next sign-in.
+ */
 const SETTLED_MS = 30_000;
 
 /**
- * Keeps one local value and its server copy in step while one user is signed in: at once, and after each change. The
- * copy is always read and joined before it is written, since his other computers write it too. Answers how to stop.
+ * Syncs a local value with its copy on the server, at once and after each change, while the same user is signed in. The
+ * copy is always read and merged before it is written, because the user's other computers write it, too. Returns a
+ * function that ends the sync.
  */
 export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
   const isNewHere = readBase(source) === undefined;
   const begunAt = steadyNow();
   let base = openBase(source);
-  /** The last upload, until the server is seen to have it: its answer may be lost, or another computer's crossed it. */
-  let sent: { content: T; ours: T; before: T | undefined } | undefined;
+  /** The last upload, until a check has shown whether the server has it. */
+  let sent: SentUpload<T> | undefined;
   let wasRead = false;
   let isReplacing = false;
   let isTooLargeTold = false;
@@ -37,42 +42,34 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
   let stopAsking = () => {};
   let lastStep: Promise<unknown> = Promise.resolve();
 
-  /** Answers whether something was uploaded. */
+  /** Merges the local value with the server's copy once. Returns true if something was uploaded. */
   const step = async (): Promise<boolean> => {
     if (hasEnded) return false;
     const copy = await load(source);
     if (hasEnded) return false;
-    const theirs = copy === undefined ? null : source.accept(copy);
-    if (sent?.before !== undefined && theirs !== null) {
-      const hasArrived = isSame(source.join(sent.before, sent.content, theirs), theirs);
-      base = hasArrived ? sent.ours : sent.before;
-    }
     const before = source.read();
-    const joined = theirs === null ? before : source.join(base ?? before, before, theirs);
+    const result = mergeCopy(source, { copy, ours: before, base, sent });
+    const { merged, theirs, upload } = result;
+    base = result.base;
     const isAtSignIn = !wasRead && (isNewHere || steadyNow() - begunAt < SETTLED_MS);
     const isTaken = isAtSignIn || !source.isTakenAtSignIn;
-    if (isTaken && !isSame(joined, before)) replace(joined);
+    if (isTaken && !isSame(merged, before)) replace(merged);
     wasRead = true;
+    sent = undefined;
 
     const ours = source.read();
-    const content = source.forUpload?.(joined) ?? joined;
-    // A damaged copy, or one of a later version, stays until there is something new to say.
-    const known = theirs ?? (copy === undefined ? null : (base ?? ours));
-    const hasNews = known === null ? !source.isEmpty(joined) : !isSame(content, known);
-    sent = undefined;
-    if (hasNews) {
-      // What came from there just now is no news from here, whatever becomes of the upload.
+    if (upload) {
+      // The stores now contain `theirs`. If the upload fails, these entries must not count as local changes.
       if (isTaken && theirs !== null) remember(theirs);
-      const upload = source.withUnknown?.(content, copy) ?? content;
-      if (!fits(upload, content)) return false;
-      sent = { content, ours, before: base };
-      await (source.route ? source.route.save(upload) : workspacesApi.save(source.name, upload));
+      if (!fits(upload.body, upload.content)) return false;
+      sent = { content: upload.content, ours, base };
+      await (source.route ? source.route.save(upload.body) : workspacesApi.save(source.name, upload.body));
       if (hasEnded) return false;
     }
     remember(ours);
-    return hasNews;
+    return upload !== null;
   };
-  /** The host refuses more, however often it is asked. */
+  /** Returns false and tells the user if the upload is too large. The main process would refuse it at every retry. */
   const fits = (content: unknown, value: T): boolean => {
     const isTooLarge = bodyBytes({ name: source.name, config: content, isDefault: false }) > MAX_BODY_BYTES;
     const text = source.tooLarge ?? (() => t("sync.copyFull"));
@@ -95,7 +92,7 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
   const sync = (checks = 0) => {
     timer = undefined;
     stopAsking();
-    // One after the other: of two uploads at a time the older could arrive last, and stay.
+    // Run one step after the other. Of two simultaneous uploads, the older could arrive last and replace the newer.
     const ask = () => {
       const next = lastStep.then(step, step);
       lastStep = next;

@@ -1,0 +1,55 @@
+import { isSame } from "../storage/join";
+import type { ServerCopy } from "../storage/server-copies";
+
+/** The parts of a server copy's description that change nothing. */
+type MergeRules<T> = Pick<ServerCopy<T>, "accept" | "join" | "isEmpty" | "forUpload" | "withUnknown">;
+
+/** An upload whose arrival isn't known yet: its answer may get lost, or another computer's upload may replace it. */
+export interface SentUpload<T> {
+  content: T;
+  /** The local value when the upload was sent. */
+  ours: T;
+  /** The base when the upload was sent. */
+  base: T | undefined;
+}
+
+interface MergeInput<T> {
+  /** The server's copy, unchecked. Undefined if the server has no copy. */
+  copy: unknown;
+  /** The local value. */
+  ours: T;
+  /** The local value from when it was last in sync with the server. */
+  base: T | undefined;
+  /** The last upload, if its arrival isn't known yet. */
+  sent: SentUpload<T> | undefined;
+}
+
+interface MergedCopy<T> {
+  merged: T;
+  /** The valid content of the server's copy. Null if the copy is missing or damaged. */
+  theirs: T | null;
+  /** The base that was used for the merge. It differs from the input's base if the last upload didn't arrive. */
+  base: T | undefined;
+  /** What to upload. Null if the server needs nothing new. `body` is `content` plus the copy's unknown entries. */
+  upload: { content: T; body: unknown } | null;
+}
+
+/** Merges the local value with the server's copy, and decides whether the result must be uploaded. */
+export function mergeCopy<T>(rules: MergeRules<T>, input: MergeInput<T>): MergedCopy<T> {
+  const { copy, ours } = input;
+  const theirs = copy === undefined ? null : rules.accept(copy);
+  const base = baseFor(rules, input, theirs);
+  const merged = theirs === null ? ours : rules.join(base ?? ours, ours, theirs);
+  const content = rules.forUpload?.(merged) ?? merged;
+  // A damaged copy may come from a later version of the program, so replace it only after a local change.
+  const hasNews = copy === undefined ? !rules.isEmpty(merged) : !isSame(content, theirs ?? base ?? ours);
+  const upload = hasNews ? { content, body: rules.withUnknown?.(content, copy) ?? content } : null;
+  return { merged, theirs, base, upload };
+}
+
+/** Returns the base for the merge, which depends on whether the server has received the last upload. */
+function baseFor<T>(rules: MergeRules<T>, { base, sent }: MergeInput<T>, theirs: T | null): T | undefined {
+  if (theirs === null || sent?.base === undefined) return base;
+  const hasArrived = isSame(rules.join(sent.base, sent.content, theirs), theirs);
+  return hasArrived ? sent.ours : sent.base;
+}
