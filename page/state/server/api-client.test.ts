@@ -14,7 +14,7 @@ afterEach(() => {
   fetch.mockReset();
 });
 
-test("every answer tells the server's clock", async () => {
+test("every answer updates the server's clock", async () => {
   fetch.mockResolvedValue({ status: 200, ok: true, data: 1, answeredAt: Date.now() - 60_000 });
   await apiClient.get("/api/alerts");
   expect(Math.abs(Date.now() - 60_000 - worldTime())).toBeLessThan(5000);
@@ -47,19 +47,19 @@ test.each([
     { status: 200, ok: true, data: null, text: '{"ok":false,"error":"exchange_er' },
     { status: 0, message: "unreadable answer" },
   ],
-])("a failed answer %j is thrown as a record", async (answer, error) => {
+])("the failed answer %j is thrown as a plain object", async (answer, error) => {
   fetch.mockResolvedValue(answer);
   await expect(apiClient.get("/api/alerts")).rejects.toEqual(error);
 });
 
-test("nobody's order goes out in the name of who is just signing in", async () => {
+test("no order is sent during a sign-in, because another user may already be signed in", async () => {
   AuthStore.setState({ authenticated: true, leaving: "signIn" });
   await expect(apiClient.post("/api/crypto/trade/order", {}, idempotent("1"))).rejects.toMatchObject({ status: 401 });
   expect(fetch).not.toHaveBeenCalled();
   AuthStore.setState(AuthStore.getInitialState());
 });
 
-test("what the sign-out itself had refused is not told as refused: the next page takes it up", async () => {
+test("an order that fails because of a sign-out isn't reported as refused: the next page checks it", async () => {
   AuthStore.setState({ authenticated: true, leaving: "signOut" });
   fetch.mockResolvedValue({ status: 401, ok: false });
   const told = vi.fn();
@@ -69,7 +69,7 @@ test("what the sign-out itself had refused is not told as refused: the next page
   AuthStore.setState(AuthStore.getInitialState());
 });
 
-test("an abort ends the call at once; the late answer changes nothing", async () => {
+test("an abort rejects the call at once, and the late answer is ignored", async () => {
   const answer = later<unknown>();
   fetch.mockReturnValue(answer.promise);
   const abort = new AbortController();
@@ -81,7 +81,7 @@ test("an abort ends the call at once; the late answer changes nothing", async ()
   expect(fetch).toHaveBeenCalledTimes(1);
 });
 
-test("no change at an exchange is sent without naming the exchange", async () => {
+test("no change of an exchange account is sent without the name of the exchange", async () => {
   const order = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "market", quoteSize: "10" } as const;
   const calls = [
     () => cryptoTradeApi.placeOrder({ ...order, exchange: "  " }, "key"),
@@ -95,7 +95,7 @@ test("no change at an exchange is sent without naming the exchange", async () =>
   expect(fetch).not.toHaveBeenCalled();
 });
 
-test("the routes carry their queries as the server reads them", async () => {
+test("the routes send their parameters in the form that the server expects", async () => {
   const server = serverOf({});
   installHost({ api: server });
   await cryptoTradeApi.orders();
@@ -112,7 +112,7 @@ test("the routes carry their queries as the server reads them", async () => {
   ]);
 });
 
-test("an order's result is waited for through failed polls, and is unknown in the end", async () => {
+test("waiting for an order's result goes on after failed requests, and ends with an unknown outcome", async () => {
   vi.useFakeTimers();
   const results = { status: 200, ok: true, data: { results: [{ commandId: "a", success: true }] } };
   fetch.mockResolvedValueOnce({ status: 502, ok: false }).mockResolvedValue(results);
@@ -132,7 +132,7 @@ test("an order's result is waited for through failed polls, and is unknown in th
   await expect(unanswered).resolves.toBeNull();
 });
 
-test("who reads at the same moment shares one request, but never one from before a change or of another user", async () => {
+test("simultaneous reads share one request, but not with reads from before a change or of another user", async () => {
   const answers = Array.from({ length: 5 }, () => later<unknown>());
   fetch.mockImplementation(() => answers[fetch.mock.calls.length - 1]?.promise);
   const read = () => void apiClient.get("/api/bridge/data").catch(() => {});

@@ -4,20 +4,20 @@ import type { KeyedPath, WritePath } from "../../../src/page-api/writes";
 import { awakeNow, serverClock, steadyNow } from "../when";
 import { AuthStore } from "./auth-store";
 
-/** Where relative paths lead; fixed for the life of the page. */
+/** The server's address, which is put before relative paths. The address doesn't change until the page is reloaded. */
 export const SERVER_ORIGIN: string = originOfHost();
 
-/** The host refuses a larger request body (UTF-8, as JSON). */
+/** The main process refuses larger request bodies, except for pictures in the journal. */
 export const MAX_BODY_BYTES = 256 * 1024;
 export const bodyBytes = (body: unknown): number => new TextEncoder().encode(JSON.stringify(body)).length;
 
-/** What every failed call is rejected with: a plain record. */
+/** Failed calls are rejected with this plain object, not with an `Error`. */
 export interface ApiError {
-  /** 0 for an aborted call and a transport failure; absent when the host refused to send the request. */
+  /** 0 if the call was aborted or got no readable answer. Undefined if the main process refused to send the request. */
   status?: number;
   message: string;
   data?: Record<string, unknown>;
-  /** What came in place of data: `refusalOf` tells by it who has spoken. */
+  /** The answer as a string, if it wasn't JSON. `refusalOf` uses it to tell whether the server itself answered. */
   text?: string;
 }
 
@@ -29,8 +29,8 @@ export interface ApiRequestOptions {
 }
 
 /**
- * The page's only road to the server. Sends once: no retry, no time limit and no cache of its own. Who reads what another
- * is just reading gets the same answer: it is never to be changed.
+ * Sends a request to the server, once: there is no retry, no time limit and no cache. All requests of the page to the
+ * server use this function. Simultaneous reads of the same URL share one answer, so callers must not change the answer.
  */
 export async function apiRequest<T = unknown>(path: string, options: ApiRequestOptions = {}): Promise<T> {
   const { method = "GET", body, headers, signal } = options;
@@ -39,7 +39,7 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const api = globalThis.window?.terminal?.api;
   if (!api) throw { message: "page API missing" } satisfies ApiError;
   const { authenticated, leaving } = AuthStore.getState();
-  // By now another user may have signed in: nobody's orders may go out in his name.
+  // Another user may already be signed in, and must not get the orders of the user whose terminal is still open.
   if (authenticated && leaving === "signIn") throw { status: 401, message: "signing in" } satisfies ApiError;
   const request = { url, method, ...(body === undefined ? {} : { body }), ...(headers ? { headers } : {}) };
   const send = () => {
@@ -49,7 +49,7 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) {
-    // The session went in the middle of what the user had begun. The next page takes it up as it is written down.
+    // The sign-out made the request fail. Never settle, because the next page checks the stored command's outcome.
     if (answer?.status === 401 && AuthStore.getState().leaving === "signOut") return new Promise<never>(() => {});
     throw errorOf(answer);
   }
@@ -57,7 +57,7 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   return (answer.data ?? null) as T;
 }
 
-/** Under which a request is carried out once, however often it arrives. */
+/** Returns a header with the request's key. The server carries out only one request with the same key. */
 export const idempotent = (key: string) => ({ "X-Idempotency-Key": key });
 
 interface Post {
@@ -81,12 +81,12 @@ export const apiClient = {
   del: <T = unknown>(path: WritePath<"DELETE">) => apiRequest<T>(path, { method: "DELETE" }),
 };
 
-/** A read that takes longer may never be answered: the next one asks for itself. */
+/** After this time, a read may never be answered, so the next caller sends a new request instead of waiting for it. */
 const SHARED_FOR_MS = 2000;
 
 const reads = new Map<string, { answer: Promise<ApiFetchResult>; since: number }>();
 
-// What was answered before a sign-in doesn't hold after it.
+// After a sign-in, the same request can have another answer, so reads from before the sign-in are no longer shared.
 AuthStore.subscribe(() => reads.clear());
 
 function sharedRead(url: string, send: () => Promise<ApiFetchResult>): Promise<ApiFetchResult> {
@@ -98,7 +98,7 @@ function sharedRead(url: string, send: () => Promise<ApiFetchResult>): Promise<A
   return read.answer;
 }
 
-/** A read that began before a change may not know of it. */
+/** Sends a change. Reads that began before its answer are no longer shared, because they may not contain the change. */
 async function sendChange(send: () => Promise<ApiFetchResult>): Promise<ApiFetchResult> {
   reads.clear();
   const answer = await send();
@@ -106,12 +106,12 @@ async function sendChange(send: () => Promise<ApiFetchResult>): Promise<ApiFetch
   return answer;
 }
 
-/** Above it, what was asked is no news any more. */
+/** The time limit for the answer to a poll. A later answer would be out of date. */
 const POLL_LIMIT_MS = 15_000;
 
 /**
- * For what is asked again and again: the host waits for two minutes, and so long one answer that never comes would hold
- * up all that follow.
+ * Rejects if there is no answer within `limitMs`. Use this function for polls: the main process waits up to two minutes
+ * for an answer, and a lost answer would delay all later requests of the poll for that long.
  */
 export function soonOrFailed<T>(answer: Promise<T>, limitMs = POLL_LIMIT_MS): Promise<T> {
   return new Promise((resolve, reject) => {
@@ -120,7 +120,7 @@ export function soonOrFailed<T>(answer: Promise<T>, limitMs = POLL_LIMIT_MS): Pr
   });
 }
 
-/** The status of whatever a call was rejected with, whoever gave it: `refusalOf` tells what the server itself said. */
+/** Returns the status of a failed call, which may come from a gateway. For the server's own status, use `refusalOf`. */
 export function statusOf(error: unknown): number | undefined {
   const status = (error as ApiError | null | undefined)?.status;
   return typeof status === "number" ? status : undefined;
@@ -132,14 +132,14 @@ function originOfHost(): string {
 }
 
 /**
- * The web page of a hotel's sign-in or of a server under repair, or data that broke off: it says neither that there is
- * nothing nor that something was done.
+ * Returns true for incomplete JSON, and for a web page such as a hotel's sign-in page. Such an answer proves nothing: a
+ * list may have entries, and a command may not have been carried out.
  */
 const isUnreadable = ({ data, text }: ApiFetchResult): boolean => data == null && /^\s*[<{[]/.test(text ?? "");
 
 const aborted = (): ApiError => ({ status: 0, message: "aborted" });
 
-/** It is told in whole seconds. */
+/** Updates `serverClock` with the time in the answer. This time has whole seconds, so it may be 1000 ms older. */
 function withClockHeard(answer: ApiFetchResult, askedAt: number): ApiFetchResult {
   if (answer?.answeredAt) serverClock.hear(answer.answeredAt, steadyNow() - askedAt + 1000);
   return answer;
@@ -153,7 +153,7 @@ const asFailedAnswer = (error: unknown): ApiFetchResult => ({
 
 function errorOf(answer: ApiFetchResult | null | undefined): ApiError {
   const { status, error, text, data } = answer ?? {};
-  // Between terminal and server stand others, who answer with a web page: nobody wants to read its markup.
+  // The answer may be a gateway's web page, and its HTML must not become an error message.
   const words = answer && isUnreadable(answer) ? "" : text;
   return {
     ...(status === undefined ? {} : { status }),
@@ -163,7 +163,7 @@ function errorOf(answer: ApiFetchResult | null | undefined): ApiError {
   };
 }
 
-/** The host's request runs on after an abort; its late answer is dropped here. */
+/** Rejects as soon as `signal` aborts. The main process still completes the request, but the answer is ignored. */
 export function untilAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return answer;
   return new Promise((resolve, reject) => {

@@ -17,7 +17,7 @@ export type ServerTicks =
   | readonly ({ symbol: string; bid: number; ask: number } | null)[]
   | Readonly<Record<string, { bid: number; ask: number } | null>>;
 
-/** One MetaTrader account as the server sees it. The records come from outside: any field may be missing. */
+/** A MetaTrader account in the server's bridge data. Each field may be missing, because the data isn't checked. */
 export interface BridgeDataConnection {
   connectionId?: string;
   id?: string;
@@ -33,24 +33,24 @@ export interface BridgeDataConnection {
   kursfrischeServer?: unknown;
 }
 
-/** The body of GET /api/bridge/data. The texts of its accounts are texts, all else is passed on as it arrives. */
+/** The answer of GET /api/bridge/data. Only the ids and names of the accounts are checked (see `withReadableNames`). */
 export interface BridgeData {
   connected?: boolean;
   state?: string;
   connections?: BridgeDataConnection[];
 }
 
-/** The accounts of an answer; none where it holds something else. */
+/** Returns the accounts in the answer, without invalid entries. */
 export const connectionsOf = ({ connections }: BridgeData): BridgeDataConnection[] =>
   Array.isArray(connections) ? connections.filter(isRecord) : [];
 
-/** The id of an account in the server's bridge data. */
+/** Returns the account's id, which the server sends in one of two fields. */
 export const idOfBridgeData = (entry: BridgeDataConnection): string | undefined => entry.connectionId || entry.id;
 
 const IDS = ["connectionId", "id"] as const;
 const NAMES = ["platform", "broker", "accountLabel", "currency"] as const;
 
-/** They stand in every corner of the page: an odd one must not take down what only wants to show it. */
+/** Converts numeric ids to strings and removes invalid ids and names, so that every view can show them safely. */
 function withReadableNames(data: BridgeData): BridgeData {
   if (!Array.isArray(data?.connections)) return data;
   const connections = data.connections.map((entry) => {
@@ -66,7 +66,7 @@ function withReadableNames(data: BridgeData): BridgeData {
 export const bridgeApi = {
   data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data").then(withReadableNames)),
   status: () => apiClient.get("/api/bridge/status"),
-  /** The host refuses this route to the page: the key must never reach it. */
+  /** This request is always rejected, because the main process never lets the page read the bridge key. */
   issueKey: (label?: string) =>
     apiClient.post("/api/bridge/keys/issue", label ? { label } : {}, { "X-Requested-With": KEY_REQUEST_MARKER }),
 };
@@ -104,7 +104,7 @@ const command =
   (body: B, key: string) =>
     apiClient.post<{ commandId: string }>(path, body, idempotent(key));
 
-/** MetaTrader commands for a bridge on another machine. The key is the command id: the server runs it once. */
+/** Sends MetaTrader commands through the server to another computer. The server runs only one command for each key. */
 export const bridgeCommandsApi = {
   order: command<RelayedOrder>("/api/bridge/order"),
   closePosition: command<RelayedClose>("/api/bridge/close-position"),
@@ -112,14 +112,14 @@ export const bridgeCommandsApi = {
   results: () => apiClient.get<{ results: BridgeCommandResult[] }>("/api/bridge/results"),
 };
 
-/** Null means that the outcome is unknown, not that the command failed. */
+/** Waits for a command's result. Returns null if the outcome is unknown, which doesn't mean that the command failed. */
 export async function waitForCommandResult(
   commandId: string,
   timeoutMs = 10_000,
   intervalMs = 500,
   signal?: AbortSignal,
 ): Promise<BridgeCommandResult | null> {
-  // The computer's clock may be set while an order is on its way.
+  // Use `awakeNow`, because the computer's clock can be changed during the wait.
   const end = awakeNow() + timeoutMs;
   waiting += 1;
   try {
@@ -132,7 +132,7 @@ export async function waitForCommandResult(
         const found = results.find((result) => result.commandId === commandId);
         if (found) return found;
       } catch {
-        // The next poll asks again.
+        // Ignore the error: the next round of the loop sends the request again.
       }
       await pause(intervalMs, signal);
     }
@@ -143,13 +143,13 @@ export async function waitForCommandResult(
   }
 }
 
-/** One answer that never comes must not cost the results of all. */
+/** The time limit for one request, so that a lost answer doesn't hold up all waiting commands. */
 const ANSWER_MS = 3000;
 
 let waiting = 0;
 let latest: { asked: number; answer: ReturnType<typeof bridgeCommandsApi.results> } | undefined;
 
-/** Many commands that wait at once ask no more often than one: the list holds the results of all. */
+/** Returns the latest results. All waiting commands share one request, because the list contains all results. */
 function latestResults(maxAgeMs: number) {
   const now = awakeNow();
   if (!latest || now - latest.asked >= maxAgeMs) latest = { asked: now, answer: bridgeCommandsApi.results() };

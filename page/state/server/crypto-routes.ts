@@ -33,11 +33,11 @@ export interface ExchangeKeys {
   exchange: string;
   apiKey: string;
   apiSecret: string;
-  /** Only for exchanges that need one. */
+  /** Only set for exchanges that require a passphrase. */
   passphrase?: string;
 }
 
-/** Exchange accounts; the server keeps their keys, the page never sees them again. */
+/** Connects and lists exchange accounts. The server stores their API keys and never sends them back to the page. */
 export const cryptoConnectionsApi = {
   exchanges: () =>
     apiClient.get<{
@@ -67,7 +67,7 @@ export const cryptoConnectionsApi = {
   disconnect: (exchange?: string) => apiClient.del(`/api/crypto/connect${query({ exchange })}`),
 };
 
-/** What an order without an exchange is refused with: the server would choose one itself. */
+/** Rejects a request that names no exchange. Otherwise, the server would choose an exchange by itself. */
 export const rejectExchangeMissing = (): Promise<never> =>
   Promise.reject({
     status: 400,
@@ -79,7 +79,7 @@ type Market = "spot" | "futures";
 
 export const TRADE = "/api/crypto/trade";
 
-/** A refusal that comes with a status of success is rejected like any other: nobody may take it for done. */
+/** Rejects if the server refused the request in an answer with HTTP status 200, so that it never counts as done. */
 export async function unlessRefused<T>(answer: Promise<T>): Promise<T> {
   const body: unknown = await answer;
   if (!isRecord(body) || body.ok !== false) return body as T;
@@ -87,7 +87,7 @@ export async function unlessRefused<T>(answer: Promise<T>): Promise<T> {
   throw { status: 200, message, data: body } satisfies ApiError;
 }
 
-/** Whatever changes something on an exchange account goes this way, so that all who read from it hear of it. */
+/** Sends a request that may change an exchange account. Then tells `exchangeWrites`, so that views load new data. */
 export async function write<T>(
   exchange: string | undefined,
   about: readonly AccountTopic[],
@@ -101,7 +101,7 @@ export async function write<T>(
   }
 }
 
-/** What an order binds, or a cancelled one sets free, is part of the terms. */
+/** The changes include "terms", because placing or cancelling an order changes the free margin. */
 const ORDER_CHANGES: readonly AccountTopic[] = ["orders", "positions", "terms"];
 const CANCEL_CHANGES: readonly AccountTopic[] = ["orders", "terms"];
 
@@ -185,7 +185,7 @@ function leverageBody(request: LeverageRequest) {
   };
 }
 
-/** The given values in their order, percent-encoded; nothing when none is given. */
+/** Returns the query string with its "?". Leaves out empty values, and returns an empty string if all are empty. */
 export function query(values: Record<string, string | undefined>): "" | `?${string}` {
   const parts = Object.entries(values).flatMap(([name, value]) =>
     value ? [`${name}=${encodeURIComponent(value)}`] : [],

@@ -1,15 +1,15 @@
-/** The records of crypto trading that cross between page and server. Sizes and prices of orders are decimal texts. */
+/** The requests and answers of crypto trading. Requests contain sizes and prices as decimal strings. */
 
 export interface CryptoSymbolRule {
   pricePrecision: number;
   quantityPrecision: number;
-  /** Smallest size in coins. */
+  /** The smallest order size, in coins. */
   minTradeAmount: number;
-  /** Smallest order value in USDT. */
+  /** The smallest order value, in USDT. */
   minTradeUsdt: number;
   maxLeverage?: number;
   minLeverage?: number;
-  /** Futures only: sizes are whole multiples of it. */
+  /** Only for futures: every order size must be a multiple of this step. */
   sizeStep?: number | string | null;
   baseCoin?: string;
   online?: boolean;
@@ -39,9 +39,9 @@ interface OrderRequestBase {
   orderType: "market" | "limit";
   price?: string;
   exchange?: string;
-  /** Set when the user accepted a community-tested exchange in this run. */
+  /** True if the user has accepted that only the community has tested this exchange. */
   unverified_acknowledged?: boolean;
-  /** "post_only" for a maker order. */
+  /** Set to "post_only" for a maker order. */
   force?: string;
   clientOid?: string;
 }
@@ -49,7 +49,7 @@ interface OrderRequestBase {
 export interface CryptoSpotOrderRequest extends OrderRequestBase {
   market: "spot";
   side: "buy" | "sell";
-  /** USDT to spend; a market buy has this in place of `size`. */
+  /** The amount to spend, in USDT. Market buys set this field instead of `size`. */
   quoteSize?: string;
   size?: string;
 }
@@ -67,13 +67,13 @@ export type CryptoOrderRequest = CryptoSpotOrderRequest | CryptoFuturesOrderRequ
 export interface CryptoOrderReply {
   orderId: string;
   clientOid: string;
-  /** True when the key had already been executed. */
+  /** True if the server had already carried out a request with the same key. */
   replay: boolean;
 }
 
 export interface CryptoOpenOrder {
   orderId: string;
-  /** By which its fills can be asked for, also when it is gone. */
+  /** The id for `cryptoTradeApi.orderInfo`, which also finds orders that are no longer open. */
   clientOid?: string;
   symbol: string;
   market: "spot" | "futures";
@@ -117,10 +117,10 @@ export interface CryptoPlanReply {
 }
 
 export interface CryptoOrderInfo {
-  /** False when the exchange does not know the client order id. */
+  /** False if the exchange doesn't know the client order id. */
   found: boolean;
   orderId?: string;
-  /** "live", "partially_filled", "filled", "canceled" or "cancelled", in any case of letters. */
+  /** "live", "partially_filled", "filled", "canceled" or "cancelled", in upper or lower case. */
   status?: string;
   gefuellteMenge?: number | string;
   stornoGrund?: string;
@@ -140,21 +140,21 @@ export interface CryptoPosition {
   achievedProfits?: number;
   totalFee?: number;
   deductedFee?: number;
-  /** 0 or missing when there is none. */
+  /** 0 or undefined if the position has no liquidation price. */
   liquidationPrice?: number;
   breakEvenPrice?: number;
   stopLoss?: number;
   takeProfit?: number;
-  /** Only compared for equality. */
+  /** When the position was opened, in the exchange's own format. Compare this value only for equality. */
   cTime?: number | string;
 }
 
 export interface CryptoPositionsReply {
   ok: boolean;
-  /** Missing when nothing of it could be read. */
+  /** Undefined if the futures positions couldn't be read. */
   futures?: {
     positions: CryptoPosition[];
-    /** Others are open, too, and can't be read. */
+    /** Set if the account has more open positions that couldn't be read. */
     isIncomplete?: true;
   };
   spot?: { assets: { coin: string; available: number; valueUsdt: number }[] };
@@ -165,7 +165,7 @@ export interface CryptoPositionsReply {
     maxOpenUsdt?: number;
     marginMode?: string;
   };
-  /** "keine_berechtigung" when the exchange key lacks the spot right. */
+  /** "keine_berechtigung" if the API key has no permission for spot trading. */
   spotStatus?: string;
   nurLesen?: boolean;
 }
@@ -176,7 +176,7 @@ export interface SpotFill {
   baseAmount: number;
   quoteCost?: number;
   feeCost?: number;
-  /** "base", "quote" or another currency code. */
+  /** The currency of `feeCost`: "base", "quote" or a currency code. */
   feeCurrency?: string;
 }
 
@@ -192,19 +192,19 @@ export interface Einstieg {
   preis: number;
   menge: number;
   gebuehr: number | null;
-  /** Only a part of it is left. */
+  /** Set if the fill was larger. `menge` is the part of the fill that is still open. */
   angeschnitten?: true;
 }
 
 export interface EntriesOfSide {
   seite: "long" | "short";
-  /** Oldest first. */
+  /** The fills that make up the position, oldest first. */
   einstiege: Einstieg[];
-  /** The size of the position that the server saw. */
+  /** The total size of the position. */
   positionsGroesse: number;
-  /** How much of it no fill of the loaded history explains. */
+  /** The part of the position's size for which the loaded history contains no fill. */
   unerklaert: number;
-  /** False when the exchange cut its list. */
+  /** False if the exchange returned only a part of the history. */
   historieVollstaendig: boolean;
 }
 
@@ -212,19 +212,19 @@ export interface CryptoEntriesAnswer {
   seiten: EntriesOfSide[];
 }
 
-/** A take-profit or stop-loss that the exchange holds for a position. */
+/** A take-profit or stop-loss that the exchange stores for a position. */
 export interface PositionTpslPlan {
   orderId: string;
   symbol: string;
-  /** "profit_plan" and "pos_profit" take profit; every other type stops a loss. */
+  /** "profit_plan" and "pos_profit" are take-profits. All other types are stop-losses. */
   planType: string;
   triggerPrice: number;
-  /** "index_price" for one that looks at the index. */
+  /** "index_price" if the index price triggers the plan. */
   triggerType?: string;
-  /** 0 or missing for the whole position. */
+  /** 0 or undefined if the plan closes the whole position. */
   size?: number;
   holdSide: "long" | "short";
-  /** The exchange names the side; else it is a guess. */
+  /** True if the exchange named the position's side. Otherwise, `holdSide` is a guess. */
   holdSideConfirmed?: boolean;
 }
 
@@ -262,7 +262,7 @@ export interface LeverageReply {
   marginMode?: string;
 }
 
-/** A maker run that the server carries out; the maker's settings travel as they are. */
+/** Starts a maker run on the server. Besides the exchange, the request contains the settings of the run. */
 export interface MakerRunRequest {
   exchange: string;
   [field: string]: unknown;

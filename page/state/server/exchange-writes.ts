@@ -1,8 +1,10 @@
 import { SharedPush } from "../shared-push";
 
 /**
- * What may be other than it was on an exchange account: waiting orders and stops, what is held, or a pair's rules with
- * leverage and free margin.
+ * The parts of an exchange account that a request can change:
+ * - "orders": open orders and stops.
+ * - "positions": positions and coins.
+ * - "terms": the rules of a trading pair, its leverage and the free margin.
  */
 export type AccountTopic = "orders" | "positions" | "terms";
 
@@ -12,7 +14,7 @@ export interface ExchangeWrite {
 }
 
 /**
- * Tells that a request may just have changed an account, whatever was answered. Told before its sender hears the answer,
- * so that whatever was read before is known to be old by then.
+ * Sends an event after each request that may have changed an exchange account, even if the request failed. Listeners
+ * are called before the sender gets the answer, so that older data already counts as out of date at that time.
  */
 export const exchangeWrites = new SharedPush<ExchangeWrite>(() => undefined);

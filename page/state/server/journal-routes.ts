@@ -2,7 +2,7 @@ import type { MtDeal } from "../types";
 import { apiClient, soonOrFailed } from "./api-client";
 import { query } from "./crypto-routes";
 
-/** The records of the trading journal, which the server keeps. Times are in ms. */
+/** The trading journal, which is stored on the server. All times are in ms. */
 
 export interface JournalAccount {
   id: string;
@@ -11,16 +11,16 @@ export interface JournalAccount {
 }
 
 export interface JournalPosition {
-  /** The server's key of the position. */
+  /** The id that the server gave the position. */
   schluessel: string;
   instrument: string;
-  /** "long", "short" or another text. */
+  /** "long", "short" or any other string. */
   richtung: string;
   eroeffnetMs: number;
-  /** Null while it is open. */
+  /** Null while the position is open. */
   geschlossenMs: number | null;
   ergebnis: { betrag: number; waehrung: string } | null;
-  /** Only what stands before a vertical bar names the account. */
+  /** The account's id. Ignore the "|" and everything after it. */
   kontoId: string;
   quelle: string;
 }
@@ -28,7 +28,7 @@ export interface JournalPosition {
 export interface JournalKeyFigures {
   waehrung: string;
   summe: number | null;
-  /** In percent. */
+  /** The share of winning trades, in percent. */
   trefferquote: number | null;
   profitFaktor: number | string | null;
   maxDrawdown: number | null;
@@ -38,20 +38,20 @@ export interface JournalAnalysis {
   positionen: readonly JournalPosition[];
   abgeschlossen: number;
   offen: number;
-  /** One for each currency. */
+  /** One entry for each currency. */
   kennzahlen: readonly JournalKeyFigures[];
   standIso: string | null;
-  /** False when the user has no journal yet. */
+  /** False if the user has no journal yet. */
   tabelle: boolean;
 }
 
-/** A chart at the moment when a position was opened or closed. */
+/** A picture of a chart, taken when a position was opened or closed, or by hand. */
 export interface JournalScreenshot {
   id: string;
   kontoId: string;
   symbol: string;
   zeitMs: number;
-  /** "offen", "geschlossen" or "manuell". */
+  /** Why the picture was taken: "offen" (position opened), "geschlossen" (position closed) or "manuell" (by hand). */
   ereignis: string;
 }
 
@@ -60,11 +60,11 @@ export interface JournalNote {
   kontoId: string;
   quelle: string;
   symbol: string;
-  /** Null for a note about the symbol. */
+  /** Null if the note is about the symbol in general. */
   positionKey: string | null;
   zeitMs: number;
   notiz: string;
-  /** Without the "#". */
+  /** The tags without their "#". */
   tags: readonly string[];
 }
 
@@ -82,19 +82,19 @@ export interface NewJournalScreenshot {
   zeitMs: number;
   breite: number;
   hoehe: number;
-  /** As base64. */
+  /** The picture in base64. */
   png: string;
 }
 
-/** One upload of closed deals; an account without any is told with an empty one. */
+/** A part of an account's closed deals, for one upload. An account without deals is uploaded as one empty part. */
 export interface MtDealsPart {
   connectionId: string;
   plattform: string;
-  /** The days that were read. */
+  /** How many days back the deals were read. */
   tage: number;
   total: number;
   truncated: boolean;
-  /** From 1. */
+  /** The number of this part, starting at 1. */
   teil: number;
   teile: number;
   deals: readonly MtDeal[];
@@ -102,7 +102,7 @@ export interface MtDealsPart {
 
 const JOURNAL = "/api/personal-journal";
 
-/** What was asked for comes as `unknown`: a view reads what is usable of it. */
+/** The reads return `unknown`, so callers must check the data before they use it. */
 export const journalApi = {
   accounts: () => soonOrFailed(apiClient.get(JOURNAL)),
   analysis: (account: string, days: number) =>
@@ -119,5 +119,5 @@ export const journalApi = {
   addDeals: (part: MtDealsPart) => apiClient.post<{ abgelegt?: unknown } | null>(`${JOURNAL}/mt-deals`, part),
 };
 
-/** A year of trades takes the server its time. */
+/** The time limit for an analysis. The server needs long for a whole year of trades. */
 const SLOW_MS = 60_000;

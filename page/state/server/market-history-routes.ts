@@ -6,8 +6,9 @@ const ms = (time: number) => Math.floor(time);
 export interface BookFrame {
   ts: number;
   mid?: number;
-  /** [price, quantity] */
+  /** The bids, each as [price, quantity]. */
   b: [number, number][];
+  /** The asks, each as [price, quantity]. */
   a: [number, number][];
 }
 
@@ -32,7 +33,7 @@ export interface RecordedLiquidation {
   notionalUsdt: number;
 }
 
-/** Market data that the server recorded; times are milliseconds. */
+/** Reads market data that the server has recorded. All times are in ms. */
 export const marketHistoryApi = {
   orderbookBands: (symbol: string, resolution: string, from: number, to: number, signal?: AbortSignal) =>
     apiClient.get<BookFramesAnswer>(bandsPath(symbol, resolution, from, to), signal),

@@ -5,7 +5,7 @@ import type { PositionTpslPlan, TpslCancelRequest, TpslModifyRequest, TpslPlaceR
 
 const PLANS = `${TRADE}/position-tpsl`;
 
-/** The take-profits and stop-losses that an exchange holds for positions. */
+/** Reads and changes the take-profits and stop-losses that an exchange stores for positions. */
 export const positionTpslApi = {
   list: (symbol?: string, exchange?: string) =>
     apiClient.get<{ ok: boolean; plans: PositionTpslPlan[] }>(`${PLANS}${query({ symbol, exchange })}`),
@@ -23,14 +23,17 @@ export const positionTpslApi = {
     ),
 };
 
-/** Whether the server lets the plans of a pair grow with its position. It belongs to the user, whatever the exchange. */
+/**
+ * Reads and sets the user's switch for a trading pair. If `aktiv` is true, the server increases the sizes of the
+ * take-profits and stop-losses when the position grows. The switch applies to all exchanges.
+ */
 export const tpslSchalterApi = {
   get: (symbol: string) => apiClient.get<{ aktiv: boolean }>(`/api/crypto/tpsl-schalter${query({ symbol })}`),
   set: (symbol: string, aktiv: boolean) =>
     unlessRefused(apiClient.post<{ aktiv: boolean }>("/api/crypto/tpsl-schalter", { symbol, aktiv })),
 };
 
-/** A stop that isn't confirmed is none; after an answer that nobody can read it may be there. */
+/** Rejects unless the server confirms the stop. An unreadable answer has its own error, because the stop may exist. */
 async function confirmed(answer: Promise<unknown>): Promise<{ ok: true }> {
   const body = await answer;
   if (!isRecord(body)) throw { status: 200, message: "unreadable answer" } satisfies ApiError;

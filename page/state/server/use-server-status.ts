@@ -8,10 +8,13 @@ const server = {
   push: (terminal: TerminalApi) => terminal.status?.onUpdate,
 };
 
-/** What the server said of the user's bridge when the host last asked it. */
+/** Returns the status of the user's bridge that the main process last got from the server. */
 export const useServerStatus = (): ServerBridgeStatus | null => useHostValue(server.ask, server.push);
 
-/** The server knows the user no more whose terminal this is: exchanges and accounts of other computers are out of reach. */
+/**
+ * Returns true if the terminal is open, but the user's session on the server has expired. Until the next sign-in, the
+ * terminal can't reach exchange accounts and accounts on other computers.
+ */
 export function useHasSessionEnded(): boolean {
   const isShown = AuthStore(({ authenticated, leaving }) => authenticated && leaving === null);
   return useServerStatus()?.state === "logged_out" && isShown;

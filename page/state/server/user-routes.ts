@@ -6,7 +6,7 @@ export interface RemoteWorkspace {
   isDefault?: boolean;
 }
 
-/** The user's workspaces on the server; names that begin with "__" are the program's own. */
+/** The workspaces that the server stores for the user. Names that begin with "__" are reserved for synced data. */
 export const workspacesApi = {
   list: () => apiClient.get<{ workspaces: RemoteWorkspace[] }>("/api/workspaces"),
   save: (name: string, config: unknown, isDefault = false) =>

@@ -7,15 +7,15 @@ interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" |
   read(state: S): T[];
   replace(list: T[]): void;
   isValid(entry: unknown): entry is T;
-  /** What makes two entries the same one. */
+  /** Returns the id by which the merge finds the same entry in both lists. */
   idOf(entry: T): string;
-  /** Which one stays of an entry that was changed here and on another computer; ours when absent. */
+  /** Returns the version to keep of an entry that was changed here and on another computer. Default: `ours`. */
   choose?(ours: T, theirs: T): T;
-  /** Tells changes of the list apart from what the store notes otherwise; any new list when absent. */
+  /** Returns a value that changes if, and only if, the list must be synced. Default: the list itself. */
   changeOf?(state: S): unknown;
 }
 
-/** The server copy of a store that holds one list. */
+/** Describes the server copy of a store that contains one list. */
 export function listCopy<S, T>(options: ListCopyOptions<S, T>): ServerCopy<T[]> {
   const { store, read, isValid, idOf, choose, changeOf = read } = options;
   return {

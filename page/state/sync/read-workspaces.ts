@@ -1,7 +1,10 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { workspacesApi } from "../server/user-routes";
 
-/** By name. An answer without a list is a failure: taken for an empty one, it would have the server's copies replaced. */
+/**
+ * Returns the workspaces by name. Throws if the answer contains no list: if it counted as an empty list, the sync would
+ * overwrite the server's copies.
+ */
 export async function readWorkspaces(): Promise<ReadonlyMap<string, unknown>> {
   const answer: unknown = await workspacesApi.list();
   if (!isRecord(answer) || !Array.isArray(answer.workspaces)) throw new Error("no workspace list");

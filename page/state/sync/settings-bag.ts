@@ -10,7 +10,7 @@ import { storageOwner } from "../storage/user-storage";
 
 export const SETTINGS_WORKSPACE = "__einstellungen";
 
-/** Local-storage key -> the stored text, as it is. */
+/** The stored settings: each storage key with its unparsed string. */
 export type SettingsBag = Record<string, string>;
 
 const VALUE_MAX = 256 * 1024;
@@ -29,7 +29,7 @@ export function collectSyncedSettings(): SettingsBag {
   return Object.fromEntries(bag);
 }
 
-/** Answers the keys that it wrote. */
+/** Stores the valid settings of another computer. Returns the keys whose value has changed. */
 export function applySyncedSettings(bag: unknown): string[] {
   if (!isRecord(bag)) return [];
   return Object.entries(bag)
@@ -38,7 +38,7 @@ export function applySyncedSettings(bag: unknown): string[] {
     .map(([key]) => key);
 }
 
-/** Leaves the largest values out until the request fits: a bag without them is worth more than none. */
+/** Removes the largest settings until the request is small enough, so that at least the others are uploaded. */
 function fitForUpload(bag: SettingsBag): SettingsBag {
   let size = bodyBytes({ name: SETTINGS_WORKSPACE, config: bag, isDefault: false });
   const kept = new Map(Object.entries(bag));
@@ -46,7 +46,7 @@ function fitForUpload(bag: SettingsBag): SettingsBag {
   for (const entry of bySize) {
     if (size <= MAX_BODY_BYTES) break;
     kept.delete(entry.key);
-    // An entry of a list is written with two brackets more than one of a record, and either has a comma after it.
+    // `entry.size` counts `["key","text"]`, which is one byte longer than `"key":"text",` in the request.
     size -= entry.size - 1;
   }
   return Object.fromEntries(kept);
@@ -67,17 +67,23 @@ registerServerCopy<SettingsBag>({
   isTakenAtSignIn: true,
 });
 
-/** A setting that one side lacks was never made there, or was too large to send: none is ever deleted. */
+/**
+ * Merges the settings of two computers. Settings are never deleted: if one side lacks a setting, it was never changed
+ * there, or it was too large to upload.
+ */
 export function joinSettings(base: SettingsBag, ours: SettingsBag, theirs: SettingsBag): SettingsBag {
   const both = Object.entries(theirs).filter(([key]) => Object.hasOwn(ours, key));
   const joined = both.map(([key, text]) => [key, joinTexts(base[key], defaultTextOf(key), ours[key], text)]);
   return { ...ours, ...theirs, ...Object.fromEntries(joined) };
 }
 
-/** In a store's text: the record around its state, the state's fields, and their entries by panel, group or symbol. */
+/** How deep stored records are merged: the record itself, the fields of its state, and the entries of each field. */
 const LEVELS = 3;
 
-/** The text of one side when it says it all: written anew it would count as changed. */
+/**
+ * Merges two stored strings. If one side already has the merged content, returns that side's string unchanged, because
+ * a string with another order of fields would count as a change.
+ */
 function joinTexts(
   base: string | undefined,
   defaults: string | undefined,
@@ -86,17 +92,18 @@ function joinTexts(
 ): string {
   if (ours === undefined || ours === theirs) return theirs;
   const [agreed, initial, own, there] = [base, defaults, ours, theirs].map((text) => parseJson(text ?? "") ?? text);
-  // Fields of two versions of a store don't mix.
+  // Two versions of a store may use the same fields differently, so take the whole string of one side.
   if (isRecord(own) && isRecord(there) && !isSame(own.version, there.version))
     return (base ?? defaults) === ours ? theirs : ours;
-  // A setting that is newer than a text was changed by nobody there: it must not win over who did change it.
+  // A string from before a field existed lacks this field, so add its default value. Otherwise the field would count as
+  // changed here, and would overwrite a change from the other computer.
   const [former, here] = [agreed, own].map((stored) => withDefaults(stored, initial));
   const joined = joinValues(former, here, there, LEVELS);
   if (isSame(joined, there)) return theirs;
   return isSame(joined, here) ? ours : JSON.stringify(joined);
 }
 
-/** A field that a store's text doesn't know yet has its default. */
+/** Adds the default values of the fields that the stored record lacks. */
 function withDefaults(stored: unknown, initial: unknown): unknown {
   if (!isRecord(stored) || !isRecord(initial) || !isRecord(stored.state) || !isRecord(initial.state))
     return stored ?? initial;

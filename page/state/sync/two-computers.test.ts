@@ -7,7 +7,7 @@ const HOUR_MS = 3_600_000;
 const USERS = ["anna", "bert"] as const;
 type User = (typeof USERS)[number];
 
-/** One machine: its storage outlives the lives of its page. */
+/** A simulated computer. Its storage survives a reload of the page, and `life` counts the reloads. */
 interface Computer {
   name: string;
   storage: Map<string, string>;
@@ -17,11 +17,11 @@ interface Computer {
 }
 type Page = Awaited<ReturnType<typeof loadPage>>;
 
-/** Whose code runs: every timer and answer comes back to the machine that waits for it. */
+/** The computer whose code is running. Each timer sets this variable to the computer that started the timer. */
 let at: Computer;
 let random: () => number;
 const copies = new Map<User, Map<string, string>>();
-/** Shares of the requests that go wrong. */
+/** How often a request fails: `lost` requests don't reach the server, `unanswered` requests only lose their answer. */
 const faults = { lost: 0, unanswered: 0 };
 
 beforeEach(() => {
@@ -61,7 +61,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** What was sent is done at the server, also when the page that sent it is gone by then. */
+/** Answers as the server would. A request is carried out even if the page that sent it was reloaded meanwhile. */
 async function answer({ url, method, body }: ApiFetchRequest, setTimer: typeof setTimeout) {
   const own = copies.get(at.signedIn as User) ?? new Map();
   const [wayThere, wayBack] = [random() * 400, random() * 400];
@@ -93,7 +93,7 @@ async function loadPage() {
   return { AuthStore, AlertsStore, DrawingsStore, FavoritesStore, IndicatorStore, SettingsStore, startWorkspaceSync };
 }
 
-/** The page ends, by whatever cause, and is loaded again. */
+/** Ends the page without a sign-out and loads it again. */
 async function restart(computer: Computer): Promise<void> {
   at = computer;
   at.life += 1;
@@ -112,7 +112,7 @@ async function signIn(computer: Computer, user: User): Promise<void> {
   at.page.startWorkspaceSync();
 }
 
-/** What a user would say he has. */
+/** The data that a user must find on every computer after all actions. */
 class Expected {
   readonly favourites = new Set<string>(["XAUUSD", "EURUSD", "BTCUSD", "US30", "USOIL"]);
   readonly drawings = new Map<string, number>();
@@ -124,7 +124,10 @@ class Expected {
 
 const pick = <T>(list: readonly T[]): T | undefined => list[Math.floor(random() * list.length)];
 
-/** One thing that somebody does at this computer. What is changed at two computers at a time has no right end: none is. */
+/**
+ * Performs one random action of the user on the current computer. Each value is changed on one computer only, because
+ * there is no single right result if two computers change the same value.
+ */
 function act(expected: Expected, count: number): void {
   const { FavoritesStore, DrawingsStore, AlertsStore, IndicatorStore, SettingsStore } = at.page;
   const { drawings, addDrawing, updateDrawing, removeDrawing } = DrawingsStore.getState();
@@ -229,7 +232,7 @@ async function startComputers(...names: string[]): Promise<Computer[]> {
   return computers;
 }
 
-test("of what three computers add at the same moment nothing is lost", async () => {
+test("no entry is lost if three computers add entries at the same moment", async () => {
   random = seeded(1);
   Object.assign(faults, { lost: 0, unanswered: 0 });
   copies.clear();
@@ -244,10 +247,10 @@ test("of what three computers add at the same moment nothing is lost", async () 
   expect(favourites).toHaveLength(5 + 3 * 10);
 });
 
-// An answer that is lost while another computer deletes what it was about can't be told from an upload that never came: few
-// of all hours hold one, none of these.
+// These seeds avoid one rare case: an upload's answer gets lost, and another computer deletes the uploaded entry. The
+// sync can't distinguish this case from an upload that never arrived, so the entry comes back.
 test.each([4, 5, 6, 7])(
-  "an hour of two users at two computers, with a server that fails at times (%i)",
+  "two users lose nothing in an hour on two computers, although some requests fail (seed %i)",
   async (seed) => {
     random = seeded(seed);
     Object.assign(faults, { lost: 0.1, unanswered: 0.1 });
@@ -263,7 +266,7 @@ test.each([4, 5, 6, 7])(
       if (dice < 0.03) await restart(at);
       else if (dice < 0.06) await signIn(at, pick(USERS) as User);
       else act(expected[at.signedIn as User], count);
-      // The stores of a drag write a moment later.
+      // Wait for the stores that write with a delay, such as the drawings.
       await vi.advanceTimersByTimeAsync(250);
     }
 
