@@ -6,14 +6,14 @@ import { ChartNoticeContext } from "./chart-notice-context";
 
 interface Props {
   tone: "success" | "danger" | "warning" | "neutral";
-  /** For what is mostly over before it need be said. */
+  /** Shows the notice only after half a second, because most of these states end sooner. */
   late?: boolean;
-  /** For screen readers, where the words alone say too little. */
+  /** The text for screen readers, if the visible text alone isn't clear. */
   label?: string;
   children: ReactNode;
 }
 
-/** A line at the top of the chart that lets the pointer through. */
+/** Shows a notice at the top of the chart. Clicks reach the chart behind the notice, except on its buttons. */
 export function ChartNotice({ tone, late, label, children }: Props) {
   const stack = useContext(ChartNoticeContext);
   const notice = (

@@ -14,8 +14,8 @@ interface Props<P extends DialogState> {
 }
 
 /**
- * Mounts a dialog when it is first opened and keeps it, so that it keeps what was typed while it is closed. Until it is
- * opened again it also keeps what it was opened with.
+ * Loads a dialog when it is first opened, and then keeps it mounted, so that the user's input isn't lost when it
+ * closes. While the dialog is closed, it keeps the props with which it was last open.
  */
 export function LazyDialog<P extends DialogState>({ load, dialog }: Props<P>) {
   const opened = useRef<P>(undefined);

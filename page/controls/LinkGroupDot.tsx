@@ -5,7 +5,7 @@ import styles from "./LinkGroupDot.module.css";
 const HINT =
   "Panels mit gleicher Farbe teilen das Symbol. Klick wechselt die Gruppe (blau → grün → rot → gelb → keine).";
 
-/** Shows a panel's link group in its header; a click moves the panel on to the next one. */
+/** Shows a panel's link group in the panel's header. A click moves the panel to the next group. */
 export function LinkGroupDot({ panelId }: { panelId: string }) {
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const label = LINK_GROUP_LABELS[group];

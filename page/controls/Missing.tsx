@@ -2,7 +2,7 @@ import { useT } from "../texts";
 import { Cut } from "../ui";
 import styles from "./Missing.module.css";
 
-/** Beside a sum: what it lacks, as in "without Bitget". */
+/** Shows what the sum beside it lacks, for example "without Bitget". */
 export function Missing({ of }: { of: readonly string[] }) {
   const t = useT();
   return (

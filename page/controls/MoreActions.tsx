@@ -5,12 +5,12 @@ import { IconButton, Popover } from "../ui";
 import styles from "./MoreActions.module.css";
 
 interface Props {
-  /** What the actions are about: the popover may cover its row. */
+  /** The name of the position, which the popover repeats because it may cover the position's row. */
   name: string;
   children: ReactNode;
 }
 
-/** The actions of a position whose row has no room for them. */
+/** A button that opens the actions of a position, for rows without enough room for all actions. */
 export function MoreActions({ name, children }: Props) {
   const t = useT();
   return (

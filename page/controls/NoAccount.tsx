@@ -5,17 +5,17 @@ import { useT } from "../texts";
 import { Button, EmptyState, LoadingState } from "../ui";
 
 interface NoAccountProps {
-  /** What is said once it is certain that there is none. */
+  /** The key of the text that is shown once it is certain that the user has no account. */
   text: string;
   hint?: string;
   icon?: ReactNode;
-  /** One line among others. */
+  /** Shows only a line of text and a small button. */
   inline?: boolean;
-  /** From who shows it only once accounts aren't on their way any more. */
+  /** Pass this if the caller already knows the value. Default: the current value of `useAccountsKnown`. */
   known?: AccountsKnown;
 }
 
-/** Stands where an account's figures would stand. To connect one is offered only where none is on its way. */
+/** Replaces figures that need an account. Offers to connect an account only if the user certainly has none. */
 export function NoAccount({ text, hint, icon, inline = false, ...told }: NoAccountProps) {
   const t = useT();
   const asked = useAccountsKnown();

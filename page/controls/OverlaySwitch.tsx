@@ -6,17 +6,17 @@ import { ChevronDownIcon } from "./toolbar-icons";
 interface Props {
   label: string;
   icon?: ReactNode;
-  /** What it draws. */
+  /** The tooltip, which says what the overlay draws. */
   title: string;
   on: boolean;
   onToggle: () => void;
-  /** Name of the button that opens the settings. */
+  /** The name of the button that opens the settings. Default: `title`. */
   menuTitle?: string;
-  /** The settings, in a popover beside the switch. */
+  /** The settings. They open in a popover. */
   children?: ReactNode | ((close: () => void) => ReactNode);
 }
 
-/** Switches something on a chart on and off, with its few settings at hand. */
+/** A button that switches a chart overlay on or off, and a small button beside it that opens the overlay's settings. */
 export function OverlaySwitch({ label, icon, title, on, onToggle, menuTitle = title, children }: Props) {
   return (
     <span className={styles.switch}>
@@ -36,7 +36,7 @@ export function OverlaySwitch({ label, icon, title, on, onToggle, menuTitle = ti
   );
 }
 
-/** One setting of the menu: its name over its control. */
+/** A setting in the popover: its name, and its control below. */
 export const OverlaySetting = ({ name, children }: { name: string; children: ReactNode }) => (
   <fieldset className={styles.setting}>
     <legend>{name}</legend>
@@ -44,5 +44,5 @@ export const OverlaySetting = ({ name, children }: { name: string; children: Rea
   </fieldset>
 );
 
-/** What the overlay shows, in a sentence or two, below its settings. */
+/** A short explanation of the overlay below its settings. */
 export const OverlayNote = ({ children }: { children: ReactNode }) => <p className={styles.note}>{children}</p>;

@@ -5,7 +5,7 @@ import { Button, Dialog, IconButton, Section } from "../ui";
 import styles from "./PanelHelpButton.module.css";
 import { resolvePanelHelp } from "./panel-help";
 
-/** The small "?" in a panel's header. */
+/** The small "?" in a panel's header, which opens the panel's help. */
 export function PanelHelpButton({ helpId }: { helpId: string }) {
   const t = useT();
   const [open, setOpen] = useState(false);

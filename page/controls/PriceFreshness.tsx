@@ -24,11 +24,14 @@ export function FreshnessText({ anzeige, englisch }: FreshnessTextProps) {
 export interface PriceFreshnessBadgeProps {
   connectionId: string;
   symbol: string;
-  /** The chart's own price stream. */
+  /** The state of the chart's own price stream. Default: "live". */
   streamStatus?: "live" | "stale" | "dead";
 }
 
-/** What a chart says of its prices: fresh, or closed, only when the server's check and the prices themselves agree. */
+/**
+ * Shows how current a chart's prices are. "Fresh" and "closed" are shown only if the server and the prices themselves
+ * agree.
+ */
 export function PriceFreshnessBadge({ connectionId, symbol, streamStatus = "live" }: PriceFreshnessBadgeProps) {
   const { snapshot, jetzt, offline } = useFreshnessClock();
   const freshness = computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline);
@@ -44,7 +47,7 @@ const UNCONFIRMED_STREAM: PriceFreshness = {
   standS: null,
 };
 
-/** Renders the view again when the language changes. */
+/** Returns true if the texts must be in English. Renders the component again when the language changes. */
 export function useReadsEnglish(): boolean {
   useT();
   return readsEnglish(currentLanguage());

@@ -4,7 +4,7 @@ import { SafetyNet } from "./SafetyNet";
 
 afterEach(() => vi.useRealTimers());
 
-test("a part that failed comes back by itself once nothing is odd any more", () => {
+test("a part that failed is shown again by itself once it no longer throws", () => {
   vi.useFakeTimers();
   vi.spyOn(console, "error").mockImplementation(() => {});
   let isOdd = true;

@@ -4,16 +4,19 @@ import { ErrorState } from "../ui";
 
 interface Props {
   children: ReactNode;
-  /** Stands in for what failed; `again` puts that up anew. Without one: the error state that fills its place. */
+  /**
+   * Returns what to show instead of a failed part. `again` renders the part again. Default: an error that fills the
+   * place.
+   */
   fallback?: (again: () => void) => ReactNode;
 }
 
-/** What was odd in an answer is mostly gone with the next one. */
+/** The next data from the server are usually valid again, so a failed part is rendered again after this time. */
 const AGAIN_AFTER_MS = 300_000;
 
 /**
- * Under a part of the page that can fail alone: it gives way to a small error state, and the rest goes on. Nobody may be
- * there to press "again", so it is put up anew from time to time.
+ * Catches errors of a part of the page, and shows a small error message in its place, while the rest of the page keeps
+ * working. Renders the part again from time to time, because the user may not be there to press "again".
  */
 export class SafetyNet extends Component<Props, { failed: boolean }> {
   override state = { failed: false };
@@ -46,7 +49,7 @@ export class SafetyNet extends Component<Props, { failed: boolean }> {
 
 const filled = (again: () => void) => <FailedPart again={again} />;
 
-/** For a place of one line. */
+/** A `fallback` for places with room for only one line. */
 export const failedLine = (again: () => void) => <FailedPart again={again} inline />;
 
 export function FailedPart({ again, inline }: { again: () => void; inline?: boolean }) {

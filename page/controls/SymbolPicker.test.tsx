@@ -15,7 +15,7 @@ const listOf = (...names: string[]): BridgeCallResult => ({
 });
 
 beforeEach(() => {
-  // What failed is asked for again after a second.
+  // Failed requests are repeated after a second, so the tests control the time.
   vi.useFakeTimers();
   resetConnectionMemory();
   asked.mockClear();
@@ -48,7 +48,7 @@ const toggle = async () => {
 const type = (text: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
 const enter = () => fireEvent.keyDown(screen.getByRole("textbox"), { key: "Enter" });
 
-test("an answer that comes after closing is not kept, and the list is asked for again", async () => {
+test("an answer that comes after closing is ignored, and the list is requested again", async () => {
   const first = later<BridgeCallResult>();
   answers.set("First", () => first.promise);
   show();
@@ -65,11 +65,11 @@ test("an answer that comes after closing is not kept, and the list is asked for 
   screen.getByText("EURUSD");
   await toggle();
   await toggle();
-  // The list that came is kept; the one that failed is asked for at every opening.
+  // The loaded list is kept. The list that failed is requested again each time the picker opens.
   expect(asked.mock.calls.flat()).toEqual(["First", "First", "Second", "Second"]);
 });
 
-test("takes only listed names where free text is not allowed, from the first account that has them", async () => {
+test("accepts only listed names if free text isn't allowed, and takes the first account that has them", async () => {
   answers.set("First", async () => listOf("GBPUSD"));
   answers.set("Second", async () => listOf("EURUSD"));
   const onSelect = vi.fn();
@@ -90,7 +90,7 @@ test("takes only listed names where free text is not allowed, from the first acc
   expect(screen.queryByRole("textbox")).toBeNull();
 });
 
-test("in a list that was cut, what isn't found may be there all the same", async () => {
+test("if a symbol isn't found in an incomplete list, the picker says that the list is incomplete", async () => {
   answers.set("First", async () => ({ ok: true, result: { symbols: [placeholderSymbol("GBPUSD")], truncated: true } }));
   answers.set("Second", async () => listOf("GBPUSD"));
   BrokerStore.getState().setConnections(await loadConnections());
@@ -101,7 +101,7 @@ test("in a list that was cut, what isn't found may be there all the same", async
   expect(sayings).toEqual([expect.stringContaining("Liste unvollständig."), "Keine Treffer."]);
 });
 
-test("hands over what was typed where it is allowed", async () => {
+test("passes on the typed name if free text is allowed", async () => {
   const onSelectFree = vi.fn();
   show({ onSelectFree });
   await toggle();
@@ -110,7 +110,7 @@ test("hands over what was typed where it is allowed", async () => {
   expect(onSelectFree).toHaveBeenCalledWith("XAU");
 });
 
-test("shows the first 60 of many", async () => {
+test("shows only the first 60 symbols of a long list", async () => {
   answers.set("First", async () => listOf(...Array.from({ length: 250 }, (_, i) => `SYM${i}`)));
   show();
   await toggle();

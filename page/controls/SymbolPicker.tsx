@@ -20,13 +20,16 @@ import styles from "./SymbolPicker.module.css";
 export interface SymbolPickerProps {
   value: string;
   onSelect: (pick: SymbolPick) => void;
-  /** Gets a typed name that no list need hold, in capitals. */
+  /** Called with the typed name in upper case, even if no list contains it. */
   onSelectFree?: (symbol: string) => void;
   allowFreeText?: boolean;
   className?: string;
 }
 
-/** Chooses a symbol from the lists of every connected account and exchange; a pick says which one it came from. */
+/**
+ * Lets the user choose a symbol from the lists of all connected accounts and exchanges. The choice names the account,
+ * too.
+ */
 export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = true, className }: SymbolPickerProps) {
   const t = useT();
   const [open, setOpen] = useState(false);
@@ -66,7 +69,7 @@ export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = tr
         </button>
       }
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: moves the focus between the controls inside */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only moves the focus between the controls inside */}
       <div className={styles.picker} onKeyDown={moveFocus}>
         <TextField
           hideLabel
@@ -137,7 +140,7 @@ function Group({ connection, rows, cut, headed, loading, onPick }: GroupProps) {
   );
 }
 
-/** The arrow keys walk through the search field and the rows. */
+/** Moves the focus between the search field and the rows with the arrow keys. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
   if (step === 0) return;
@@ -147,7 +150,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
 }
 
 function useSymbolLists(open: boolean) {
-  // Lists hold thousands of symbols: they are filled in place and stay for the life of the view.
+  // The lists contain thousands of symbols, so they are changed in place, and kept while the component is mounted.
   const lists = useRef(new Map<string, readonly BrokerSymbol[]>()).current;
   const [found, setFound] = useState<{ connections: readonly Connection[] }>({ connections: [] });
   const [loading, setLoading] = useState(false);

@@ -1,7 +1,4 @@
 import { createContext } from "react";
 
-/**
- * The column at the top of a chart in which everything that has something to say stands below each other; null outside
- * of a chart.
- */
+/** The element at the top of a chart in which all notices appear, one below the other. Null outside of a chart. */
 export const ChartNoticeContext = createContext<HTMLElement | null>(null);

@@ -1,7 +1,7 @@
 import { createContext, useContext } from "react";
 
-/** Set by the workspace around each panel: whether it has the least size that its kind names. */
+/** True if the panel has at least the minimum size of its kind. The workspace sets this value for each panel. */
 export const PanelFitContext = createContext(true);
 
-/** False while a panel is too small to show all that its money buttons use: they are off then. */
+/** Returns false while a panel is too small to show all that its trading buttons use. Disable the buttons then. */
 export const usePanelFits = (): boolean => useContext(PanelFitContext);

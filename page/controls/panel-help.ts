@@ -7,7 +7,7 @@ export interface PanelHelpSection {
 
 export interface PanelHelp {
   title: string;
-  /** May be empty. */
+  /** Empty if there is no introduction. */
   intro: string;
   sections: PanelHelpSection[];
 }
@@ -16,7 +16,7 @@ const READING = "Wie liest man es";
 const PATTERNS = "Typische Muster";
 const LIMITS = "Grenzen — kein Signal für sich";
 
-/** Help for panels that the dictionaries don't cover yet. */
+/** The built-in help for panels that the dictionaries don't cover yet. */
 export const PANEL_HELP_FALLBACK: ReadonlyMap<string, PanelHelp> = new Map([
   [
     "dom",
@@ -166,7 +166,7 @@ export const PANEL_HELP_FALLBACK: ReadonlyMap<string, PanelHelp> = new Map([
 const MAX_SECTIONS = 8;
 const MAX_ITEMS = 10;
 
-/** The dictionary's help for a panel, completed key by key from the built-in texts. */
+/** Returns a panel's help from the dictionary. Missing texts are taken from the built-in help. */
 export function resolvePanelHelp(t: Lookup, helpId: string): PanelHelp {
   const base = `panelHelp.${helpId}`;
   const fallback = PANEL_HELP_FALLBACK.get(helpId);

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { IconButton } from "../ui";
 
-/** What each action of the chart toolbar looks like. */
+/** The icons of the chart toolbar, named by their actions. */
 export {
   ArrowDown as ArrowDownIcon,
   ArrowUp as ArrowUpIcon,

@@ -2,7 +2,10 @@ import type { MouseEvent } from "react";
 
 type Press = MouseEvent<HTMLButtonElement>;
 
-/** For a button that sends an order: after the mouse, a key that is hit by chance must not press it once more. */
+/**
+ * Returns the click handler for a button that sends an order. After a mouse click, the button loses the focus, so that
+ * an accidental key press can't send a second order.
+ */
 export const tradePress = (onPress: (press: Press) => void) => ({
   onClick: (press: Press) => {
     if (press.detail > 0) press.currentTarget.blur();

@@ -1,8 +1,9 @@
 import { useCallback } from "react";
 
 /**
- * For a bar whose texts differ in length by user, language and text size: takes one step after the other, as words in
- * the attribute `data-fit`, until the content is no wider than the bar. The styles say what each step leaves out.
+ * Returns a ref for a bar whose texts may be too long, depending on the user, the language and the text size. Adds the
+ * words in `steps` to the bar's attribute `data-fit`, one after the other, until the content fits. The styles define
+ * what each word hides.
  */
 export function useFit(steps: readonly string[]) {
   return useCallback(
@@ -14,7 +15,7 @@ export function useFit(steps: readonly string[]) {
           if (bar.scrollWidth <= bar.clientWidth) break;
         }
       };
-      // All digits are equally wide: a changed price can't change the widths, and is not measured.
+      // All digits have the same width, so a price that changes only its digits doesn't need a new measurement.
       let shape = "";
       const content = new MutationObserver(() => {
         const next = (bar.textContent ?? "").replace(/\d/g, "0");

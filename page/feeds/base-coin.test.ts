@@ -10,6 +10,6 @@ test.each([
   ["1INCHUSD", 1, "1INCH", "1INCHUSD"],
   ["1000BONKUSD", 1000, "BONK", "BONKUSD"],
   ["1000000MOG-USDT", 1_000_000, "MOG", "MOGUSD"],
-])("%s buys %i of the coin %s", (symbol, count, coin, recorded) =>
+])("the price of %s is for %i of the coin %s", (symbol, count, coin, recorded) =>
   expect([coinsPerUnit(symbol), requestCoinOf(symbol), recordedNameOf(symbol)]).toEqual([count, coin, recorded]),
 );

@@ -1,33 +1,39 @@
 import { instrumentOf } from "../state/accounts/symbols/instrument";
 
-/** The coin as the symbol's own exchange knows it: XRPUSD gives XRP, 1000BONKUSDT gives 1000BONK. Else the market's name. */
+/**
+ * Returns the coin as the symbol's exchange names it: XRP for XRPUSD, 1000BONK for 1000BONKUSDT. For a symbol without a
+ * coin, such as NAS100, returns the name of the market.
+ */
 export function tradedCoinOf(symbol: string): string {
   const { coin, own } = instrumentOf(symbol);
   return coin ?? own;
 }
 
-/** Cheap coins are traded by the thousand at some exchanges. */
+/** Matches the number in 1000BONKUSDT. Some exchanges trade cheap coins only in units of 1000 coins or more. */
 const BY_THE_THOUSAND = /^10{3,}(?=[A-Z])/i;
 
-/** The symbol or pair of the single coin: 1000BONKUSDT gives BONKUSDT. */
+/** Returns the symbol or pair of the single coin: BONKUSDT for 1000BONKUSDT. */
 export const singleOf = (symbol: string): string => symbol.replace(BY_THE_THOUSAND, "");
 
-/** No currency, metal or index, whose names look the same; whether an exchange trades it is another question. */
+/** Returns false for currencies, metals and indices. True doesn't mean that any exchange trades the coin. */
 export function isCoin(symbol: string): boolean {
   const { coin, kind } = instrumentOf(symbol);
   return coin !== null && (kind === null || kind === "coin");
 }
 
-/** As the server has recorded it: BTCUSD.m is BTCUSD. */
+/** Returns the name under which the server records the symbol's market data: BTCUSD for BTCUSD.m. */
 export const recordedNameOf = (symbol: string): string => singleOf(instrumentOf(symbol).own);
 
-/** The coin as the server and the other exchanges know it: 1000BONKUSDT gives BONK. */
+/** Returns the coin as the server and other exchanges name it: BONK for 1000BONKUSDT. */
 export const requestCoinOf = (symbol: string): string => singleOf(tradedCoinOf(symbol));
 
-/** How many of these coins the symbol's price buys: so many times the coin's own price is the symbol's. */
+/** Returns how many coins the symbol's price is for: 1000 for 1000BONKUSDT, and 1 for most other symbols. */
 export const coinsPerUnit = (symbol: string): number => Number(BY_THE_THOUSAND.exec(tradedCoinOf(symbol))?.[0] ?? 1);
 
-/** Asks an exchange for the symbol's coin by either of its names; `isUnknown` says that it trades none of the first. */
+/**
+ * Requests data about the symbol's coin. If the source doesn't know 1000BONK, requests BONK instead. `isUnknown`
+ * returns true for an error that means "unknown coin".
+ */
 export async function askByCoin<T>(
   symbol: string,
   ask: (coin: string, coinsPerUnit: number) => Promise<T>,

@@ -1,7 +1,10 @@
 import { ForeignClock } from "../state/when";
 import { isValidSourceTime, numberOf } from "./numbers";
 
-/** Heard by all that comes from there, so that one late line doesn't pass for the clock. */
+/**
+ * Estimates the time on Bitget's clock. Requests and price streams all update it, so that a connection with delayed
+ * messages can't distort it.
+ */
 export const bitgetClock = new ForeignClock();
 
 export interface PriceAge {
@@ -9,7 +12,7 @@ export interface PriceAge {
   maxAheadMs: number;
 }
 
-/** Whether a price of this time is one of now. `sentAt` is when the exchange sent it, by the same clock. */
+/** Returns true if a price with the time `ts` is current. `sentAt` is when Bitget sent it, by Bitget's clock. */
 export function isPriceOfNow(ts: number, sentAt: unknown, { maxAgeMs, maxAheadMs }: PriceAge): boolean {
   const sent = sentAt === undefined ? ts : numberOf(sentAt);
   if (!isValidSourceTime(ts) || !isValidSourceTime(sent) || ts - sent > maxAheadMs) return false;

@@ -1,7 +1,7 @@
 import type { CryptoMarket } from "../state/accounts/symbols/crypto-catalogue";
 import { instrumentOf } from "../state/accounts/symbols/instrument";
 
-/** Terminal symbol -> the name at one venue. What a table lacks is not served there. */
+/** Maps the terminal's symbols to their names at one exchange or price source. Others aren't available there. */
 type VenueIds = Readonly<Record<string, string>>;
 
 const BITGET_COINS: VenueIds = { BTCUSD: "BTCUSDT", ETHUSD: "ETHUSDT", SOLUSD: "SOLUSDT" };
@@ -32,14 +32,14 @@ export const OANDA_REST_INSTRUMENTS = OANDA_IDS;
 export const entryIn = (table: Readonly<Record<string, string>>, key: string): string | null =>
   Object.hasOwn(table, key) ? (table[key] as string) : null;
 
-/** Whatever an account calls the market. */
+/** Returns the symbol's name in `table`, or null. Also finds an account's own spelling, such as BTCUSD.m. */
 export const venueIdOf = (table: VenueIds, symbol: string): string | null => entryIn(table, instrumentOf(symbol).own);
 
 export const hasBitgetTicker = (symbol: string) => venueIdOf(BITGET_TICKER_SYMBOLS, symbol) !== null;
 export const bitgetSymbolOf = (symbol: string) => venueIdOf(BITGET_REST_SYMBOLS, symbol);
 export const binanceTradeSymbolOf = (symbol: string) => venueIdOf(BINANCE_STREAMED, symbol);
 export const binanceDepthSymbolOf = (symbol: string) => venueIdOf(BINANCE_STREAMED, symbol);
-/** The names under which the server may have recorded a market: mostly its exchange's. */
+/** Returns the names under which the server may have recorded a market. The most likely name comes first. */
 export function historySymbolCandidates(symbol: string): string[] {
   const { own } = instrumentOf(symbol);
   const id = binanceDepthSymbolOf(symbol)?.toUpperCase();
@@ -49,5 +49,5 @@ export function historySymbolCandidates(symbol: string): string[] {
 export const okxInstId = (symbol: string, market: CryptoMarket) =>
   venueIdOf(market === "futures" ? OKX_SWAP_INST_IDS : OKX_SPOT_INST_IDS, symbol);
 
-/** Takes the id of an exchange or of its connection. */
+/** Accepts the id of an exchange ("bitget") or of a connection to it ("crypto-bitget"). */
 export const isBitgetExchange = (id: string): boolean => /^(crypto-)?bitget(-demo)?$/i.test(id.trim());

@@ -1,6 +1,6 @@
 import { HOSTS } from "../../src/page-api/hosts";
 
-/** The exchanges' public addresses. Whatever the page asks of an exchange, it asks here. */
+/** The public addresses of the exchanges. The page contacts exchanges only at these addresses. */
 export const BINANCE_STREAM_BASE = `wss://${HOSTS.binanceStream}/ws`;
 export const BINANCE_REST_BASE = `https://${HOSTS.binanceRest}`;
 export const BINANCE_DEPTH_URL = `${BINANCE_REST_BASE}/api/v3/depth`;

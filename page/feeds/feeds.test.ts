@@ -60,7 +60,7 @@ const venues: [FeedExchange, "spot" | "futures"][] = [
   ["okx", "futures"],
 ];
 
-test.each(venues)("trades and books of %s %s are in coins and at the market", async (exchange, market) => {
+test.each(venues)("trades and books of %s %s have sizes in coins and the market's prices", async (exchange, market) => {
   const trade = new Promise<MarketTrade>((resolve) => {
     void subscribeTrades("BTCUSD", resolve, signal, exchange, market).then((end) => ends.push(end));
   });
@@ -77,7 +77,7 @@ test.each(venues)("trades and books of %s %s are in coins and at the market", as
   expect(Math.abs(Date.now() - ts)).toBeLessThan(5000);
 });
 
-test("the whole book and every liquidation reach the terminal", async () => {
+test("the full order book and the liquidations arrive", async () => {
   const book = new Promise<FullBookSnapshot>((resolve) => {
     ends.push(subscribeFullBook("BTCUSD", resolve));
   });
@@ -87,7 +87,7 @@ test("the whole book and every liquidation reach the terminal", async () => {
   const event = await new Promise<LiquidationEvent>((resolve) => {
     const onlyLarge = (event: LiquidationEvent) => event.qty === 55 && resolve(event);
     void subscribeLiquidations(onlyLarge, signal).then((end) => ends.push(end));
-    // Only who is subscribed by then hears of it.
+    // A liquidation is sent only to current subscribers, so create new ones until the subscription is ready.
     const timer = setInterval(() => liquidate(world.market, "BTCUSD", { side: "short", size: 55 }), 500);
     ends.push(() => clearInterval(timer));
   });
@@ -95,7 +95,7 @@ test("the whole book and every liquidation reach the terminal", async () => {
   expect(isNear((event.notionalUsdt ?? 0) / 55)).toBe(true);
 });
 
-test("candles of all roads are the same, and pages join", async () => {
+test("every way to load candles returns the same candles, and pages join without a gap", async () => {
   const strict = await fetchBitgetCandlesStrict("BTCUSD", "H1", "usdt-futures", 450, signal);
   expect(strict.candles).toHaveLength(450);
   const end = (strict.candles.at(-10) as Candle).time * 1000;
@@ -105,11 +105,11 @@ test("candles of all roads are the same, and pages join", async () => {
   expect(binance).toEqual(paged);
 });
 
-test("history goes on to its beginning, and no candle is missing between two pages", async () => {
+test("older candles load back to the start of the history, without a gap between two pages", async () => {
   const spot = await fetchOlderCandles("BTCUSD", "W1", "bitget", Date.now(), 1000, signal);
   const futures = await fetchOlderCandles("BTCUSD", "W1", "bitget", Date.now(), 1000, signal, "usdt-futures");
   expect(spot?.length).toBeGreaterThan(200);
-  // The running one has moved meanwhile.
+  // Leave out the newest candle: it is still running, so it has changed between the two requests.
   expect(futures?.slice(0, -1)).toEqual(spot?.slice(0, -1));
   expect(spot?.at(-1)?.time).toBeGreaterThan(Date.now() / 1000 - 8 * 86_400);
 
@@ -122,14 +122,14 @@ test("history goes on to its beginning, and no candle is missing between two pag
   }
 });
 
-test("one unsound candle refuses the answer", async () => {
+test("a single invalid candle makes the whole answer an error", async () => {
   const { data } = world.exchanges.bitget;
   data.badCandle = true;
   expect(await fetchBitgetCandlesStrict("BTCUSD", "M1", "spot", 20, signal)).toMatchObject({ status: "error" });
   data.badCandle = false;
 });
 
-test("a hole in a chart is mended by the next run", async () => {
+test("the next recovery run loads a candle that was missing", async () => {
   const { data } = world.exchanges.bitget;
   data.missingCandle = true;
   let bars = (await fetchBitgetCandlesStrict("ETHUSD", "M5", "spot", 300, signal)).candles;
@@ -155,7 +155,7 @@ test("a hole in a chart is mended by the next run", async () => {
   expect(hasCandleGap(bars, "M5")).toBe(false);
 });
 
-test("metals and indices come through the server", async () => {
+test("quotes and candles of metals and indices come from the server", async () => {
   const [gold] = await fetchQuotesBatch(["XAUUSD"]);
   expect(gold).toMatchObject({ symbol: "XAUUSD", source: "oanda" });
   const { candles, source } = await fetchCandlesWithSource("NAS100", "D1", 50);
@@ -166,7 +166,7 @@ test("metals and indices come through the server", async () => {
   expect(older).toEqual(candles.slice(0, 5));
 });
 
-test("the server lends the finished bars of an account elsewhere", async () => {
+test("the server returns the finished bars of an account on another computer", async () => {
   const bars = await fetchServerHistory("BTCUSD", "M15", 300);
   expect(bars).toHaveLength(300);
   const [id = ""] = world.accounts.remoteIds();
@@ -177,7 +177,7 @@ test("the server lends the finished bars of an account elsewhere", async () => {
   expect(await fetchServerHistory("BTCUSD.m", "M15")).toEqual([]);
 });
 
-test("coins have a price at whatever exchanges they are traded, without Bitget's own list", async () => {
+test("coins of every connected exchange have a price, even if Bitget's list of pairs isn't known", async () => {
   setCryptoCatalogue(["PEPEUSDT"], [], "kraken");
   setCryptoCatalogue([], ["DOGEUSDT"], "binance");
   ends.push(clearCryptoCatalogue);
@@ -189,7 +189,7 @@ test("coins have a price at whatever exchanges they are traded, without Bitget's
   }
 });
 
-test("a coin that only its own exchange trades by the thousand costs a thousand times the single one", async () => {
+test("a pair for 1000 coins that Bitget doesn't have costs 1000 times as much as one coin", async () => {
   setCryptoCatalogue([], ["PEPEUSDT"], "bitget");
   setCryptoCatalogue([], ["1000PEPEUSDT"], "binance");
   ends.push(clearCryptoCatalogue);
@@ -200,7 +200,7 @@ test("a coin that only its own exchange trades by the thousand costs a thousand 
   for (const quote of [watched, ordered]) expect((quote?.bid ?? 0) / single / 1000).toBeCloseTo(1, 2);
 });
 
-test("a batch of quotes has one answer per symbol, each from its own venue", async () => {
+test("a batch has one quote for each symbol, from the symbol's own source", async () => {
   world.exchanges.bitget.fail("/api/v2/spot/market/tickers", { status: 500 });
   const ask = (allowBitgetFallback: boolean) =>
     fetchQuotesBatch(["BTCUSD", "EURUSD", "NOBODY", "BTCUSD"], new Set(["BTCUSD"]), { allowBitgetFallback });
@@ -210,7 +210,7 @@ test("a batch of quotes has one answer per symbol, each from its own venue", asy
   expect((await ask(false)).map(({ source }) => source)).toEqual(["bitget", "binance", "none", "bitget"]);
 });
 
-test("how long to wait after a refusal is the exchange's word, and at least a minute", async () => {
+test("after a 429 response, the pause is as long as the exchange says, and at least a minute", async () => {
   const { bitget } = world.exchanges;
   for (const [market, area, headers, retryAfterMs] of [
     ["spot", "spot", { "Retry-After": "120" }, 120_000],

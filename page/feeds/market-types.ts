@@ -1,2 +1,2 @@
-/** A Bitget market as charts and prices name it. */
+/** The names of Bitget's markets that charts and price streams use. */
 export type BitgetMarket = "spot" | "usdt-futures";

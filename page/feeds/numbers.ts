@@ -1,6 +1,6 @@
 import { finiteOrNull } from "../state/numbers";
 
-/** A venue's number, which may come as a text; NaN for anything else. */
+/** Reads a number from an exchange, which may be sent as a string. Returns NaN for any other value. */
 export function numberOf(value: unknown): number {
   if (typeof value === "number") return value;
   return typeof value === "string" && value.trim() !== "" ? Number(value) : Number.NaN;
@@ -8,12 +8,12 @@ export function numberOf(value: unknown): number {
 
 const LATEST_DATE_MS = 8_640_000_000_000_000;
 
-/** A time in ms that a date can hold. */
+/** Returns true for a positive whole number of ms that a `Date` can represent. */
 export const isValidSourceTime = (ts: number): boolean => Number.isSafeInteger(ts) && ts > 0 && ts <= LATEST_DATE_MS;
 
 /**
- * Exchanges write numbers as texts, too. One that can't be read is missing: a record in its place may have a member named
- * `toString`, and can't even be compared with a number.
+ * Converts the given fields to numbers, because exchanges also send numbers as strings. A field without a readable
+ * number becomes undefined, because comparing some objects with a number throws an error.
  */
 export function withNumbers<T extends object>(entry: T, fields: readonly (keyof T)[]): T {
   const read = fields

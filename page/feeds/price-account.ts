@@ -5,28 +5,28 @@ import type { Connection, SymbolBinding } from "../state/types";
 import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "./chart-data/broker-symbols";
 import { bitgetQuoteHandle } from "./rest/quotes";
 
-/** The account or exchange that a symbol's prices come from, and that it is opened with. */
+/** The account or exchange whose price is shown for a symbol. Opening the symbol also selects this account. */
 export interface PriceAccount extends SymbolBinding {
-  /** What the account calls the symbol. */
+  /** The symbol's name at this account. */
   name: string;
 }
 
 export interface KnownAccounts extends BoundSymbols {
   active: Connection | null;
-  /** The upper-case names of the active one. */
+  /** The symbols of the active account, in upper case. */
   activeNames: ReadonlySet<string>;
-  /** Of the connected MetaTrader accounts. */
+  /** The symbol lists of the connected MetaTrader accounts. */
   lists: readonly BrokerSymbolList[];
 }
 
 export const isExchange = ({ platform }: Pick<SymbolBinding, "platform">): boolean => platform === "crypto";
 
 /**
- * Whose price the watchlist shows. A MetaTrader account wins over an exchange, as on the charts, unless the user trades the
- * symbol there.
+ * Returns the account whose price the watchlist shows, or null. As on the charts, a MetaTrader account comes before an
+ * exchange, unless the user has chosen an exchange for the symbol.
  */
 export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
-  // Their prices are public, and go on while the server doesn't reach the account.
+  // Exchanges have public prices, so an exchange counts even while the server can't reach the user's account there.
   const exchanges = known.connections.filter((one) => isExchange(one) && one.state !== "unavailable");
   const boundId = bindingOf(symbol, known)?.connectionId;
   const bound = exchanges.find(({ id }) => id === boundId);
@@ -35,8 +35,9 @@ export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccou
 }
 
 /**
- * Who watches an alert: the active account, else whoever has the symbol. A price of another account than the one that the
- * user trades the symbol on is better than none.
+ * Returns the account whose price triggers the symbol's alerts, or null: the active account if it has the symbol, else
+ * the account of the watchlist's price. If the account that the user has chosen has no price, any other account will
+ * do, because an alert must not stay unwatched.
  */
 export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
   const watched = atActive(symbol, known);
@@ -46,14 +47,14 @@ export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccou
   const found = isListed
     ? atConnection(active, symbol)
     : (priceAccountOf(symbol, known) ?? priceAccountOf(symbol, { ...known, bindings: {} }));
-  // The prices of all exchanges come from Bitget: what can't be asked for there is watched by nobody.
+  // The alerts use Bitget's prices for all exchanges, so an alert for a pair that Bitget lacks can't be watched.
   return found && isExchange(found) && !bitgetQuoteHandle(symbol) ? null : found;
 }
 
 function mtAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
   const { active, lists } = known;
   const binding = bindingOf(symbol, known);
-  // Where the user trades it, no other account's price may stand in.
+  // The user trades the symbol on this account, so don't show the price of another account.
   if (binding && !isExchange(binding)) return onAccount(symbol, binding.connectionId, lists);
   const shown = atActive(symbol, known);
   if (shown) return shown;
@@ -61,7 +62,10 @@ function mtAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null 
   return match && !isExchange(match) ? priceAccount(match, match.brokerSymbol) : null;
 }
 
-/** XAUUSD is that of the active account, whatever it is called there; XAUUSD.m is first that of whoever writes it so. */
+/**
+ * Returns the active account if it has the symbol. XAUUSD matches every spelling, such as GOLD.m. XAUUSD.m matches only
+ * if the account uses exactly this name.
+ */
 function atActive(symbol: string, { active, lists }: KnownAccounts): PriceAccount | null {
   const found = active && onAccount(symbol, active.id, lists);
   const name = symbol.toUpperCase();

@@ -1,4 +1,4 @@
-/** Remembers the keys that were heard of last, up to a bound. */
+/** Remembers the keys that were used last. If there are more than `_most`, removes the oldest sixteenth of them. */
 export class RecentKeys {
   private readonly _keys = new Set<string>();
 

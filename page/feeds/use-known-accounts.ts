@@ -5,19 +5,22 @@ import { usePlace } from "../state/workspace/panel-links";
 import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./chart-data/broker-symbol-lists-store";
 import { type KnownAccounts, type PriceAccount, priceAccountOf } from "./price-account";
 
-/** Of this moment; for a panel those that were chosen there, by `placeOf`. */
+/**
+ * Returns the accounts and symbols as they are now. With `place` (see `placeOf`), the accounts that the user chose in
+ * that panel or link group come first.
+ */
 export function knownAccounts(place?: string): KnownAccounts {
   const { connections, activeBroker: active, symbolNameSet: activeNames, bindings } = BrokerStore.getState();
   return { connections, active, activeNames, bindings, place, lists: BrokerSymbolListsStore.getState().lists };
 }
 
-/** Sees to it that the accounts' lists are read, too. */
+/** Returns the known accounts and updates the component when they change. Also loads the accounts' symbol lists. */
 export function useKnownAccounts(place?: string): KnownAccounts {
   const connections = BrokerStore((state) => state.connections);
   const active = BrokerStore((state) => state.activeBroker);
   const activeNames = BrokerStore((state) => state.symbolNameSet);
   const bindings = BrokerStore((state) => state.bindings);
-  // The exchanges' pairs are known with it.
+  // Updates the component when an exchange's pairs are loaded, because `priceAccountOf` looks them up.
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
   const lists = useBrokerSymbolLists();
   useEffect(() => BrokerSymbolListsStore.getState().load(connections), [connections]);
@@ -27,13 +30,13 @@ export function useKnownAccounts(place?: string): KnownAccounts {
   );
 }
 
-/** Whose price a panel shows, as on the charts. */
+/** Returns the account whose price the panel shows for the symbol. */
 export function usePriceAccount(panelId: string, symbol: string): PriceAccount | null {
   const known = useKnownAccounts(usePlace(panelId));
   return useMemo(() => priceAccountOf(symbol, known), [symbol, known]);
 }
 
-/** With how many decimals the symbol's prices are written: those of the account that tells them, else of the public price. */
+/** Returns with how many decimals to show the symbol's prices. This depends on the account that they come from. */
 export const marketDigits = (
   symbol: string,
   price?: number | null,

@@ -19,7 +19,7 @@ interface AiMarkProps {
   book: FigureBook;
 }
 
-/** What the AI trader does with the row's symbol. */
+/** Shows the AI trader's positions and limit orders for the row's symbol, or that the AI trader watches the symbol. */
 export function AiMark({ t, row: { symbol, isWatchedByAi }, book }: AiMarkProps) {
   const stand = KiTerminalStore((state) => state.stand);
   const trades = aiTradesOf(symbol, stand);
@@ -54,7 +54,7 @@ function TradesMark({ t, symbol, kind, trades, book }: TradesMarkProps) {
   );
 }
 
-/** What the search for candidates thinks of the symbol. */
+/** Shows how the AI trader's search for candidates (the scanner) has rated the symbol. */
 export function ScannerMark({ t, symbol }: { t: Lookup; symbol: string }) {
   const scanner = KiTerminalStore((state) => state.stand.scanner);
   const hasFailed = KiTerminalStore((state) => state.ladeFehler);
@@ -62,7 +62,7 @@ export function ScannerMark({ t, symbol }: { t: Lookup; symbol: string }) {
   if (!scanner?.slot || scanner.modus === "aus" || !candidate) return null;
   const text = scannerText(t, scanner, candidate, hasFailed);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: its text is to be had without a mouse
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: with the focus, the tooltip can be read without a mouse
     <span tabIndex={0} role="note" aria-label={text} data-tooltip={text}>
       <Badge tone={hasFailed ? "warning" : "info"}>{hasFailed ? "Scan !" : "Scan"}</Badge>
     </span>

@@ -24,7 +24,7 @@ afterEach(() => {
   KiTerminalStore.setState({ stand });
 });
 
-test("a click opens the symbol in the linked panels; the keys choose, open, move and remove", () => {
+test("a click opens the symbol in the linked panels, and keys select, open, move and remove rows", () => {
   render(<WatchlistPanel />);
   const symbol = () => SymbolGroupStore.getState().groupSymbols.blue;
   fireEvent.click(row("BTCUSD"));
@@ -45,7 +45,7 @@ test("a click opens the symbol in the linked panels; the keys choose, open, move
   expect([favourites(), screen.queryByRole("grid")]).toEqual([[], null]);
 });
 
-test("an unlinked list says that a click only selects", () => {
+test("a list without a link group says that a click only selects the row", () => {
   SymbolGroupStore.getState().setPanelGroup("watchlist", "none");
   render(<WatchlistPanel />);
   screen.getByText("Ungekoppelt — Klick ohne Wirkung");
@@ -53,7 +53,7 @@ test("an unlinked list says that a click only selects", () => {
   expect([chosen(), SymbolGroupStore.getState().groupSymbols.blue]).toEqual(["BTCUSD", "XAUUSD"]);
 });
 
-test.each(["blue", "none"] as const)("a symbol opens in the chart that can be seen (list in %s)", async (group) => {
+test.each(["blue", "none"] as const)("a symbol opens in the visible chart (list in group %s)", async (group) => {
   const chart = { panelId: "chart-2", group: "green", symbol: "ETHUSD", timeframe: "H1" } as const;
   renderHook(() => useOpenChart({ ...chart, isSeen: () => true, changeTimeframe: () => {} }));
   SymbolGroupStore.getState().setGroupSymbol("green", "ETHUSD");
@@ -64,7 +64,7 @@ test.each(["blue", "none"] as const)("a symbol opens in the chart that can be se
   expect(SymbolGroupStore.getState().groupSymbols.green).toBe("BTCUSD");
 });
 
-test("what the AI trader watches can be made a favourite, and not removed", () => {
+test("a symbol that the AI trader watches can be made a favourite, but can't be removed", () => {
   FavoritesStore.setState({ symbols: [] });
   KiTerminalStore.setState({ stand: { ...stand, konto: { symbole: ["EURUSD"] } } });
   render(<WatchlistPanel />);
@@ -74,7 +74,7 @@ test("what the AI trader watches can be made a favourite, and not removed", () =
   expect(favourites()).toEqual(["EURUSD"]);
 });
 
-test("an empty list leads to the symbols", () => {
+test("an empty list has a button that opens the symbol manager", () => {
   FavoritesStore.setState({ symbols: [] });
   const onOpen = vi.fn();
   const stop = onEvent("brantel:open-symbol-manager", onOpen);

@@ -12,7 +12,7 @@ import { WatchlistTable } from "./WatchlistTable";
 
 const openManager = () => sendEvent("brantel:open-symbol-manager");
 
-/** The user's favourites with their prices; a click brings one to the linked panels. */
+/** Lists the user's favourites with their prices. A click on a row shows its symbol in the linked panels. */
 export function WatchlistPanel({ panelId = "watchlist" }: { panelId?: string }) {
   const t = useT();
   const { rows, book, lacksAccount } = useWatchlist(panelId);

@@ -12,7 +12,7 @@ import type { Watchlist } from "./use-watchlist";
 import styles from "./Watchlist.module.css";
 import type { WatchRow } from "./watch-rows";
 
-/** From here on there is room for where each price comes from. */
+/** From this width on, the table has room to show where each price comes from. */
 const ROOMY_WIDTH = 380;
 const SPARED = ["ask", "favourite", "change"];
 const SORT_AGAIN_MS = 5000;
@@ -100,11 +100,14 @@ export function WatchlistTable({ rows, book, group }: Pick<Watchlist, "rows" | "
   );
 }
 
-/** In front of `other`, or at the end of the favourites. */
+/** Moves a favourite in front of `other`, or to the end if `other` isn't a favourite. */
 const moveTo = (symbol: string, other: WatchRow | undefined) =>
   FavoritesStore.getState().move(symbol, other && !other.isAiOnly ? other.symbol : null);
 
-/** The order by the day's change moves with the prices, but never under the pointer. */
+/**
+ * Returns a new list every few seconds while the table is sorted by the day's change, so that the table sorts the rows
+ * again. Waits while the pointer is over the table, so that no row moves under the pointer.
+ */
 function useSortedAgain(
   rows: readonly WatchRow[],
   sort: Sort | null,

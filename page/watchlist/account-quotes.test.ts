@@ -38,7 +38,7 @@ const tick = (bid: number, more: Partial<Tick> = {}): Tick => ({
   ...more,
 });
 
-test("however fast prices come, each row that shows one hears of it a few times a second", async () => {
+test("however fast a price changes, all rows that show it are updated only a few times a second", async () => {
   const take = vi.fn();
   const stop = followAccountQuotes("watchlist", [row("EURUSD", "EURUSD.m"), row("EURUSD.m", "EURUSD.m")], take);
   expect(subscribeTicks.mock.calls).toMatchObject([
@@ -60,7 +60,7 @@ test("however fast prices come, each row that shows one hears of it a few times 
   expect(subscribeTicks).toHaveBeenLastCalledWith(expect.objectContaining({ symbols: [] }));
 });
 
-test("a price that the server tells again and again is not a new one", async () => {
+test("a price that the server only repeats doesn't count as new", async () => {
   const take = vi.fn();
   followAccountQuotes("watchlist", [row("EURUSD", "EURUSD.m")], take);
   const relay = async (bid: number) => {
@@ -74,7 +74,7 @@ test("a price that the server tells again and again is not a new one", async () 
   ]);
 });
 
-test("a closed market's row begins with the last price that the server knows", async () => {
+test("the row of a closed market starts with the last price that the server knows", async () => {
   let isOpen = false;
   const told = () => ({
     connectionId: "a",
@@ -97,7 +97,7 @@ test("a closed market's row begins with the last price that the server knows", a
   setBridgeDataEnabled(false);
 });
 
-test("a row that nobody pushes a price to begins with the account's last one, and gets that of a market's close", async () => {
+test("a row without pushed prices loads the account's last price, and again after a long silence", async () => {
   let bid = 5;
   const tick = vi.fn(async () => ({ ok: true as const, result: { bid, ask: bid + 1 } }));
   installHost({ bridge: { subscribeTicks, onTick: () => () => {}, tick } });
@@ -108,7 +108,7 @@ test("a row that nobody pushes a price to begins with the account's last one, an
   bid = 7;
   await vi.advanceTimersByTimeAsync(300_000);
   expect(tick).toHaveBeenCalledOnce();
-  // A night's sleep.
+  // The computer sleeps for a night.
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   await vi.advanceTimersByTimeAsync(61_000);
   expect(take.mock.lastCall).toMatchObject([[{ bid: 7, isOld: true }]]);

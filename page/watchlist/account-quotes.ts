@@ -11,12 +11,12 @@ import { steadyNow } from "../state/when";
 import type { RowQuote } from "./row-figures";
 import type { WatchRow } from "./watch-rows";
 
-/** Nobody reads faster, and without a graphics card each showing is a painting of the window. */
+/** Nobody can read faster changes, and without a graphics card, each update of the window is expensive. */
 const SHOW_EVERY_MS = 250;
 
-/** The last price of one of an account's symbols. */
+/** A symbol of an account, and its last price. */
 interface Watched {
-  /** The rows that show it: an account may know two favourites by one name. */
+  /** The rows that show this price. Two favourites can be the same symbol at the account, so there may be several. */
   rows: string[];
   bid: number;
   ask: number;
@@ -29,11 +29,14 @@ interface Watched {
 
 const NEVER = Number.NEGATIVE_INFINITY;
 const UNHEARD = { bid: 0, ask: 0, at: 0, askedAt: NEVER, isOld: false, rests: false, isWaiting: false };
-/** A market may have moved and closed while the computer slept. */
+/** After this time without a price, load the last one: the market may have moved and closed during a sleep. */
 const SILENT_MS = 600_000;
 const LOOK_MS = 60_000;
 
-/** Prices of rows with a MetaTrader account, together at most four times a second. Answers how to stop. */
+/**
+ * Calls `take` with the prices of rows that have a MetaTrader account, at most four times a second. Returns a function
+ * that ends the subscription.
+ */
 export function followAccountQuotes(
   subscriber: string,
   rows: readonly WatchRow[],
@@ -65,7 +68,10 @@ export function followAccountQuotes(
     waiting.push(watched);
     view.changed(SHOW_EVERY_MS);
   };
-  /** The server tells the last prices again and again, through the whole weekend: only a change says that one is new. */
+  /**
+   * The server repeats the last prices, even for a whole weekend. So a price from the server is new only if it has
+   * changed.
+   */
   const hear = (watched: Watched, { bid, ask }: BidAsk, isPushed: boolean) => {
     if (!isPushed && bid === watched.bid && ask === watched.ask) return;
     watched.isOld = !isPushed && watched.at === 0;
@@ -78,7 +84,8 @@ export function followAccountQuotes(
     const watched = accounts.get(tick.connection_id)?.get(tick.symbol);
     if (watched && tick.bid > 0 && tick.ask > 0) hear(watched, tick, tick.time !== null);
   });
-  // A closed market pushes nothing for days, and what it did while the computer slept was heard by the server alone.
+  // Also use the server's answers: a closed market pushes no prices for days, and while the computer slept, only the
+  // server received prices.
   const stopPolling = subscribeBridgeAnswers((data) => {
     const now = steadyNow();
     for (const entry of connectionsOf(data)) {
@@ -104,8 +111,8 @@ export function followAccountQuotes(
   const stopJudging = followMarkets(judge);
   judge();
   /**
-   * The server doesn't know the prices of all symbols, and a closed market tells none by itself. One after the other: an
-   * order must not wait behind a long list of them.
+   * Loads the last price of symbols without a recent one, because the server doesn't know the prices of all symbols,
+   * and a closed market pushes none. Loads one price at a time, so that an order doesn't wait behind many requests.
    */
   const askSilent = async (id: string, names: ReadonlyMap<string, Watched>) => {
     for (const [name, watched] of names) {
@@ -115,7 +122,7 @@ export function followAccountQuotes(
       const last = await fetchTick(id, name);
       if (!last || !accounts.has(id) || watched.at !== at) continue;
       hear(watched, last, false);
-      // Nobody says of when it is.
+      // Nobody knows the time of this price, so mark it as old.
       watched.isOld = true;
     }
   };

@@ -6,7 +6,7 @@ import type { Lookup } from "../texts";
 import { formatPrice, formatSize } from "../ui";
 import { isLive, type RowFigures } from "./row-figures";
 
-/** What the AI trader holds of a row's symbol, and would buy or sell. */
+/** The AI trader's open positions and limit orders for a symbol. */
 export interface AiTrades {
   kind: "none" | "limit" | "long" | "short" | "mixed";
   positions: readonly KiPosition[];
@@ -21,11 +21,11 @@ export function aiTradesOf(symbol: string, stand: Pick<KiTerminalStand, "positio
   return { kind: sides.size > 1 ? "mixed" : side, positions, limits };
 }
 
-/** The list is kept as the server sent it. */
+/** Checks the type of `symbol`, because the list is stored exactly as the server has sent it. */
 const isOf = (trade: { symbol?: unknown } | null, symbol: string) =>
   typeof trade?.symbol === "string" && isSameMarket(trade.symbol, symbol);
 
-/** A line for each position and each limit. */
+/** Returns a line of text for each position and each limit order. */
 export function aiTradesText(t: Lookup, symbol: string, { positions, limits }: AiTrades, figures: RowFigures): string {
   const price = (value: number | null | undefined) => formatPrice(value, marketDigits(symbol, value));
   const direction = (side: KiSide) => t(side === "long" ? "watchlist.kiDirectionLong" : "watchlist.kiDirectionShort");

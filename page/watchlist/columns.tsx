@@ -16,9 +16,9 @@ import type { WatchRow } from "./watch-rows";
 export interface ColumnOptions {
   t: Lookup;
   book: FigureBook;
-  /** The text is smaller, and says no more of a row's prices than that they are missing. */
+  /** True in a narrow list. The text is smaller then, and the source of a price is shown only if there is no price. */
   isCompact: boolean;
-  /** The least width of a button, in pixels at normal text size. */
+  /** The minimum width of a button, in pixels at normal text size. */
   press: number;
   remove: (symbol: string) => void;
 }
@@ -62,7 +62,10 @@ export function watchlistColumns({ t, book, isCompact, press, remove }: ColumnOp
   ];
 }
 
-/** The texts come from the columns: hundreds of cells that each listen to the language would slow the scrolling. */
+/**
+ * The cells get `t` from the columns, because scrolling would be slow if each of hundreds of cells followed the
+ * language.
+ */
 interface CellProps {
   t: Lookup;
   symbol: string;
@@ -151,7 +154,7 @@ function Change({ symbol, book }: Omit<CellProps, "t">) {
   const figures = book.useFigures(symbol);
   const change = dayChange(figures);
   if (change === null) return <span className={styles.none}>—</span>;
-  // A loss that rounds to nothing reads "+0.00", and has the colour of it.
+  // Choose the colour by the text, because a tiny loss is rounded to "+0.00".
   const text = formatProfit(change);
   const tone = figures.isOld || figures.rests ? styles.old : text.startsWith("+") ? styles.up : styles.down;
   return <span className={tone}>{text}%</span>;

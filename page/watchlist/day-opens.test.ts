@@ -41,7 +41,7 @@ const row = (symbol: string, connectionId: string, platform = "mt5") => ({
   isWatchedByAi: false,
 });
 
-test("the day of an account elsewhere is told by one of this computer that has the symbol, or by the traded exchange", async () => {
+test("for an account elsewhere, the open price comes from a local account or the active exchange", async () => {
   asked.mockResolvedValue({ bars: [{ open: 1.1 }, { open: 1.2 }] });
   askedExchange.mockResolvedValue([{ open: 94_000 }, { open: 95_000 }]);
   const book = new FigureBook();
@@ -55,7 +55,7 @@ test("the day of an account elsewhere is told by one of this computer that has t
   expect(asked.mock.calls).toEqual([["here", "EURUSD.m", "D1", 0, 2]]);
 });
 
-test("a new day begins within two minutes, whenever the list was opened", async () => {
+test("the open price of a new day is loaded within two minutes, whenever the list was opened", async () => {
   vi.useFakeTimers({ now: Date.UTC(2026, 2, 4, 23, 50) });
   onTestFinished(() => void vi.useRealTimers());
   askedExchange.mockImplementation(async () => [{ open: new Date().getUTCDate() }]);
@@ -65,7 +65,7 @@ test("a new day begins within two minutes, whenever the list was opened", async 
   expect(book.of("BTCUSDT").open?.price).toBe(4);
   await vi.advanceTimersByTimeAsync(3 * 60_000);
   expect(book.of("BTCUSDT").open?.price).toBe(5);
-  // After a day's sleep it is not even one.
+  // After the computer has slept for a day, it takes only a few seconds.
   vi.setSystemTime(Date.now() + 24 * 3_600_000);
   await vi.advanceTimersByTimeAsync(5000);
   expect(book.of("BTCUSDT").open?.price).toBe(6);

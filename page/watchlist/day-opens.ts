@@ -6,14 +6,17 @@ import { steadyNow, worldTime } from "../state/when";
 import type { FigureBook } from "./figure-book";
 import type { WatchRow } from "./watch-rows";
 
-/** An account that has just started often has no day bars yet. */
+/** An account that has just started often has no daily bars yet, so try again after this time. */
 const MISSING_AGAIN_MS = 60_000;
-/** Read again at the same minutes of each hour, as days begin there; and not once only, as the first price may be late. */
+/**
+ * All open prices are loaded again every ten minutes, on the full hour too, because days begin on a full hour. They are
+ * loaded more than once a day, because the first price of a day may come late.
+ */
 const ALL_AGAIN_MS = 10 * 60_000;
-/** A timer waits on after a sleep of the computer, when the day may be another one. */
+/** Check the time this often instead of setting one long timer, because timers stop while the computer sleeps. */
 const LOOK_EVERY_MS = 5000;
 
-/** Reads where each row's day began, one row after the other. Answers how to stop. */
+/** Loads the day's open price for each row, one row after the other. Returns a function that ends this. */
 export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () => void {
   let hasEnded = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -55,8 +58,9 @@ async function readDayOpen(symbol: string, account: PriceAccount): Promise<numbe
 }
 
 /**
- * Only the bridge of this computer tells an account's days: for one elsewhere, another that has the symbol does, or the
- * exchange that is traded. No other one, as its days begin at another hour.
+ * Returns the account to load the day's open price from, or null. The bridge on this computer can't load bars of an
+ * account on another computer. For such an account, this is another account with the symbol, or the active exchange.
+ * Other exchanges aren't used, because their days begin at another hour.
  */
 function tellerOf(symbol: string, account: PriceAccount): PriceAccount | null {
   const known = knownAccounts();

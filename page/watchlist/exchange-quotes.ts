@@ -4,11 +4,11 @@ import { steadyNow } from "../state/when";
 import type { RowQuote } from "./row-figures";
 
 const EVERY_MS = 2500;
-/** The exchange answers twenty questions a second; a long list is asked in turns, and still often enough to stay fresh. */
+/** The exchange answers at most 20 requests a second, so a long list is requested in parts. */
 const AT_ONCE = 20;
 const TURN_MS = 1250;
 
-/** Prices of symbols that trade on an exchange. Answers how to stop. */
+/** Calls `take` again and again with the prices of an exchange's symbols. Returns a function that ends this. */
 export function followExchangeQuotes(symbols: readonly string[], take: (quotes: RowQuote[]) => void): () => void {
   if (symbols.length === 0) return () => {};
   const all = new Set(symbols);

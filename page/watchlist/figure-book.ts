@@ -10,7 +10,10 @@ import {
   withQuotes,
 } from "./row-figures";
 
-/** The figures of one watchlist. Each cell reads its own, so that a price renders no more than itself. */
+/**
+ * The prices and other figures of one watchlist. Each cell subscribes only to its own row, so a new price doesn't
+ * render the other rows.
+ */
 export class FigureBook {
   private readonly _shown = createStore<{ rows: FiguresBySymbol }>(() => ({ rows: new Map() }));
   private _rows: FiguresBySymbol = new Map();
@@ -24,7 +27,7 @@ export class FigureBook {
 
   readonly take = (quotes: readonly RowQuote[]): void => this._set(withQuotes(this._rows, quotes));
 
-  /** For symbols that have no source at all. */
+  /** Call for symbols that have no source of prices. */
   clear(symbols: readonly string[]): void {
     const cleared = symbols.map((symbol) => [symbol, { ...NO_FIGURES, source: "none" }] as const);
     this._set(new Map<string, RowFigures>([...this._rows, ...cleared]));
@@ -40,12 +43,12 @@ export class FigureBook {
     this._set(withAges(this._rows, steadyNow()));
   }
 
-  /** A symbol that comes back later begins anew. */
+  /** Forgets all other symbols, so that a symbol that is added again later doesn't start with an old price. */
   keepOnly(symbols: ReadonlySet<string>): void {
     this._set(new Map([...this._rows].filter(([symbol]) => symbols.has(symbol))));
   }
 
-  /** While nobody sees the list, nothing is drawn; the figures go on. */
+  /** With true, new figures are stored, but not rendered. Use this while the user can't see the list. */
   rest(rests: boolean): void {
     this._rests = rests;
     this._set(this._rows);

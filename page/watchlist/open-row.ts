@@ -8,7 +8,7 @@ import { sendEvent } from "../state/window-events";
 import { chooseAccount, placeOf, showInLinkGroup } from "../state/workspace/panel-links";
 import type { WatchRow } from "./watch-rows";
 
-/** Brings the row's symbol to all panels of a group, with the account that trades it. */
+/** Shows the row's symbol in all panels of a link group, and chooses the account for it. */
 export function openRow(row: WatchRow, group: LinkGroup): void {
   if (group !== "none") showInLinkGroup(group, ...tradedAt(group, row));
 }
@@ -23,19 +23,22 @@ export function openRowInTrade(row: WatchRow): void {
   sendEvent("brantel:open-panel", { id: "trade", symbol, account });
 }
 
-/** What the account that trades the symbol calls it, and that account where there is one. */
+/**
+ * Returns the symbol's name at the row's account, and this account. Returns only the name if the user trades the symbol
+ * on another account.
+ */
 function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, account?: SymbolBinding] {
   const { connections, bindings } = BrokerStore.getState();
   const boundId = bindingOf(symbol, { bindings, connections, place })?.connectionId;
-  // While the account that trades the symbol is away, the panels ask before another one does.
+  // If the user has chosen another account, which may be disconnected, don't replace that choice here.
   const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
   const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);
   if (!account || !connection) return [symbol];
-  // The row has the account for its price; the user may have told a ticket there another one.
+  // The row's account only provides the price. Keep another account that the user has chosen in an order ticket.
   const answered = [symbol, account.name].find((name) => isAnsweredOtherwise(place, name, account.connectionId));
   if (answered !== undefined) return [answered];
   const chosen = bindingForConnection(connection);
-  // The panels look up the account's name, the list its own.
+  // The panels look up the choice by the account's name for the symbol, but the watchlist by the row's, so store both.
   if (account.name !== symbol) chooseAccount(place, symbol, chosen);
   return [account.name, chosen];
 }

@@ -2,31 +2,31 @@ import type { Quote } from "../feeds/rest/quotes";
 
 export type QuoteSource = Quote["source"] | "loading" | "broker";
 
-/** What a row shows besides its symbol. */
+/** The prices and other figures in a row of the watchlist. */
 export interface RowFigures {
-  /** 0 while none is known. */
+  /** 0 while no price is known. */
   bid: number;
   ask: number;
   source: QuoteSource;
-  /** `steadyNow` of the last live quote; 0 for none. */
+  /** When the last live price came, by `steadyNow`, or 0 if none has come. */
   at: number;
-  /** Nobody has confirmed the price for a while. */
+  /** True if no source has confirmed the price for a while. */
   isOld: boolean;
-  /** The market is closed. */
+  /** True if the market is closed. */
   rests: boolean;
   open: DayOpen | null;
 }
 
 export interface DayOpen {
   price: number;
-  /** Whose day it is. */
+  /** The id of the connection whose day this is, because days begin at different hours. */
   from: string;
 }
 
 export interface RowQuote extends Pick<RowFigures, "bid" | "ask" | "source"> {
   symbol: string;
   at: number;
-  /** Nobody knows how long the price has stood. */
+  /** True if the age of the price is unknown. */
   isOld?: boolean;
   rests?: boolean;
 }
@@ -54,13 +54,13 @@ export function withQuotes(rows: FiguresBySymbol, quotes: readonly RowQuote[]): 
   for (const { symbol, bid, ask, source, at, isOld = false, rests = false } of quotes) {
     const last = next.get(symbol) ?? NO_FIGURES;
     if (isLive({ bid, source })) next.set(symbol, { ...last, bid, ask, source, at, isOld, rests });
-    // One question without an answer says nothing: the price stays until it is old.
+    // A single request without a price means little, so keep the last price until it is old.
     else if (!isLive(last) || last.isOld) next.set(symbol, { ...last, bid: 0, ask: 0, source: "none" });
   }
   return next;
 }
 
-/** Marks the prices that have become old; the same map when none has. */
+/** Marks the prices that have become old. Returns the same map if there are none. */
 export function withAges(rows: FiguresBySymbol, now: number): FiguresBySymbol {
   const aged = [...rows].filter(
     ([, figures]) => !figures.isOld && isLive(figures) && now - figures.at > patience(figures),
@@ -72,7 +72,7 @@ export function withAges(rows: FiguresBySymbol, now: number): FiguresBySymbol {
 
 const patience = ({ source }: RowFigures) => (source === "broker" ? BROKER_QUOTE_STALE_MS : MARKET_QUOTE_STALE_MS);
 
-/** Since the day's open, in percent. */
+/** Returns the change since the day's open price, in percent. */
 export function dayChange(figures: RowFigures): number | null {
   const { bid, open } = figures;
   return open && isLive(figures) ? ((bid - open.price) / open.price) * 100 : null;

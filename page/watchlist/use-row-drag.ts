@@ -1,14 +1,14 @@
 import { type PointerEvent, useMemo } from "react";
 import { FavoritesStore } from "../state/workspace/favorites-store";
 
-/** Below that it is a click. */
+/** If the pointer moves less than this, the press counts as a click. */
 const DRAG_PX = 5;
 const SCROLL_PX = 12;
 
 interface Drag {
   symbol: string;
   startY: number;
-  /** The row that shows where the symbol would go. */
+  /** The row that is marked as the place for the symbol. */
   over: HTMLElement | null;
 }
 
@@ -18,7 +18,10 @@ export const rowOf = (target: EventTarget | null): HTMLElement | null =>
 export const symbolOf = (row: Element | null | undefined): string | null =>
   row?.querySelector("[data-symbol]")?.getAttribute("data-symbol") ?? null;
 
-/** Moves a favourite to another place of the list by its row. Nothing is rendered before it is dropped. */
+/**
+ * Lets the user drag a favourite to another place in the list. Marks rows with attributes, so nothing renders until the
+ * drop.
+ */
 export function useRowDrag(canMove: (symbol: string) => boolean) {
   return useMemo(() => {
     let drag: Drag | null = null;
@@ -45,7 +48,7 @@ export function useRowDrag(canMove: (symbol: string) => boolean) {
         if (!drag || (!place.hasAttribute("data-dragging") && Math.abs(clientY - drag.startY) < DRAG_PX)) return;
         if (!place.hasAttribute("data-dragging")) {
           place.setAttribute("data-dragging", "");
-          // The click that follows then belongs to no row.
+          // Capture the pointer, so that the click after the drop doesn't select a row.
           place.setPointerCapture(pointerId);
         }
         scrollAtEdge(place, clientY);

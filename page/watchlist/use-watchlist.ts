@@ -18,11 +18,11 @@ const LOOK_AT_AGES_MS = 5000;
 export interface Watchlist {
   rows: readonly WatchRow[];
   book: FigureBook;
-  /** No account is there that could price them, and none is on its way. */
+  /** True if no account is connected, and none is expected to connect soon. */
   lacksAccount: boolean;
 }
 
-/** The rows of a watchlist, and their prices for as long as it is mounted. */
+/** Returns the rows of a watchlist, and keeps their prices current while the component is mounted. */
 export function useWatchlist(panelId: string): Watchlist {
   const rows = useRows(usePlace(panelId));
   const isPending = useAccountsKnown() === "coming";
@@ -39,7 +39,7 @@ export function useWatchlist(panelId: string): Watchlist {
     return followExchangeQuotes(symbols, book.take);
   }, [rows, book]);
   useEffect(() => {
-    // While an account is on its way, nobody can say that a symbol has no price.
+    // While accounts are still connecting, a symbol without an account may get one soon, so don't clear its price yet.
     if (!isPending) book.clear(rows.filter(({ account }) => !account).map(({ symbol }) => symbol));
   }, [rows, book, isPending]);
 
@@ -63,7 +63,7 @@ function useRows(place: string): readonly WatchRow[] {
     () => watchRows(favourites, aiSymbols, (symbol) => priceAccountOf(symbol, accounts)),
     [favourites, aiSymbols, accounts],
   );
-  // Most changes of the accounts leave the rows as they are: their prices go on undisturbed.
+  // Most changes to the accounts don't change the rows. Then keep the list, so that price subscriptions continue.
   const content = JSON.stringify(rows);
   return useMemo(() => rows, [content]);
 }

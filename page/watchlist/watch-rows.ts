@@ -4,12 +4,12 @@ import { isSameMarket } from "../state/accounts/symbols/instrument";
 export interface WatchRow {
   symbol: string;
   account: PriceAccount | null;
-  /** Stands here because the AI trader watches it; the user has not chosen it. */
+  /** True if the symbol isn't a favourite, and is listed only because the AI trader watches it. */
   isAiOnly: boolean;
   isWatchedByAi: boolean;
 }
 
-/** The user's favourites in their order, and what the AI trader watches besides. */
+/** Returns the user's favourites in their order, and then the other symbols that the AI trader watches. */
 export function watchRows(
   favourites: readonly string[],
   aiSymbols: readonly string[],

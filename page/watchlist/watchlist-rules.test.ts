@@ -30,12 +30,12 @@ test.each([
   ["EURUSD", "EURUSD.PRO", ["EURUSD own"]],
   ["XAUEUR", "XAUUSD", ["XAUEUR own", "XAUUSD ai"]],
   ["XAUUSD", "BTCUSD", ["XAUUSD own", "BTCUSD ai"]],
-])("favourite %s, AI symbol %s", (favourite, ai, expected) => {
+])("rows for the favourite %s and the AI trader's symbol %s", (favourite, ai, expected) => {
   const rows = watchRows([favourite], [ai, ai], () => null);
   expect(rows.map(({ symbol, isAiOnly }) => `${symbol} ${isAiOnly ? "ai" : "own"}`)).toEqual(expected);
 });
 
-test("the account that prices a row", () => {
+test("the right account provides the price of a row, and the price for an alert", () => {
   setCryptoCatalogue(["BTCUSDT", "TONUSDT"], [], "bitget");
   const [a, b, exchange] = [connection("a"), connection("b"), connection("crypto-bitget", "crypto")];
   const known: KnownAccounts = {
@@ -56,16 +56,16 @@ test("the account that prices a row", () => {
   expect(of("EURUSD", { active: a })).toBe("a EURUSD.m");
   expect(of("GBPUSD")).toBe("a GBPUSD.m");
   expect(of("SPX500")).toBe("a US500");
-  // That one is a gold mine.
+  // This account's GOLD is a share of a mining company, not the metal.
   const share = { ...placeholderSymbol("GOLD"), path: "Stocks\\US" };
   const withShare = { ...listOf("b"), symbols: [share, placeholderSymbol("XAUUSD.x")] };
   expect(of("XAUUSD", { lists: [withShare] })).toBe("b XAUUSD.x");
-  // Nor is one lot of these what the trader knows by the name.
+  // One lot of EURUSDm or GOLDmicro is smaller than the user expects, so the normal symbols are used.
   const smaller = listOf("b", "EURUSDm", "EURUSD", "GOLDmicro", "GOLD");
   expect(["EURUSD.pro", "XAUUSD"].map((symbol) => of(symbol, { lists: [smaller] }))).toEqual(["b EURUSD", "b GOLD"]);
-  // Not the first pair of the same currency.
+  // Another pair with the same first currency, such as CHF/SGD, doesn't match.
   expect(["CHF/JPY", "CHFJPY", "CHF/SEK"].map((symbol) => of(symbol))).toEqual(["a CHF/JPY.m", "a CHF/JPY.m", null]);
-  // Its own account doesn't list it, and no other one's price may stand in.
+  // The account chosen for this symbol doesn't list it, and another account's price must not be shown instead.
   expect(of("USDJPY")).toBeNull();
   expect(of("BTCUSD")).toBe("b BTCUSD");
   const onExchange = { BTCUSD: boundTo("crypto-bitget", "crypto") };
@@ -74,7 +74,7 @@ test("the account that prices a row", () => {
   expect(of("ETHUSD")).toBeNull();
   expect(of("TONUSD", { connections: [a, b, { ...exchange, state: "unavailable" }] })).toBeNull();
 
-  // An alert is watched by whoever can, the active account first.
+  // Any account with the symbol can watch an alert, but the active account comes first.
   const watcherOf = (symbol: string, more: Partial<KnownAccounts> = {}) =>
     alertAccountOf(symbol, { ...known, ...more })?.connectionId;
   expect(["GBPUSD", "USDJPY", "US500", "TONUSD"].map((symbol) => watcherOf(symbol))).toEqual([
@@ -85,13 +85,13 @@ test("the account that prices a row", () => {
   ]);
   expect(watcherOf("BTCUSD", { active: exchange, activeNames: new Set(["BTCUSD"]) })).toBe("crypto-bitget");
   expect(watcherOf("JP225")).toBeUndefined();
-  // Listed at another exchange, whose prices nobody gets.
+  // Only OKX lists this pair, and the terminal gets no prices from there.
   setCryptoCatalogue(["WIFUSDT"], [], "okx");
   const okx = connection("crypto-okx", "crypto");
   expect(watcherOf("WIFUSD", { active: okx, activeNames: new Set(["WIFUSD"]) })).toBeUndefined();
 });
 
-test("a price gets old, and goes only when nobody has one for long", () => {
+test("a price stays until it is old, and is removed only if there is still no new one", () => {
   const quote = { symbol: "A", bid: 11, ask: 12, source: "bitget", at: 1000 } as const;
   const miss = { ...quote, bid: 5, source: "sample", at: 9000 } as const;
   const at = (rows: FiguresBySymbol) => rows.get("A");
@@ -112,7 +112,7 @@ test("a price gets old, and goes only when nobody has one for long", () => {
 const boundIn = (place: string, symbol: string) =>
   bindingOf(symbol, { ...BrokerStore.getState(), place })?.connectionId;
 
-test("a click binds the account's name and the row's own before the panels hear of it", () => {
+test("a click stores the account for both names of the symbol before the panels change", () => {
   BrokerStore.setState({ connections: [connection("a")], bindings: {} });
   const boundThen = vi.fn();
   const stop = SymbolGroupStore.subscribe(({ groupSymbols }) =>
@@ -133,7 +133,7 @@ test("a click binds the account's name and the row's own before the panels hear 
   expect(boundIn("green", "GBPUSD")).toBeUndefined();
 });
 
-test("a click never takes a symbol away from the account that trades it, though that one is away", () => {
+test("a click doesn't replace the account chosen for a symbol, even if that account is disconnected", () => {
   const bindings = { BTCUSD: boundTo("crypto-bitget", "crypto") };
   BrokerStore.setState({ connections: [connection("a")], bindings });
   openRow(
@@ -143,7 +143,7 @@ test("a click never takes a symbol away from the account that trades it, though 
   expect([BrokerStore.getState().bindings, SymbolGroupStore.getState().groupSymbols.red]).toEqual([bindings, "BTCUSD"]);
 });
 
-test("the trade panel is opened for what the account that trades the symbol calls it", () => {
+test("the trade panel opens with the account's own name for the symbol", () => {
   const open = vi.fn();
   const end = onEvent("brantel:open-panel", open);
   BrokerStore.setState({ connections: [connection("a")], bindings: {} });
@@ -157,7 +157,7 @@ test("the trade panel is opened for what the account that trades the symbol call
   expect(open).toHaveBeenCalledWith({ id: "trade", symbol: "GBPUSD.m", account: boundTo("a") });
 });
 
-test("what the AI trader holds of a symbol", () => {
+test("the AI trader's positions and limit orders for a symbol are summed up in one mark", () => {
   const trade = (id: string, symbol: string, richtung: "long" | "short") => ({ id, symbol, richtung });
   const stand = {
     positionen: [trade("1", "XAUUSD", "long"), trade("2", "BTCUSD", "long"), trade("3", "BTCUSD", "short")],

@@ -9,11 +9,11 @@ test.each([
   [180, 0.1],
   [1.084, 0.001],
   [0, 1],
-])("a price of %d is looked at in buckets of %d", (price, bucket) => {
+])("for a price of %d, the bucket size is %d", (price, bucket) => {
   expect(bookBucketSize(price)).toBe(bucket);
 });
 
-test("a price that is a multiple of its bucket opens it, whatever the bucket", () => {
+test("a price that is a multiple of the bucket size is the start of its bucket", () => {
   const wrong: number[][] = [];
   for (const bucket of [0.001, 0.002, 0.05, 0.1, 0.2, 0.5, 5])
     for (let index = 1; index < 2000; index++) {
@@ -25,7 +25,7 @@ test("a price that is a multiple of its bucket opens it, whatever the bucket", (
   expect(floorToBucket(95_437, 0)).toBe(95_437);
 });
 
-test("a book is summed in its buckets within reach of the mid", () => {
+test("a book is summed up in buckets, without prices far from the mid price", () => {
   const bids = new Map([
     [88, 1],
     [87.9, 9],
@@ -50,6 +50,6 @@ test.each([
   [59_000, true],
   [61_000, false],
   [Number.NaN, false],
-])("a book stamped %d ms from now is fresh: %s", (offset, fresh) => {
+])("a book whose time differs by %d ms from now is fresh: %s", (offset, fresh) => {
   expect(isFreshBook(1e12 + offset, 1e12)).toBe(fresh);
 });

@@ -1,34 +1,43 @@
-/** Both sides of a book: price to quantity in coins. */
+/** Both sides of an order book. Each map contains the quantity in coins by price. */
 export interface BookMaps {
   bids: ReadonlyMap<number, number>;
   asks: ReadonlyMap<number, number>;
 }
 
-/** [price, quantity in coins] */
+/** The lowest price of a bucket, and the quantity in coins within the bucket. */
 type Bucket = [price: number, quantity: number];
 
-/** 0.05 % of the price, rounded up to 1, 2 or 5 of its power of ten. */
+/** Returns 0.05 % of the price, rounded up to 1, 2 or 5 times a power of ten. */
 export function bookBucketSize(price: number): number {
   const raw = Math.abs(price) * 0.0005;
   if (!Number.isFinite(raw) || raw <= 0) return 1;
   const power = Math.floor(Math.log10(raw));
-  // Read from a text, as powers of ten are not always exact.
+  // Parse the number from a string, because calculated powers of ten aren't always exact.
   return [1, 2, 5].map((step) => Number(`${step}e${power}`)).find((size) => size >= raw) ?? Number(`1e${power + 1}`);
 }
 
-/** The largest multiple of the bucket that is not above the price; equal buckets are equal numbers. */
+/**
+ * Returns the largest multiple of `bucket` that isn't above the price. Prices in the same bucket give exactly the same
+ * number, so the result can be used as a key.
+ */
 export function floorToBucket(price: number, bucket: number): number {
   if (!(bucket > 0)) return price;
   const count = bucketIndex(price, bucket);
   const perUnit = Math.round(1 / bucket);
-  // Divided by a whole number the result is exact to the last digit, where a product would not be.
+  // Dividing by a whole number is exact: 3 / 10 gives 0.3, but 3 * 0.1 gives 0.30000000000000004.
   return Math.abs(perUnit * bucket - 1) < 1e-9 ? count / perUnit : count * bucket;
 }
 
-/** How many buckets lie below a price. 0.3 is three buckets of 0.1, though their quotient is a hair below 3. */
+/**
+ * Returns how many buckets lie below a price. The small addition is needed because 0.3 / 0.1 gives slightly less than
+ * 3.
+ */
 export const bucketIndex = (price: number, bucket: number): number => Math.floor(price / bucket + 1e-9);
 
-/** The quantities of each bucket within `pct` % of the mid, by rising price. */
+/**
+ * Adds up the quantities in each bucket. Leaves out prices further than `pct` % from `mid`. The lowest price comes
+ * first.
+ */
 export function bucketBook(
   bids: ReadonlyMap<number, number>,
   asks: ReadonlyMap<number, number>,
@@ -48,7 +57,7 @@ export function bucketBook(
   return { b: sumsOf(bids), a: sumsOf(asks) };
 }
 
-/** Adds what is a price and a quantity above 0 to the quantities that stand there already. */
+/** Adds the quantities of `levels` to `sums`. Skips levels whose price or quantity isn't a positive number. */
 export function addLevels(sums: Map<number, number>, levels: Iterable<readonly [number, number]>): void {
   for (const [price, quantity] of levels)
     if (price > 0 && quantity > 0 && Number.isFinite(price) && Number.isFinite(quantity)) addTo(sums, price, quantity);

@@ -1,30 +1,36 @@
 import { numberOf } from "../numbers";
 
-/** How many levels of each side are in it. */
+/** How many levels of each side the checksum covers. */
 const LEVELS = 25;
-/** A book that disagrees on one line after the other speaks against the reckoning: better that book than none. */
+/** After so many wrong checksums in a row, assume that our calculation is wrong, and show the book anyway. */
 const MOST_DISAGREEMENTS = 3;
 
 type Levels = readonly { price: number }[];
 
-/** Tells by Bitget's checksum whether a book lacks a change. It is made of the very texts in which the levels came. */
+/**
+ * Finds out by Bitget's checksum whether a book lacks a change. The checksum is calculated from the prices and sizes
+ * exactly as Bitget has written them, so this class stores those strings.
+ */
 export class BookChecksum {
   private readonly _bids = new Map<number, string>();
   private readonly _asks = new Map<number, string>();
   private _disagreements = 0;
 
-  /** A whole book follows. */
+  /** Call before the push with a whole book. */
   begin(): void {
     this._bids.clear();
     this._asks.clear();
   }
 
-  /** To be asked once with every push, and with the best levels of the book that it leads to. */
+  /**
+   * Returns true if the checksum shows that the book is wrong. Call once for every push, with the book's best levels
+   * after the push.
+   */
   disagrees(push: Record<string, unknown>, bids: Levels, asks: Levels): boolean {
     keepTexts(this._bids, push.bids);
     keepTexts(this._asks, push.asks);
     const checksum = numberOf(push.checksum);
-    // Not every push has one.
+    // Some pushes have no checksum.
     if (!Number.isFinite(checksum) || checksum === 0) return false;
     const texts: string[] = [];
     for (let at = 0; at < LEVELS; at++) {
@@ -57,7 +63,7 @@ const CRC_TABLE = Int32Array.from({ length: 256 }, (_, byte) => {
   return crc;
 });
 
-/** Of a text of plain letters and digits, as a signed number. */
+/** Returns the CRC-32 of an ASCII string. The result is a signed number, like Bitget's checksum. */
 function crc32(text: string): number {
   let crc = -1;
   for (let at = 0; at < text.length; at++)

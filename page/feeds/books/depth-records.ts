@@ -1,12 +1,12 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { numberOf } from "../numbers";
 
-/** [price, quantity in coins] */
+/** A price and the quantity there: in contracts for OKX's swaps, else in coins. */
 export type DepthLevel = [price: number, quantity: number];
 
-/** What changed in a full book; a quantity of 0 takes its price out. */
+/** Changes to an order book. A quantity of 0 removes the price from the book. */
 export interface DepthDiff {
-  /** The first and the last of the updates in it, as the exchange numbers them. */
+  /** The numbers of the first and the last update in this record, as the exchange counts them. */
   U: number;
   u: number;
   b: DepthLevel[];
@@ -34,8 +34,8 @@ export function parseDepthSnapshot(value: unknown): DepthSnapshot | null {
 }
 
 /**
- * What a channel of OKX or Bitget says of a book, whole or changed. Bitget doesn't number it: then any follows the one
- * before, as no comparison holds for a number that is none.
+ * Reads a whole book or a change from a channel of OKX or Bitget. Bitget's messages have no numbers, so `U` and `u` are
+ * NaN. Every comparison with NaN is false, so `OrderBookState` never finds a gap there.
  */
 export const parseChannelDiff = ({ seqId, prevSeqId, bids, asks }: Record<string, unknown>): DepthDiff => ({
   U: numberOf(prevSeqId) + 1,

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setWindowSeen } from "../../ui/window-sight";
 import { type AggregateBook, followAggregateBook } from "./follow-aggregate-book";
 
-/** What the server answers, by the end of the route. */
+/** The server's answers to requests for the live book, and for the recorded books of a symbol. */
 let answers: { live: () => object; bands: (symbol: string) => object };
 let asked: string[];
 let books: AggregateBook[];
@@ -38,7 +38,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("while the live book fails, the last minute's stands in, under the name that the server knows", async () => {
+test("while the live book fails, the last recorded book is used, under the name that the server knows", async () => {
   const frames = [book(1), book(2)];
   answers = {
     live: () => failed(503),
@@ -59,7 +59,7 @@ test("while the live book fails, the last minute's stands in, under the name tha
   expect(books).toHaveLength(received);
 });
 
-test("nobody asks for the whole book while the terminal is in the tray", async () => {
+test("the book isn't requested while the terminal is in the tray", async () => {
   answers = { live: () => good({ ok: true, ...book(1) }), bands: () => failed(500) };
   const stop = followAggregateBook("BTCUSD", (next) => books.push(next));
   await pass(0);
@@ -72,7 +72,7 @@ test("nobody asks for the whole book while the terminal is in the tray", async (
   stop();
 });
 
-test("a refusal ends it, a lost connection doesn't", async () => {
+test("a 403 response ends the requests, a lost connection doesn't", async () => {
   answers = { live: () => failed(0), bands: () => failed(500) };
   followAggregateBook("BTCUSD", (next) => books.push(next));
   await pass(5000);

@@ -19,17 +19,17 @@ export interface AggregateBook {
   maps: BookMaps;
   ts: number;
   mid: number | null;
-  /** Used only while `isFreshBook(ts, now, maxAgeMs)` holds. */
+  /** How old the book may get. An older one must not be used (see `isFreshBook`). */
   maxAgeMs: number;
 }
 
-/** Ends the poll: the server has no such book for this user or symbol. */
+/** This result ends the requests, because the server has no such book for this user or symbol. */
 const OFF = "off";
 type Reading = AggregateBook | typeof OFF | null;
 
 /**
- * The futures book over all exchanges, every two seconds until the answer is called. While the server has no live one,
- * its recording of the last minute stands in.
+ * Calls `onBook` every two seconds with the futures order book over all exchanges. While the server has no live book,
+ * the last recorded one is used. Returns a function that ends the requests.
  */
 export function followAggregateBook(symbol: string, onBook: (book: AggregateBook) => void): () => void {
   const readMinute = minuteReader(symbol);
@@ -66,7 +66,7 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
   }
 }
 
-/** The server may know the market by one of its names only. */
+/** Tries the names of the market one after the other, because the server may know only one of them. */
 function minuteReader(symbol: string): (signal: AbortSignal) => Promise<Reading> {
   const names = historySymbolCandidates(symbol);
   let nextAt = Number.NEGATIVE_INFINITY;

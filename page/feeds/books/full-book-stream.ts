@@ -13,11 +13,11 @@ const FULL_BOOK_WATCHDOG_MS = 5000;
 const SNAPSHOT_LEVELS = 5000;
 
 export interface FullBookSnapshot {
-  /** ms */
+  /** The time in ms. */
   ts: number;
-  /** Null for an empty book. */
+  /** Null if the book is empty. */
   mid: number | null;
-  /** Price to quantity: the book itself, to be read during the call. It goes on changing afterwards. */
+  /** The quantity by price. These maps are the live book and change later, so read them only during the call. */
   bids: ReadonlyMap<number, number>;
   asks: ReadonlyMap<number, number>;
   synced: true;
@@ -26,7 +26,10 @@ export interface FullBookSnapshot {
 
 type Listener = (book: FullBookSnapshot) => void;
 
-/** Keeps the whole book of one symbol: diffs wait for a snapshot, and after a missing one for the next. No end to tries. */
+/**
+ * Keeps the whole order book of one symbol. Changes wait for a snapshot of the book. If a change is missing, a new
+ * snapshot is requested. The stream never gives up.
+ */
 export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   protected override readonly watchdogMs = FULL_BOOK_WATCHDOG_MS;
   private readonly _snapshot: WholeBookRequest;
@@ -42,7 +45,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   }
 
   addListener(listener: Listener): () => void {
-    // Its own function, so that one listener can be added twice.
+    // Wrap the listener in a new function, so that the same listener can be added twice.
     const own: Listener = (book) => listener(book);
     this._listeners.add(own);
     return () => this._listeners.delete(own);
@@ -58,7 +61,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
     this._state.markUnsynced();
   }
 
-  /** Listeners would take the last state for the present one. */
+  /** Passes on no book until the next snapshot, because listeners would take the old book for the current one. */
   protected override closed(): void {
     this._state.markUnsynced();
   }
@@ -98,7 +101,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   private _emit(): void {
     const state = this._state;
     if (this._listeners.size === 0 || !state.isSynced()) return;
-    // The price has come to a wall that was taken away while nobody listened.
+    // The book contains an old level that the price has passed since, so request a new snapshot with the next change.
     if (state.isCrossed()) {
       state.markUnsynced();
       return;
@@ -115,7 +118,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
       try {
         listener(book);
       } catch (error) {
-        // The others still want theirs.
+        // Continue, so that the other listeners get the book, too.
         console.error(error);
       }
     }

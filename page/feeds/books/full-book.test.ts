@@ -13,13 +13,13 @@ const DEPTH_URL = "https://binance.test/api/v3/depth?symbol=BTCUSDT&limit=5000";
 const refused = () => new Response("", { status: 503 });
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-// An hour of books takes a busy machine longer than other tests may.
+// Simulating an hour takes longer than the default time limit if the machine is busy.
 vi.setConfig({ testTimeout: 120_000 });
 
 let clock: WorldClock;
 let market: PriceProcess;
 let binance: Venue;
-/** Ends the test's subscription, also when it fails: else it would go on in the next one. */
+/** Ends the test's subscription. A failed test would otherwise leave the subscription running in the next test. */
 let stop: (() => void) | undefined;
 let network: InstantNetwork;
 
@@ -28,7 +28,7 @@ beforeEach(() => {
   network = new InstantNetwork();
   ({ clock, market } = network);
   ({ binance } = network.exchanges);
-  // A diff every two seconds is enough to go wrong.
+  // Slow the market down to a change every two seconds, which is enough for these tests.
   clock.speed(0.05);
   for (const [name, value] of Object.entries(network.globals)) vi.stubGlobal(name, value);
 });
@@ -40,7 +40,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** What a book holds between the outermost prices of a snapshot; further out, old walls may be left. */
+/** Returns the book's levels within the price range of a snapshot. Further away, the book may contain old levels. */
 function within({ bids, asks }: DepthSnapshot, book: FullBookSnapshot) {
   const prices = [...bids, ...asks].map(([price]) => price);
   const [low, high] = [Math.min(...prices), Math.max(...prices)];
@@ -49,7 +49,7 @@ function within({ bids, asks }: DepthSnapshot, book: FullBookSnapshot) {
   return { bids: sideOf(book.bids).reverse(), asks: sideOf(book.asks) };
 }
 
-test("after an hour of lost diffs, outages and leaps the book is the exchange's own, level by level", async () => {
+test("after an hour of lost messages, outages and price jumps, every level equals the exchange's own", async () => {
   let book: FullBookSnapshot | undefined;
   stop = subscribeFullBook("BTCUSD", (next) => {
     book = next;
@@ -69,7 +69,7 @@ test("after an hour of lost diffs, outages and leaps the book is the exchange's 
       await pass(50_000);
       binance.sockets.silent = false;
     },
-    // The price leaves the old book behind while nobody listens, up and down.
+    // While the connection is down, the price jumps far away from the old book, up or down.
     async () => {
       network.isDown = true;
       binance.dropSockets();
@@ -97,7 +97,7 @@ test("after an hour of lost diffs, outages and leaps the book is the exchange's 
   }
 });
 
-test("without a line there is no book, however old the last one is", async () => {
+test("no book is passed on while there is no connection", async () => {
   const listener = vi.fn();
   stop = subscribeFullBook("BTCUSD", listener);
   await pass(3000);
@@ -113,7 +113,7 @@ test("without a line there is no book, however old the last one is", async () =>
   expect(listener).toHaveBeenCalled();
 });
 
-test("a snapshot that never comes is asked for again, ever more rarely", async () => {
+test("a missing snapshot is requested again, less and less often", async () => {
   network.refusal = null;
   const listener = vi.fn();
   stop = subscribeFullBook("BTCUSD", listener);
@@ -128,7 +128,7 @@ test("a snapshot that never comes is asked for again, ever more rarely", async (
   expect(listener).toHaveBeenCalled();
 });
 
-test("subscribers share one line, and the last one closes it", async () => {
+test("subscribers share one connection, which closes with the last subscription", async () => {
   const [first, second] = [vi.fn(), vi.fn()];
   const ending = new AbortController();
   const stopFirst = subscribeFullBook("BTCUSD", first, ending.signal);
@@ -152,8 +152,8 @@ test("subscribers share one line, and the last one closes it", async () => {
   expect(network.opened).toBe(1);
 });
 
-// The last one, as the page remembers for its whole run how long it has to wait.
-test("while the exchange's allowance is used up nothing is asked, and no ban is risked", async () => {
+// This must be the last test, because the page remembers the exchange's pause until it is reloaded.
+test("after too many requests, no snapshot is requested until the exchange's pause is over", async () => {
   while (binance.read(DEPTH_URL).status !== 429);
   const listeners = ["BTCUSD", "ETHUSD"].map((symbol) => {
     const listener = vi.fn();

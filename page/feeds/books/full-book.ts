@@ -12,8 +12,8 @@ const books = new Map<string, SharedBook>();
 export const hasFullBook = (symbol: string): boolean => binanceDepthSymbolOf(symbol) !== null;
 
 /**
- * The whole book of a symbol, once a second while it is known to be complete. All subscribers share one; it is closed
- * with the last of them.
+ * Calls `listener` once a second with the whole order book, while the book is known to be complete. All subscribers of
+ * a symbol share one connection, which closes with the last subscription.
  */
 export function subscribeFullBook(
   symbol: string,

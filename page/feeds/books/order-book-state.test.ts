@@ -12,7 +12,7 @@ beforeEach(() => {
   book = new OrderBookState();
 });
 
-test("diffs that came before the snapshot follow it in their order, without those it knows", () => {
+test("changes from before the snapshot are applied in their order, except those that it contains", () => {
   for (const early of [diff(13, 14, [[99, 4]]), diff(11, 12, [[99, 3]]), diff(5, 10, [[98, 9]])])
     expect(book.handleDiff(early)).toBe("buffered");
   expect(snapshot(10, [[99, 1]], [[101, 1]])).toBe(true);
@@ -21,13 +21,13 @@ test("diffs that came before the snapshot follow it in their order, without thos
   expect(book.mid()).toBe(100);
 });
 
-test("a missing diff is noticed, and the one that showed it follows the next snapshot", () => {
+test("a missing change is detected, and the change after the gap is applied to the next snapshot", () => {
   snapshot(10, [[99, 1]], [[101, 1]]);
   expect(book.handleDiff(diff(8, 10, [[99, 0]]))).toBe("dropped");
   expect(book.handleDiff(diff(9, 11, [[99, 2]]))).toBe("applied");
   expect(book.handleDiff(diff(13, 13, [[98, 5]]))).toBe("gap");
   expect(book.isSynced()).toBe(false);
-  // One from before the gap doesn't join on.
+  // A snapshot from before the gap doesn't close the gap.
   expect(snapshot(11, [[99, 2]], [[101, 1]])).toBe(false);
   book.handleDiff(diff(14, 14, [], [[101, 0]]));
   expect(snapshot(13, [[98, 5]], [[101, 1]])).toBe(true);
@@ -35,7 +35,7 @@ test("a missing diff is noticed, and the one that showed it follows the next sna
   expect(book.mid()).toBe(98);
 });
 
-test("a snapshot clears its own reach and what the price has left behind, and keeps far walls", () => {
+test("a snapshot replaces the levels in its range, removes those that the price has passed, and keeps far ones", () => {
   const far: DepthLevel[] = [
     [80, 1],
     [95, 1],
@@ -45,7 +45,7 @@ test("a snapshot clears its own reach and what the price has left behind, and ke
     [98, 1],
     [130, 1],
   ]);
-  // The price rose past the old asks.
+  // The price has risen above the old asks.
   snapshot(
     2,
     [
@@ -58,11 +58,11 @@ test("a snapshot clears its own reach and what the price has left behind, and ke
     [80, 110, 90],
     [130, 112],
   ]);
-  // And fell below the old bids.
+  // The price has fallen below the old bids.
   snapshot(3, [[60, 1]], [[62, 1]]);
   expect(prices()).toEqual([[60], [130, 112, 62]]);
   expect(book.isCrossed()).toBe(false);
-  // A wall that was kept may long be gone: when the price gets there, it shows.
+  // A kept level may no longer exist. This shows when the price reaches the level.
   book.handleDiff(diff(4, 4, [[115, 1]], [[62, 0]]));
   expect(book.isCrossed()).toBe(true);
 });

@@ -1,22 +1,22 @@
 import type { DepthDiff, DepthLevel, DepthSnapshot } from "./depth-records";
 
-/** Price to quantity in coins. */
+/** Maps each price to the quantity there. */
 export type PriceMap = Map<number, number>;
 
 const FULL_BOOK_PENDING_CAP = 20_000;
 
-/** A whole order book, kept from a snapshot and the numbered diffs after it. A missing diff is noticed. */
+/** An order book that is built from a snapshot and the numbered changes (diffs) after it. Detects a missing diff. */
 export class OrderBookState {
   private readonly _bids: PriceMap = new Map();
   private readonly _asks: PriceMap = new Map();
   private _lastUpdateId = 0;
   private _isSynced = false;
-  /** Diffs that wait for a snapshot, oldest first. */
+  /** The diffs that wait for a snapshot. */
   private _pending: DepthDiff[] = [];
 
   isSynced = (): boolean => this._isSynced;
   getLastUpdateId = (): number => this._lastUpdateId;
-  /** Live, like the asks: copying thousands of levels every second would cost more than keeping them. */
+  /** Returns the live map, which changes later, because copying thousands of levels every second would be slow. */
   getBids = (): ReadonlyMap<number, number> => this._bids;
   getAsks = (): ReadonlyMap<number, number> => this._asks;
   levelCount = (): number => this._bids.size + this._asks.size;
@@ -33,25 +33,28 @@ export class OrderBookState {
     return this._asks.size > 0 ? best : null;
   }
 
-  /** Between the best prices, or the best price of the only side; null for an empty book. */
+  /** Returns the middle between the best bid and the best ask, or the only one of them. Null if the book is empty. */
   mid(): number | null {
     const [bid, ask] = [this.bestBid(), this.bestAsk()];
     return bid === null || ask === null ? (bid ?? ask) : (bid + ask) / 2;
   }
 
-  /** No market trades like that: some level is no longer there. */
+  /** Returns true if a bid isn't below all asks. Real markets can't be like that, so some level no longer exists. */
   isCrossed(): boolean {
     const [bid, ask] = [this.bestBid(), this.bestAsk()];
     return bid !== null && ask !== null && bid >= ask;
   }
 
-  /** The levels stay: the next snapshot replaces those within its reach. */
+  /** Call when diffs may have been missed. Keeps the levels, because a snapshot replaces only those in its range. */
   markUnsynced(): void {
     this._isSynced = false;
     this._pending = [];
   }
 
-  /** For an exchange that tells of no more levels than its whole book has: what that one lacks is gone. */
+  /**
+   * Removes all levels. Call before a snapshot that covers the whole book, because a level that it lacks no longer
+   * exists.
+   */
   clear(): void {
     this._bids.clear();
     this._asks.clear();
@@ -70,7 +73,7 @@ export class OrderBookState {
     return outcome;
   }
 
-  /** Answers whether the waiting diffs join on to it, so that the book is whole. */
+  /** Returns true if the waiting diffs continue from the snapshot, so that the book is complete. */
   applySnapshot({ lastUpdateId, bids, asks }: DepthSnapshot): boolean {
     this._clearReachOf(bids, asks);
     applyLevels(this._bids, bids);
@@ -84,8 +87,8 @@ export class OrderBookState {
   }
 
   /**
-   * Takes out what a snapshot knows better. Far walls beyond its reach stay, but where the price has moved on, what lies
-   * behind it can only be old: asks below the whole snapshot and bids above it.
+   * Removes the levels that a snapshot replaces. Levels beyond the snapshot's price range stay, except asks below the
+   * range and bids above it: the price has passed them, so they no longer exist.
    */
   private _clearReachOf(bids: readonly DepthLevel[], asks: readonly DepthLevel[]): void {
     let low = Number.POSITIVE_INFINITY;
@@ -108,7 +111,7 @@ export class OrderBookState {
   }
 
   private _follow({ U, u, b, a }: DepthDiff): "dropped" | "gap" | "applied" {
-    // The next one is taken whatever its last number: after maintenance an exchange may count from a lower one.
+    // Apply the next diff even if `u` is lower, because an exchange may restart its count after maintenance.
     if (U !== this._lastUpdateId + 1) {
       if (u <= this._lastUpdateId) return "dropped";
       if (U > this._lastUpdateId + 1) return "gap";

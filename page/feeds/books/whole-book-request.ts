@@ -7,24 +7,24 @@ const SLOWEST_MS = 30_000;
 const TIMEOUT_MS = 10_000;
 
 /**
- * Asks an exchange for the whole book that a channel's changes follow. Exchanges count these requests dearly: there is one
- * at a time, some time between two, and ever more after failures.
+ * Requests the whole order book to which a channel's changes are applied. The exchanges allow few of these requests, so
+ * only one runs at a time, with a pause after each that grows with every failure.
  */
 export class WholeBookRequest {
   private readonly _ending = new AbortController();
   private _timer: ReturnType<typeof setTimeout> | undefined;
   private _isAsking = false;
   private _failures = 0;
-  /** A moment of `steadyNow`. */
+  /** The earliest time for the next request, by `steadyNow`. */
   private _nextAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly _url: string,
-    /** Answers whether the changes join on. */
+    /** Returns true if the waiting changes continue from the received book. */
     private readonly _take: (answer: unknown) => boolean,
   ) {}
 
-  /** To be called with every change that waits for the book. */
+  /** Call for every change that waits for the whole book. */
   ask(): void {
     if (this._ending.signal.aborted || this._isAsking || this._timer !== undefined) return;
     const wait = Math.max(0, this._nextAt - steadyNow(), restMs(this._url));

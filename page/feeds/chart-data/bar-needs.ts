@@ -4,39 +4,42 @@ import { timeframeSeconds } from "../../state/prices/timeframes";
 import { createStore } from "../../state/storage/create-store";
 import type { Candle } from "../../state/types";
 
-/** How far back it leans what is drawn at the newest bar: over so many bars, and to a time by the bars' clock. */
+/** How much history a drawing at the newest bar needs: a number of bars, and all bars since a time. */
 export interface Reach {
   readonly bars?: number;
   readonly since?: number;
 }
 
-/** "coming": older bars are asked for until it is; "none": they can't be had, or are too many to load unasked. */
+/**
+ * Tells if a drawing has all its bars. "coming": older bars are being loaded. "none": older bars don't exist, or are
+ * too many to load unless the user scrolls back.
+ */
 export type Wholeness = "whole" | "coming" | "none";
 
-/** More are loaded only for a user who scrolls there. */
+/** More bars are loaded only if the user scrolls back. */
 const MOST_UNASKED = 12_000;
-/** What a chart begins with. More would be felt. */
+/** The least and the most bars that a chart loads first. With more, a chart would open noticeably later. */
 const [LEAST_FIRST, MOST_FIRST] = [500, 1000];
 
 /**
- * What a chart's drawings need of its past. Who draws tells it and learns whether he may: made of a part of the bars, a
- * line or a level would stand at a false price until somebody scrolls back.
+ * Knows how much history the drawings of a chart need. Each drawing calls `need`, and may be drawn only if the answer
+ * is "whole". Calculated from too few bars, a line would have a wrong price until the user scrolls back.
  */
 export class BarNeeds {
-  /** What can't be drawn yet, or at all, by the names that were told. */
+  /** The drawings that can't be drawn yet or at all, by the names that were passed to `need`. */
   readonly lacking = createStore<Readonly<Record<string, Exclude<Wholeness, "whole">>>>(() => ({}));
-  /** This and what follows is told by the loader. */
+  /** The loader of the chart's bars sets this field and the next three. */
   timeframe = "";
-  /** The source has no bars before the one of this time. */
+  /** The source has no bars before this time. */
   historyStart = Number.NEGATIVE_INFINITY;
-  /** So it is known how many bars lie between two times. */
+  /** True if the market never closes, so the number of bars between two times is known. */
   neverRests = false;
   onNeed: (() => void) | null = null;
   private readonly _reaches = new Map<string, Reach>();
 
   constructor(private readonly _barsRef: RefObject<readonly Candle[]>) {}
 
-  /** False again for a chart that has let its older bars go. */
+  /** True if the chart contains the source's oldest bar. Becomes false again when the chart drops its older bars. */
   get exhausted(): boolean {
     return (this._barsRef.current[0]?.time ?? Number.POSITIVE_INFINITY) <= this.historyStart;
   }
@@ -45,7 +48,7 @@ export class BarNeeds {
     if (reach) this._reaches.set(name, reach);
     else this._reaches.delete(name);
     const lacking: Record<string, Exclude<Wholeness, "whole">> = {};
-    // Of an empty chart there is more to say than that.
+    // While a chart is empty, it shows other messages, so don't report any drawing as incomplete.
     for (const [told, its] of this._barsRef.current.length > 0 ? this._reaches : []) {
       const answer = this._wholenessOf(its);
       if (answer !== "whole") lacking[told] = answer;
@@ -55,13 +58,16 @@ export class BarNeeds {
     return reach ? this._wholenessOf(reach) : "whole";
   };
 
-  /** With how many bars a chart begins, so that the usual averages are there at once. */
+  /** Returns how many bars the chart should load first, so that common averages can be drawn at once. */
   get firstCount(): number {
     const counts = [...this._reaches.values()].map(({ bars = 0 }) => bars);
     return Math.min(MOST_FIRST, Math.max(LEAST_FIRST, ...counts));
   }
 
-  /** How many older bars are to be asked for, at most: markets rest. */
+  /**
+   * Returns how many older bars to load at most. Fewer may be enough, because there are no bars while a market is
+   * closed.
+   */
   get wanted(): number {
     const coming = [...this._reaches.values()].filter((reach) => this._wholenessOf(reach) === "coming");
     const lack = Math.max(0, ...coming.map((reach) => this._lackOf(reach)));
@@ -78,7 +84,8 @@ export class BarNeeds {
 
   private _lackOf({ bars = 0, since = Number.POSITIVE_INFINITY }: Reach): number {
     const { length, 0: first } = this._barsRef.current;
-    // All that there are is as much as an average can have. Of a week that began before them, a part stays a part.
+    // If there are no older bars, an average has all the bars that it can get. But a week stays incomplete if it began
+    // before the first bar.
     const count = this.exhausted ? 0 : bars - length;
     return first ? Math.max(count, Math.ceil((first.time - since) / timeframeSeconds(this.timeframe))) : count;
   }

@@ -11,10 +11,13 @@ import { backOffMs } from "./candle-recovery";
 import { clearBars, ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";
 import type { ChartHistory } from "./chart-history";
 
-/** The fewest bars that count as a usable answer. */
+/** Fewer bars than this are neither shown from the cache nor uploaded to the server. */
 const MIN_CHART_BARS = 100;
 
-/** Shows the account's newest bars, at once those of a minute ago if there are any. Answers how to stop asking. */
+/**
+ * Shows the account's newest bars, and until they have loaded, those in the cache. Returns a function that ends the
+ * retries.
+ */
 export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, connectionId: string): () => void {
   const { symbol: chartSymbol, brokerSymbol, timeframe, setDataSource, needs } = panel.options();
   const symbol = brokerSymbol || chartSymbol;
@@ -35,7 +38,7 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
     let received = 0;
     const takePage = (page: Candle[], { rawTotal }: { rawTotal: number }) => {
       received = rawTotal;
-      // A late answer must not move a view that the user has been looking at.
+      // Don't move the view for a late answer, because the user may already be looking at some bars.
       if (!isStale(page, timeframe)) show(page, attempt === 1 || !shown);
     };
     const isLeft = () => !panel.isCurrent();
@@ -43,7 +46,7 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
     if (!panel.isCurrent()) return;
     const newest = bars.at(-1);
     if (!newest) {
-      // A terminal that has yet to fetch the symbol's history answers nothing at first.
+      // The MetaTrader terminal may still be loading the symbol's history, so try again later.
       if (!shown && attempt === 1) clearBars(panel.options());
       timer = setTimeout(load, backOffMs(attempt), attempt + 1);
       return;

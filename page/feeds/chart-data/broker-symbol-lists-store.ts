@@ -4,15 +4,15 @@ import type { Connection } from "../../state/types";
 import type { BrokerSymbolList } from "./broker-symbols";
 
 interface BrokerSymbolListsState {
-  /** In the order of the connections; those whose list is still on its way are missing. */
+  /** The lists in the order of the connections. Lists that are still loading are missing. */
   lists: readonly BrokerSymbolList[];
-  /** Some account's list is still on its way. */
+  /** True while the list of at least one account is loading. */
   loading: boolean;
-  /** Sees to it that the lists of the connected MetaTrader accounts are read. */
+  /** Loads the lists of the connected MetaTrader accounts. */
   load(connections: readonly Connection[]): void;
 }
 
-/** The accounts' symbol lists as charts need them. */
+/** The symbol lists of the connected MetaTrader accounts, in the form that charts need. */
 export const BrokerSymbolListsStore = createStore<BrokerSymbolListsState>((set) => {
   let followed: readonly Connection[] | null = null;
   let accounts: readonly Connection[] = [];
@@ -31,7 +31,7 @@ export const BrokerSymbolListsStore = createStore<BrokerSymbolListsState>((set) 
     lists: [],
     loading: false,
     load: (connections) => {
-      // Every chart says the same.
+      // Every chart passes the same connections, so do nothing if they are already known.
       if (connections === followed) return;
       followed = connections;
       accounts = connections.filter(({ state, platform }) => state === "connected" && platform !== "crypto");

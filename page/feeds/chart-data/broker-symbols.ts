@@ -2,12 +2,12 @@ import { recordIn, sameMarketIn } from "../../state/accounts/symbols/symbol-reco
 import { isTradeableOn, type Tradability } from "../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection, SymbolBinding } from "../../state/types";
 
-/** What one connected MetaTrader account lists. */
+/** The symbols of a connected MetaTrader account. */
 export interface BrokerSymbolList extends SymbolBinding {
   state: string;
-  /** Named as the account writes them, such as XAUUSD.m. */
+  /** The symbols have the account's own names, such as XAUUSD.m. */
   symbols: readonly BrokerSymbol[];
-  /** Only a complete list proves that a symbol is missing. */
+  /** False if symbols may be missing, so the list doesn't prove that the account lacks a symbol. */
   complete: boolean;
 }
 
@@ -22,11 +22,14 @@ export interface BrokerSymbolStatus {
   brokerSymbol: string | null;
 }
 
-/** The account's name for a chart's symbol. */
+/** Returns the account's own name for a symbol, or null if the account doesn't list the symbol. */
 export const matchBrokerSymbol = (symbol: string, { symbols }: Pick<BrokerSymbolList, "symbols">): string | null =>
   findSameName(symbol, symbols) ?? findSameMarket(symbol, symbols) ?? null;
 
-/** The account that lists the symbol best; the active one is asked first among equals. */
+/**
+ * Returns the account that lists the symbol under the same name, or else one that lists the same market under another
+ * name. If several accounts match, the active account comes first.
+ */
 export function findBrokerSymbolMatch(
   symbol: string,
   lists: readonly BrokerSymbolList[],

@@ -1,7 +1,7 @@
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
-/** A chart's newest bars are kept whole; what lies further back is left as it was loaded. */
+/** Only this many of the newest bars are checked for gaps. Older bars stay as they were loaded. */
 const CHECKED_BARS = 1000;
 const MAX_FETCH = 1000;
 const MIN_FETCH = 10;
@@ -10,7 +10,7 @@ const FIRST_FETCH = 500;
 export const hasCandleGap = (bars: readonly Candle[], timeframe: string): boolean =>
   barBeforeGap(bars, timeframe) !== undefined;
 
-/** How many candles a repair run asks for: back to the first hole, else the last few. */
+/** Returns how many candles a recovery run should request: back to the first gap, or else only the last few. */
 export function recoveryFetchCount(bars: readonly Candle[], timeframe: string, nowMs: number): number {
   const from = barBeforeGap(bars, timeframe) ?? bars.at(-2) ?? bars.at(-1);
   if (!from) return FIRST_FETCH;
@@ -24,9 +24,9 @@ export function recoveryFetchCount(bars: readonly Candle[], timeframe: string, n
 }
 
 /**
- * The bars without what lies before a hole that nobody asks back to any more, as after days without a network. On the chart
- * its sides would touch; who looks back loads the older ones anew, and those between. `answered` is the first candle of the
- * exchange's answer.
+ * Removes the bars before a gap that later runs can't fill, for example after days without a network. The chart would
+ * show the bars on both sides of the gap next to each other. When the user scrolls back, the removed and the missing
+ * bars are loaded. `answered` is the first candle of the exchange's answer.
  */
 export function withoutLostPast(bars: Candle[], answered: Candle, timeframe: string): Candle[] {
   const at = bars.findLastIndex(({ time }) => time < answered.time);

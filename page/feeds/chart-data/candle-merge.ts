@@ -5,8 +5,9 @@ import type { Candle } from "../../state/types";
 export const MAX_CHART_BARS = 50_000;
 
 /**
- * The chart's bars with the exchange's candles laid over them. The running bar keeps the extremes that either side saw,
- * and with `keepLocalClose` the last live price, which is newer than the answer. Both lists ascend.
+ * Replaces the chart's bars with the exchange's candles. Only the running bar is combined from both: it keeps the
+ * highest and lowest price of either side. With `keepLocalClose`, it also keeps the last live price, which is newer
+ * than the exchange's answer. Both lists must be sorted by time.
  */
 export function mergeRecoveredCandles(
   bars: readonly Candle[],
@@ -18,7 +19,7 @@ export function mergeRecoveredCandles(
   const first = fetched[0];
   if (!first) return bars.slice(-MAX_CHART_BARS);
   const running = barBucket(timeframe, nowMs)?.time;
-  // All but the end of a long list stays as it is, down to the records.
+  // Keep the objects of the older bars, so that `firstChangedBar` can compare a long list quickly.
   let at = bars.length;
   while (at > 0 && (bars[at - 1] as Candle).time >= first.time) at--;
   const local = bars.slice(at);
@@ -41,8 +42,8 @@ function joined(own: Candle, fetched: Candle, keepLocalClose: boolean): Candle {
 }
 
 /**
- * The index in `next` from which it differs from `before`; its length when nothing changed. Bars that fell off the old
- * end of a full list don't count.
+ * Returns the index of the first bar in `next` that differs from `before`, or the length of `next` if all are the same.
+ * Bars that were dropped from the start of a full list don't count as a difference.
  */
 export function firstChangedBar(before: readonly Candle[], next: readonly Candle[]): number {
   const start = next[0]?.time;

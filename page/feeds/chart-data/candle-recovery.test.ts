@@ -8,7 +8,7 @@ import { type CandleRecoveryOptions, createCandleRecovery } from "./candle-recov
 
 const NOON = Date.UTC(2026, 0, 5, 12);
 const MINUTE = 60;
-/** `count` one-minute bars, the newest of which opened `age` minutes before noon. */
+/** Returns `count` one-minute bars. The newest bar opened `age` minutes before noon. */
 const minutes = (count: number, age = 0): Candle[] =>
   Array.from({ length: count }, (_, at) => bar(NOON / 1000 - (count - 1 - at + age) * MINUTE));
 const bar = (time: number, change: Partial<Candle> = {}): Candle => ({
@@ -28,13 +28,13 @@ describe("the merge with the exchange's candles", () => {
   const local = [...minutes(2, 1), bar(NOON / 1000, { high: 20, close: 19, volume: 0 })];
   const fetched = [bar(NOON / 1000 - MINUTE, { close: 9 }), bar(NOON / 1000, { low: 5 })];
 
-  test("renews finished bars, and keeps what both sides saw of the running one", () => {
+  test("replaces finished bars, and combines both versions of the running bar", () => {
     const merged = mergeRecoveredCandles(local, fetched, "M1", now, true);
     expect(merged).toEqual([local[0], fetched[0], bar(NOON / 1000, { high: 20, low: 5, close: 19 })]);
     expect(mergeRecoveredCandles(local, fetched, "M1", now, false).at(-1)?.close).toBe(11);
   });
 
-  test("tells the chart where it must write, also when a full list drops its oldest bar", () => {
+  test("finds the first bar that the chart must redraw, even if a full list drops its oldest bar", () => {
     expect(firstChangedBar(local, mergeRecoveredCandles(local, fetched, "M1", now, true))).toBe(1);
     const full = minutes(MAX_CHART_BARS, 1);
     const merged = mergeRecoveredCandles(full, minutes(3), "M1", now, false);
@@ -43,7 +43,7 @@ describe("the merge with the exchange's candles", () => {
   });
 });
 
-test("a run asks back to the first hole", () => {
+test("a run requests the candles back to the first gap", () => {
   const whole = minutes(600);
   expect(recoveryFetchCount([], "M1", NOON)).toBe(500);
   expect(recoveryFetchCount(whole, "M1", NOON)).toBe(10);
@@ -51,7 +51,7 @@ test("a run asks back to the first hole", () => {
   expect(recoveryFetchCount(minutes(5, 50_000), "M1", NOON)).toBe(1000);
 });
 
-describe("the repair loop", () => {
+describe("the recovery of candles", () => {
   let bars: Candle[];
   let answer: () => CandleFetchResult;
   let runs: number[];
@@ -87,7 +87,7 @@ describe("the repair loop", () => {
   });
   afterEach(() => vi.useRealTimers());
 
-  test("runs every 15 s and writes only what changed", async () => {
+  test("runs every 15 s, and updates the chart only after a change", async () => {
     const recovery = start();
     await passSeconds(29);
     expect(runs).toEqual([0, 15]);
@@ -97,7 +97,7 @@ describe("the repair loop", () => {
     expect(runs).toHaveLength(2);
   });
 
-  test.each([-60, -8, 8, 60])("a computer clock that is %i s off makes no candle false or missing", async (off) => {
+  test.each([-60, -8, 8, 60])("no candle counts as invalid if the computer's clock is %i s wrong", async (off) => {
     vi.setSystemTime(NOON + off * 1000);
     serverClock.hear(NOON);
     const data = minutes(20).map(({ time, open, high, low, close }) => [time * 1000, open, high, low, close, 1, 1]);
@@ -110,9 +110,9 @@ describe("the repair loop", () => {
   });
 
   test.each([
-    ["too far back to be asked for again: what lies before it goes", 3000, 1000, 1000],
-    ["that a later run can fill: all stays", 500, 20, 25],
-  ])("a hole %s", async (_, age, answered, left) => {
+    ["that later runs can't fill removes the bars before the gap", 3000, 1000, 1000],
+    ["that a later run can fill removes no bars", 500, 20, 25],
+  ])("a gap %s", async (_, age, answered, left) => {
     bars = minutes(5, age);
     answer = () => ok(minutes(answered));
     start();
@@ -121,7 +121,7 @@ describe("the repair loop", () => {
     expect(status).toHaveBeenLastCalledWith(left === answered ? "ready" : "gap");
   });
 
-  test("a computer clock that is set back by hours puts no run off", async () => {
+  test("setting the computer's clock back by hours delays no run", async () => {
     start();
     await passSeconds(1);
     vi.setSystemTime(Date.now() - 2 * 3_600_000);
@@ -129,7 +129,7 @@ describe("the repair loop", () => {
     expect(runs).toHaveLength(2);
   });
 
-  test("requests share one run, 3 s after the last one began", async () => {
+  test("several requests cause one run, at least 3 s after the last run began", async () => {
     const recovery = start();
     await passSeconds(1);
     recovery.request();
@@ -138,7 +138,7 @@ describe("the repair loop", () => {
     expect(runs).toEqual([0, 3]);
   });
 
-  test("failures wait longer each time, and a request does not shorten that", async () => {
+  test("each failure makes the pause longer, and a request doesn't shorten the pause", async () => {
     answer = () => failed();
     const recovery = start();
     for (let second = 0; second < 160; second++) {
@@ -151,7 +151,7 @@ describe("the repair loop", () => {
     expect(runs.slice(6)).toEqual([195, 495]);
   });
 
-  test("a chart that is not ready is tried again as the first time", async () => {
+  test("if the chart isn't ready, the next attempt still counts as the first", async () => {
     apply.mockImplementationOnce(() => {
       throw new Error("not ready");
     });
@@ -165,7 +165,7 @@ describe("the repair loop", () => {
   test.each([
     [25, "ready"],
     [35, "gap"],
-  ])("%i s into a new minute a candle list that ends before it is: %s", async (seconds, expected) => {
+  ])("%i s after a minute began, the status without its candle is: %s", async (seconds, expected) => {
     vi.setSystemTime(NOON + seconds * 1000);
     answer = () => ok(minutes(20, 1));
     start();

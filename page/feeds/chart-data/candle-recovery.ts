@@ -6,7 +6,7 @@ import { hasCandleGap, recoveryFetchCount, withoutLostPast } from "./candle-gaps
 import { firstChangedBar, mergeRecoveredCandles } from "./candle-merge";
 import type { RecoveryStatus } from "./types";
 
-/** So long after a bucket opened, the exchange may not have a candle for it yet. */
+/** For this long after a candle's time began, the exchange may not have the candle yet. */
 export const NEW_BUCKET_GRACE_MS = 30_000;
 const PERIOD_MS = 15_000;
 const MIN_SPACING_MS = 3000;
@@ -16,26 +16,26 @@ const MAX_TIMER_MS = 2_147_483_647;
 export interface CandleRecoveryOptions {
   timeframe: string;
   getBars(): readonly Candle[];
-  /** When the last live price was applied, in ms; 0 for never. */
+  /** Returns when the last live price was applied, in ms, or 0 if there was none. */
   getLastTickMs(): number;
   fetch(count: number, signal: AbortSignal): Promise<CandleFetchResult>;
-  /** Shows the bars; throws when the chart did not take them. `first` until it has taken some. */
+  /** Shows the bars, or throws if the chart isn't ready. `first` is true until the chart has accepted bars. */
   apply(bars: Candle[], first: boolean): void;
   status(status: RecoveryStatus): void;
 }
 
 export interface CandleRecovery {
   start(): void;
-  /** Asks for a run soon: never sooner than the spacing or a running back-off allows. */
+  /** Causes a run soon, but not before the minimum time between two runs, or the pause after a failure, is over. */
   request(): void;
   dispose(): void;
 }
 
-/** Failures in a row -> the pause before the next try. */
+/** Returns how long to pause after so many failures in a row. */
 export const backOffMs = (failures: number): number =>
   Math.min(MAX_BACK_OFF_MS, CANDLE_RETRY_MS * 2 ** Math.min(failures - 1, 4));
 
-/** Fetches the exchange's candles again and again and mends with them what live prices missed. */
+/** Loads the exchange's newest candles again and again, to correct the bars where live prices were missed. */
 export function createCandleRecovery(options: CandleRecoveryOptions): CandleRecovery {
   const { timeframe, getBars, getLastTickMs, fetch, apply, status } = options;
   const ending = new AbortController();
@@ -44,7 +44,7 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
   let requested = false;
   let first = true;
   let failures = 0;
-  /** A moment of `steadyNow`: a clock that is set back must not put off the repair. */
+  /** The earliest time of the next run, by `steadyNow`, so that a clock that is set back doesn't delay the run. */
   let notBefore = 0;
 
   const runAt = (time: number) => {

@@ -4,16 +4,16 @@ import type { Candle } from "../../state/types";
 import type { ChartCandlesOptions } from "./types";
 
 /**
- * What a load may do while it is the panel's current one. The options are read anew at each call: refs and callbacks
- * are those of the last render.
+ * The functions that a running load needs from its panel. Call `options` each time, because its refs and callbacks may
+ * change with every render.
  */
 export interface PanelAccess {
   options(): ChartCandlesOptions;
-  /** False once the panel shows other data or the load was replaced. */
+  /** Returns false if the panel now shows other data, or if a new load has replaced this one. */
   isCurrent(): boolean;
 }
 
-/** Puts the bars on the chart and into the panel's list. False when the chart did not take them. */
+/** Draws the bars and stores them as the panel's bars. Returns false if the chart didn't accept them. */
 export function showBars(panel: PanelAccess, bars: Candle[], { fit = false, from = 0 } = {}): boolean {
   const options = panel.options();
   if (!panel.isCurrent() || bars.length === 0 || !takes(options, bars, from)) return false;
@@ -35,12 +35,12 @@ export function clearBars(options: ChartCandlesOptions): void {
 
 const BAR_CACHE_KEEP = 1000;
 
-/** Keeps the newest bars for a chart that soon comes back to this symbol. */
+/** Stores the newest bars in the cache, for a chart that soon shows this symbol again. */
 export function rememberBars(connectionId: string, symbol: string, timeframe: string, bars: readonly Candle[]): void {
   putCachedBars(barsCacheKey(accountKey(connectionId), symbol, timeframe), ownBars(bars.slice(-BAR_CACHE_KEEP)));
 }
 
-/** Live prices change the last record in place, so a chart's records are never shared with the cache. */
+/** Copies the bars. Live prices change the last bar in place, so a chart must not share its bars with the cache. */
 export const ownBars = (bars: readonly Candle[]): Candle[] =>
   bars.map(({ time, open, high, low, close, volume = 0 }) => ({ time, open, high, low, close, volume }));
 

@@ -10,7 +10,7 @@ import { ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars"
 
 const OLDER_BROKER_PAGE_BARS = 1000;
 const OLDER_HISTORY_TRIGGER_BARS = 10;
-/** Of the exchange's recent candles, and of its archive. */
+/** The page sizes for the exchange's recent candles, and for its archive. */
 const [RECENT_PAGE_BARS, ARCHIVE_PAGE_BARS] = [1000, 200];
 const SETTLE_MS = 120;
 
@@ -18,22 +18,22 @@ type HistorySource =
   | { kind: "broker"; connectionId: string; symbol: string }
   | { kind: "market"; source: "bitget"; marketType: BitgetMarket };
 
-/** How far a bridge's history was read; it is paged by position from the newest bar. */
+/** How much of an account's history has been read. The bridge counts bars by position, from the newest bar back. */
 export interface HistoryCursor {
-  /** Bars delivered so far, also those that were cut away. */
+  /** How many bars the bridge has sent, including bars that were then left out. */
   consumed: number;
-  /** The newest bar delivered; newer ones came live and push every position on. */
+  /** The time of the newest bar that the bridge has sent. Each newer bar moves all positions by one. */
   newestTime: number;
 }
 
-/** How a load's data go on into the past. Lives as long as the load. */
+/** The information needed to load older bars. Every load of a chart has its own record. */
 export interface ChartHistory {
   source: HistorySource | null;
   cursor: HistoryCursor | null;
   loading: boolean;
-  /** The exchange's recent candles are used up. */
+  /** True if the exchange has no more recent candles, so older ones must come from its archive. */
   isInArchive: boolean;
-  /** No page is asked for before this moment of `steadyNow`. */
+  /** The earliest time for the next request, by `steadyNow`. */
   notBefore: number;
 }
 
@@ -45,7 +45,7 @@ export const newChartHistory = (): ChartHistory => ({
   notBefore: 0,
 });
 
-/** The bridge's position of the first bar that was not read yet. */
+/** Returns the bridge's position of the newest bar that hasn't been read yet. */
 export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]): number {
   let live = 0;
   while ((bars.at(-1 - live)?.time ?? 0) > cursor.newestTime) live++;
@@ -54,22 +54,25 @@ export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]):
 
 interface OlderPage {
   bars: Candle[];
-  /** Of an account, see `HistoryPage`. */
+  /** Set only for an account (see `HistoryPage`). */
   received?: number;
   since?: number;
   failed: boolean;
-  /** Nothing lies before these bars. */
+  /** True if there are no older bars than these. */
   isStart: boolean;
 }
 
-/** A terminal that still fetches a symbol's history sends what it has: where it seems to begin, it is asked once more. */
+/**
+ * A terminal that is still loading a symbol's history sends only the bars that it has. So when the history seems to
+ * end, request the last page once more after this time.
+ */
 const DOUBT_MS = 10_000;
 
-/** All charts together ask an exchange no more often for what nobody has scrolled to. */
+/** Unless the user has scrolled back, all charts together send only one request to an exchange in this time. */
 const UNASKED_EVERY_MS = 1000;
 let nextUnaskedAt = 0;
 
-/** Loads older bars for a user who comes near the left end, and for what is drawn at the newest bar. */
+/** Loads older bars when the user scrolls near the left end, and when a drawing at the newest bar needs them. */
 export function followOlderHistory(panel: PanelAccess, history: ChartHistory): () => void {
   const { needs } = panel.options();
   const ending = new AbortController();
@@ -106,7 +109,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     const { source } = history;
     const oldest = barsRef.current[0];
     if (!panel.isCurrent() || !oldest) return;
-    // The bars of a minute ago stand there before the account has answered.
+    // So far, the chart shows only cached bars. Wait until the account has answered.
     if (!source) return look(1000);
     if (barsRef.current.length >= MAX_CHART_BARS) return reachStart();
     if (!isAtStart && source.kind === "market") {
@@ -117,10 +120,10 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     const page = await (source.kind === "broker"
       ? brokerPage(panel, history, source)
       : bitgetPage(panel, history, source.marketType, oldest.time * 1000, ending.signal));
-    // A source of its own means a load of its own, which has reset the mark.
+    // The chart or its source has changed, so drop the page. `loading` has already been reset.
     if (ending.signal.aborted || !panel.isCurrent() || history.source !== source) return;
     failures = page.failed ? failures + 1 : 0;
-    // The list may have lost its past meanwhile: then this page doesn't join on to it.
+    // If the chart's oldest bar has changed in the meantime, the page doesn't end at that bar, so drop it.
     if (barsRef.current[0]?.time === oldest.time) takePage(page, source);
     setLoading(false);
     const first = barsRef.current[0]?.time;
@@ -128,7 +131,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
       doubted = first;
       doubting = setTimeout(loadPage, DOUBT_MS);
     }
-    // Who waits need not move, or be drawn again, for the next try.
+    // Check again now, because without a scroll or a new drawing, nothing else would start the next request.
     look(page.failed ? backOffMs(failures) : undefined);
   }
 
@@ -148,7 +151,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
       if (!failed) reachStart();
       return;
     }
-    // The same candles stay in view, which have others before them now.
+    // The view stays on the same candles, so it is no longer near the left end.
     isAtStart = false;
     needs.historyStart = Number.NEGATIVE_INFINITY;
     if (!showBars(panel, merged)) return;
@@ -179,7 +182,7 @@ async function brokerPage(
   const { barsRef, timeframe } = panel.options();
   const bars = barsRef.current;
   const [first, newest] = [bars[0]?.time ?? 0, bars.at(-1)?.time ?? 0];
-  // After a long sleep the list is another one.
+  // After a long sleep, all bars may be newer than those that the bridge has sent, so begin to count again.
   if (first > history.cursor.newestTime) history.cursor = { consumed: bars.length, newestTime: newest };
   const position = olderPageOffset(history.cursor, bars);
   const page = await fetchHistoryPage(
@@ -206,7 +209,7 @@ async function bitgetPage(
   const answer = await fetchBitgetCandlesStrict(symbol, timeframe, marketType, count, signal, isInArchive, beforeMs);
   const { status, candles, exhausted, retryAfterMs } = answer;
   if (status === "error") history.notBefore = steadyNow() + retryAfterMs;
-  // The archive has what the other one lacks or can't tell.
+  // If the recent candles are used up or can't be loaded, use the archive.
   history.isInArchive ||= candles.length === 0;
   if (status === "ok" && !isInArchive && history.isInArchive)
     return bitgetPage(panel, history, marketType, beforeMs, signal);

@@ -7,7 +7,7 @@ export interface ChartMarketRequest {
   connected: boolean;
   group: LinkGroup;
   override: BitgetMarket | null;
-  /** What the chart shows already. */
+  /** The market that the chart already shows. */
   shown: BitgetMarket | null;
 }
 
@@ -17,8 +17,9 @@ export interface TicketMarket {
 }
 
 /**
- * The market whose candles a Bitget chart shows: the user's choice, else the one that his tickets there trade on. Where they
- * differ it keeps the one that it shows, and begins with that of the first one: the ticket that was used last.
+ * Returns the market whose candles a Bitget chart shows: the user's choice for the chart, or else the market of the
+ * user's order tickets. Tickets in the panel's link group come first. If they trade on both markets, the chart keeps
+ * its market. A new chart takes the market of the first ticket, which was used last.
  */
 export function resolveChartMarket(
   { connected, group, override, shown }: ChartMarketRequest,

@@ -52,13 +52,17 @@ describe("where a chart's prices come from", () => {
   beforeEach(() => clearCryptoCatalogue());
 
   test.each<[string, Partial<ChartSourceInputs>, { at: string | null; as?: string; trades?: string | null }]>([
-    ["the active account", { lists: [onA, onB] }, { at: "a", trades: "a" }],
-    ["the account it is bound to", { lists: [onA, onB], binding: boundToB }, { at: "b", trades: "b" }],
-    ["the chosen account", { lists: [onA, onB], overrideId: "b" }, { at: "b", trades: "b" }],
-    ["an account with its own name for it", { lists: [listOf("a", ["XAUUSD.m"])] }, { at: "a", as: "XAUUSD.m" }],
-    ["an account with an alias", { symbol: "SPX500", lists: [onA, onB] }, { at: "b", as: "US500.cash" }],
+    ["from the active account", { lists: [onA, onB] }, { at: "a", trades: "a" }],
+    ["from the account chosen for the symbol", { lists: [onA, onB], binding: boundToB }, { at: "b", trades: "b" }],
+    ["from the account chosen for the panel", { lists: [onA, onB], overrideId: "b" }, { at: "b", trades: "b" }],
+    ["from an account that calls it XAUUSD.m", { lists: [listOf("a", ["XAUUSD.m"])] }, { at: "a", as: "XAUUSD.m" }],
     [
-      "the next account that lists it, not one that was lost",
+      "from an account with another name for the market",
+      { symbol: "SPX500", lists: [onA, onB] },
+      { at: "b", as: "US500.cash" },
+    ],
+    [
+      "from the next account that lists the symbol, not from a disconnected one",
       {
         symbol: "SPX500",
         connections: [mt("a"), mt("b", { state: "reconnecting" }), mt("c")],
@@ -66,11 +70,19 @@ describe("where a chart's prices come from", () => {
       },
       { at: "c", as: "US500" },
     ],
-    ["nobody any more", { symbol: "SPX500", connections: [mt("a")], lists: [onA, onB] }, { at: null }],
-    ["nobody", { symbol: "DOGEUSD", lists: [onA, onB] }, { at: null }],
-    // Orders must not follow a chart that fell back from the account that was meant.
-    ["a stand-in for the chosen one", { lists: [onA, listOf("b", ["EURUSD"], false)], overrideId: "b" }, { at: "a" }],
-    ["a stand-in for the bound one", { lists: [onA], binding: boundToB }, { at: "a" }],
+    [
+      "from none, if the only account with the symbol is gone",
+      { symbol: "SPX500", connections: [mt("a")], lists: [onA, onB] },
+      { at: null },
+    ],
+    ["from none, if none lists the symbol", { symbol: "DOGEUSD", lists: [onA, onB] }, { at: null }],
+    // When a chart falls back to another account than the chosen one, orders must not go to that account.
+    [
+      "from another account than the panel's, which gets no orders",
+      { lists: [onA, listOf("b", ["EURUSD"], false)], overrideId: "b" },
+      { at: "a" },
+    ],
+    ["from another account than the symbol's, which gets no orders", { lists: [onA], binding: boundToB }, { at: "a" }],
   ])("%s", (_, change, { at, as, trades = null }) => {
     const state = resolve(change);
     expect(state.viewConnectionId).toBe(at);
@@ -87,14 +99,14 @@ describe("where a chart's prices come from", () => {
     expect(resolve({ lists, overrideId: "b", connections }).overrideLacksSymbol).toBe(false);
   });
 
-  test("an exchange serves what its catalogue holds", () => {
+  test("an exchange is the source of the pairs in its catalogue", () => {
     setCryptoCatalogue(["BTCUSDT"], [], "bitget");
     const state = resolve({ symbol: "BTCUSD", connections: [bitget], overrideId: bitget.id, activeBroker: null });
     expect(state).toMatchObject({ chartSource: { kind: "crypto" }, hasOverride: true, viewSourceTradeable: true });
   });
 });
 
-test("a Bitget chart shows the market that is traded beside it", () => {
+test("a Bitget chart shows the market on which the user's order tickets trade", () => {
   const ticket = (market: "spot" | "futures", group: "blue" | "red" = "blue") => ({ group, market });
   const resolve = (tickets: readonly TicketMarket[], change: Partial<ChartMarketRequest> = {}) => {
     const request = { connected: true, group: "blue", override: null, shown: null } as const;
@@ -136,7 +148,7 @@ describe("the accounts' symbol lists", () => {
     };
   });
 
-  test("are read once, whatever accounts come and go; one that doesn't come is no empty one", async () => {
+  test("are read once, even if the accounts' order changes, and an empty answer is requested again", async () => {
     answers.a = ["XAUUSD"];
     answers.b = [];
     load(mt("a"), mt("b"), bitget);
@@ -152,7 +164,7 @@ describe("the accounts' symbol lists", () => {
     expect(BrokerSymbolListsStore.getState().loading).toBe(false);
   });
 
-  test("an answer for accounts that are gone is dropped", async () => {
+  test("an answer for an account that is gone is ignored", async () => {
     answers.a = ["XAUUSD"];
     load(mt("a"));
     load();

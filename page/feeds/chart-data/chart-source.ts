@@ -9,9 +9,9 @@ export interface ChartSourceInputs {
   symbol: string;
   connections: readonly Connection[];
   activeBroker: Connection | null;
-  /** The upper-case names of the active broker. */
+  /** The symbols of the active account, in upper case. */
   symbolNameSet: ReadonlySet<string>;
-  /** Where the symbol was traded last. */
+  /** The account that the user chose for the symbol. */
   binding: SymbolBinding | null;
   symbolsByConnection: Readonly<Record<string, ReadonlySet<string>>>;
   lists: readonly BrokerSymbolList[];
@@ -21,7 +21,7 @@ export interface ChartSourceInputs {
 }
 
 export interface ChartSourceDecision extends ChartSourceState {
-  /** The chosen connection has no such symbol for certain, so the choice is to be forgotten. */
+  /** True if the chosen connection certainly doesn't have the symbol, so the choice must be removed. */
   overrideLacksSymbol: boolean;
 }
 
@@ -46,7 +46,7 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
     const list = lists.find(({ connectionId }) => connectionId === chartSource.connectionId);
     viewSymbol = (list && matchBrokerSymbol(symbol, list)) ?? symbol;
   } else if (chartSource.kind === "market") {
-    // A list outlives its account's connection.
+    // A list stays known when its account disconnects, so check the connection, too.
     const connected = lists.filter((list) => find(list.connectionId)?.state === "connected");
     const match = findBrokerSymbolMatch(symbol, connected, activeBroker?.id);
     if (match) {
@@ -56,7 +56,7 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
     }
   }
 
-  // An order never follows a chart that had to fall back to another account than the one that was chosen.
+  // If the chart had to fall back to another account than the chosen one, it must not send orders there.
   const isFallback = (overrideId !== null && !override) || (binding !== null && !boundTo);
   const source = find(chartSource.connectionId);
   const tradesSymbol = !isFallback && !!source && isTradeableOn(source, symbol, symbolsByConnection) === "ja";
@@ -77,7 +77,7 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
   };
 }
 
-/** Another market's prices are never shown to someone who has an account open. */
+/** Returns true if an account is connected, but none has the symbol. Another market's prices must not be shown then. */
 export function isMarketFallbackBlocked(kind: SymbolRoute["kind"], connections: readonly Connection[]): boolean {
   return kind === "market" && connections.some(({ state }) => state === "connected");
 }

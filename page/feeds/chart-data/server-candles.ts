@@ -4,12 +4,12 @@ import { backOffMs } from "./candle-recovery";
 import { ownBars, type PanelAccess, showBars } from "./chart-bars";
 
 /**
- * Shows what the server keeps of an account whose bridge runs on another machine: the bridge here can't read it.
- * Answers how to stop asking.
+ * Shows the bars that the server has stored for an account on another computer, because the bridge on this computer
+ * can't read them. Returns a function that ends the retries.
  */
 export function loadServerCandles(panel: PanelAccess): () => void {
   const { symbol, brokerSymbol, timeframe, needs, setDataSource } = panel.options();
-  // Whatever it shows, also after a long sleep: nobody has older ones.
+  // The history counts as complete whatever bars the chart shows, because no source has older ones.
   needs.historyStart = Number.POSITIVE_INFINITY;
   let timer: ReturnType<typeof setTimeout> | undefined;
   if (!isLent(timeframe)) return () => {};
@@ -17,7 +17,7 @@ export function loadServerCandles(panel: PanelAccess): () => void {
     const bars = await fetchServerHistory(brokerSymbol || symbol, timeframe);
     if (!panel.isCurrent()) return;
     if (!showBars(panel, ownBars(bars), { fit: true })) {
-      // The terminal over there may yet lend some.
+      // The terminal on the other computer may still upload bars, so try again later.
       timer = setTimeout(load, backOffMs(attempt), attempt + 1);
       return;
     }

@@ -7,20 +7,23 @@ import type { BarNeeds } from "./bar-needs";
 /** Where a chart panel's candles and prices come from, and where its orders go. */
 export interface ChartSourceState {
   chartSource: SymbolRoute;
-  /** The name to ask the source for: an account may call the symbol otherwise. */
+  /** The symbol's name at the source. An account may use another name than the terminal. */
   viewSymbol: string;
-  /** Null for "market". */
+  /** Null if the source is "market". */
   brokerBinding: SymbolBinding | null;
   viewConnectionId: string | null;
-  /** The account shown has gone and is expected back: its last prices stay meanwhile. */
+  /** True if the chart's account was disconnected and may come back. Until then, the chart keeps the last prices. */
   isReconnecting: boolean;
-  /** The panel's own choice of a source is in force. */
+  /** True if the chart uses the source that the user chose for this panel. */
   hasOverride: boolean;
   tradeHere: boolean;
   tradeTarget: TradeTarget | null;
-  /** The source could take orders for this symbol. */
+  /** True if the source accepts orders for this symbol. */
   viewSourceTradeable: boolean;
-  /** Nobody connected lists the symbol: the chart stays empty rather than show prices of another market. */
+  /**
+   * True if no connected account has the symbol. The chart then stays empty, instead of showing another market's
+   * prices.
+   */
   marketFallbackBlocked: boolean;
 }
 
@@ -30,20 +33,20 @@ export type ChartMarketResolution =
 
 export interface ChartMarketState {
   resolution: ChartMarketResolution;
-  /** The resolved market when ready. */
+  /** Null unless `resolution` is "ready". */
   marketType: BitgetMarket | null;
   override: BitgetMarket | null;
-  /** The connection is a Bitget one. */
+  /** True if the connection leads to Bitget. */
   supported: boolean;
-  /** Names the data that the panel shows: what was asked for under another one is dropped. */
+  /** Identifies the data that the panel shows. When the identity changes, answers to earlier requests are dropped. */
   identity: string;
   setOverride(market: BitgetMarket | null): void;
 }
 
-/** "gap": the bars were renewed and still have a hole or lag behind. */
+/** "gap": the bars were loaded again, but some are still missing, or the newest one is too old. */
 export type RecoveryStatus = "loading" | "retrying" | "ready" | "gap";
 
-/** "server": the bars that it keeps of an account whose bridge runs elsewhere. */
+/** "server": bars that the server has stored for an account on another computer. */
 export type ChartDataSource = "broker" | "bitget" | "server";
 
 export interface ChartDataMeta {
@@ -52,66 +55,66 @@ export interface ChartDataMeta {
   dataIdentity: string;
 }
 
-/** Positions on the time scale, counted in bars; may lie outside the data. */
+/** Positions on the time scale, counted in bars. They may lie outside the data. */
 export interface LogicalRange {
   from: number;
   to: number;
 }
 
 /**
- * What the loader needs of the chart; the chart kit stays behind it. Each call works on the chart that stands at that
- * time. The object may be a new one at each render.
+ * The functions of the chart that the loader of candles uses. They always work on the panel's current chart. The object
+ * may change with every render.
  */
 export interface ChartCandleView {
   /**
-   * Writes the bars into every series of the panel: prices, quick indicators, and the empty slots behind the last bar.
-   * The bars before index `from` are those written last, so with `from` near the end only the tail needs writing.
-   * The same candles stay in view. Answers false or throws when there is no price series or it refused; failures of the
-   * other series don't count.
+   * Writes the bars into all series of the panel: prices, quick indicators, and the empty places after the last bar.
+   * Bars before the index `from` are unchanged since the last call, so only the end needs writing. The same candles
+   * stay in view. Returns false or throws if the price series is missing or doesn't accept the bars. Errors in other
+   * series are ignored.
    */
   setSeriesData(bars: readonly Candle[], from: number): boolean;
-  /** Empties all of these series. */
+  /** Removes the bars from all series. */
   clearSeries(): void;
-  /** The first look at a new list of bars. */
+  /** Sets the initial view for a new list of bars. */
   fitView(bars: readonly Candle[]): void;
-  /** Hears each change of the visible range; subscribed anew whenever `chartVersion` changes. */
+  /** `listener` is called after each change of the visible range. Subscribe again when `chartVersion` changes. */
   onVisibleRangeChange(listener: (range: LogicalRange | null) => void): () => void;
 }
 
 export interface ChartCandlesOptions {
   symbol: string;
   timeframe: string;
-  /** The MetaTrader source; null unless the source is of the kind "broker". */
+  /** The id of the MetaTrader connection. Null unless the source is of the kind "broker". */
   brokerConnId: string | null;
   /** The account's own name for the symbol. */
   brokerSymbol: string | null;
-  /** Some connection of any platform is connected. */
+  /** True if any account is connected, or if the chart's account is reconnecting. */
   hasBroker: boolean;
   brokerBinding: SymbolBinding | null;
-  /** The source is of the kind "crypto". */
+  /** True if the source is an exchange. */
   cryptoBound: boolean;
   bitgetMarketType: BitgetMarket | null;
   cryptoSourceSupported: boolean;
   dataIdentity: string;
   marketFallbackBlocked: boolean;
-  /** Raised whenever the panel makes its chart anew. */
+  /** Increases whenever the panel creates its chart again. */
   chartVersion: number;
 
   view: ChartCandleView;
-  /** The one list of the panel's bars. The loader replaces the list or its tail; live prices change its end. */
+  /** The panel's only list of bars. The loader replaces the list or its end, and live prices change the newest bars. */
   barsRef: RefObject<Candle[]>;
   dataMetaRef: RefObject<ChartDataMeta | null>;
   needs: BarNeeds;
-  /** When the last live Bitget price was applied, in ms; 0 for none. */
+  /** When the last live price from Bitget was applied, in ms, or 0 if there was none. */
   bitgetLastTickMsRef: RefObject<number>;
-  /** The user has taken over the price axis. */
+  /** True if the user has scaled the price axis. */
   userScaledRef: RefObject<boolean>;
 
   setHasRealCandles(has: boolean): void;
-  /** Raises the counter that says that the bars changed. */
+  /** Increases the counter that tells components that the bars have changed. */
   setBarsTick(raise: (tick: number) => number): void;
   setDataSource(source: ChartDataSource | null): void;
-  /** For a user who waits at the left end. */
+  /** Tells the user at the left end of the chart that older bars are loading. */
   setLoadingOlder(loading: boolean): void;
   setRecoveryStatus(status: RecoveryStatus | null): void;
 }

@@ -9,7 +9,7 @@ import { useChartCandles } from "./use-chart-candles";
 
 const NOW = Date.UTC(2026, 0, 7, 12);
 const HOUR = 3600;
-/** What the account has: one bar an hour, 0 being the running one. */
+/** Returns a bar of the account by its position. Position 0 is the running bar, and the next is an hour older. */
 const hourly = (position: number): number[] => [NOW / 1000 - position * HOUR, 10, 12, 8, 11, 5];
 
 let held: number;
@@ -20,7 +20,7 @@ const history = vi.fn(async ({ from_pos, count }: { from_pos: number; count: num
   return { ok: true, result: { bars: positions.reverse().map(hourly) } };
 });
 
-/** A chart panel as far as the loader sees it. */
+/** Renders the loader with the parts of a chart panel that it uses. */
 function panel(change: Partial<ChartCandlesOptions> = {}) {
   let hear: (range: LogicalRange | null) => void = () => {};
   const view = {
@@ -87,13 +87,13 @@ afterEach(() => {
 });
 
 describe("a broker's chart", () => {
-  test("pages back without a hole while live bars come in, and keeps the view on the same candles", async () => {
+  test("loads older bars without a gap while new bars arrive", async () => {
     const chart = panel();
     await pass(0);
     expect(chart.barsRef.current).toHaveLength(500);
     expect(chart.dataMetaRef.current).toEqual({ symbol: "XAUUSD", timeframe: "H1", dataIdentity: "a XAUUSD.m" });
 
-    // Two hours later the account's positions have moved on by as many bars.
+    // Two hours later, the account has two more bars, so the positions of all others have moved by two.
     for (const hours of [1, 2])
       chart.barsRef.current.push({ ...(chart.barsRef.current[0] as Candle), time: NOW / 1000 + hours * HOUR });
     history.mockImplementationOnce(async ({ from_pos, count }) => {
@@ -106,7 +106,7 @@ describe("a broker's chart", () => {
     expect(chart.needs.exhausted).toBe(false);
   });
 
-  test("reaches the start of the history, though not by a failure", async () => {
+  test("reaches the start of the history, and doesn't take a failure for the start", async () => {
     const chart = panel();
     await pass(0);
     failing = true;
@@ -124,7 +124,7 @@ describe("a broker's chart", () => {
     expect(history).toHaveBeenCalledTimes(asked);
   });
 
-  test("has the whole history of a terminal that was still fetching it", async () => {
+  test("loads the whole history, even if the terminal was still loading it at first", async () => {
     held = 700;
     const { needs, barsRef } = panel();
     await pass(0);
@@ -137,7 +137,7 @@ describe("a broker's chart", () => {
     expect(needs.exhausted).toBe(false);
   });
 
-  test("loads what an average leans on, also after a failure, and no more", async () => {
+  test("loads the bars that an average needs, also after a failure, and no more", async () => {
     const { needs, barsRef } = panel();
     await pass(0);
     failing = true;
@@ -151,7 +151,7 @@ describe("a broker's chart", () => {
     expect(isWhole(barsRef.current)).toBe(true);
   });
 
-  test("of a period that began before the account's bars, or thousands of them ago, it never says that it is whole", async () => {
+  test("never reports a period as complete if it began before the first bar, or too many bars ago", async () => {
     const { needs, barsRef } = panel();
     const since = NOW / 1000 - 20_000 * HOUR;
     await pass(0);
@@ -170,7 +170,7 @@ describe("a broker's chart", () => {
     expect(other.needs.need("VWAP", { since })).toBe("none");
   });
 
-  test("a page that a new chart interrupted is asked for again", async () => {
+  test("a page is requested again if a new chart interrupted the request", async () => {
     const chart = panel();
     await pass(0);
     const answer = history.getMockImplementation() as typeof history;
@@ -184,7 +184,7 @@ describe("a broker's chart", () => {
     expect(isWhole(chart.barsRef.current)).toBe(true);
   });
 
-  test("shows nothing of a symbol that was left meanwhile", async () => {
+  test("ignores an answer for a symbol that the chart no longer shows", async () => {
     const chart = panel();
     held = 0;
     chart.show({ symbol: "EURUSD", brokerSymbol: "EURUSD", dataIdentity: "a EURUSD" });
@@ -194,7 +194,7 @@ describe("a broker's chart", () => {
     expect(chart.barsRef.current).toEqual([]);
   });
 
-  test("asks again when the terminal had no history yet", async () => {
+  test("tries again if the terminal had no history yet", async () => {
     failing = true;
     const chart = panel();
     await pass(4000);
@@ -206,7 +206,7 @@ describe("a broker's chart", () => {
     expect(history).toHaveBeenCalledTimes(2);
   });
 
-  test("comes back at once with what it showed a minute ago, untouched by live prices", async () => {
+  test("shows cached bars at once, which live prices have not changed", async () => {
     const first = panel();
     await pass(0);
     (first.barsRef.current.at(-1) as Candle).close = 999;
@@ -218,7 +218,7 @@ describe("a broker's chart", () => {
   });
 });
 
-describe("a chart of an account whose bridge runs elsewhere", () => {
+describe("a chart of an account on another computer", () => {
   const serverFetch = vi.fn(async ({ url: _ }: { url: string }) => ({ status: 200, ok: true, data: { bars } }));
   const place = (local: boolean) =>
     BrokerStore.getState().setConnections([
@@ -229,7 +229,7 @@ describe("a chart of an account whose bridge runs elsewhere", () => {
   beforeEach(() => {
     vi.stubGlobal("terminal", { bridge: { history }, api: { fetch: serverFetch } });
     serverFetch.mockClear();
-    // Fewer than a bridge would give, and hours old.
+    // Fewer bars than a bridge would return, and hours old.
     bars = [5, 6].map((position) => {
       const [time = 0, open = 0, high = 0, low = 0, close = 0, volume = 0] = hourly(position);
       return { time, open, high, low, close, volume };
@@ -238,7 +238,7 @@ describe("a chart of an account whose bridge runs elsewhere", () => {
   });
   afterEach(() => BrokerStore.getState().resetBrokerAuswahl());
 
-  test("shows what the server has, however little, and never asks the bridge here", async () => {
+  test("shows the server's bars, however few, and never asks the bridge on this computer", async () => {
     const chart = panel();
     await pass(0);
     const { searchParams, pathname } = new URL(serverFetch.mock.calls[0]?.[0].url ?? "");
@@ -250,12 +250,12 @@ describe("a chart of an account whose bridge runs elsewhere", () => {
     expect(serverFetch).toHaveBeenCalledTimes(1);
     expect(history).not.toHaveBeenCalled();
 
-    // What live prices renew after days of sleep is a list that begins later.
+    // After days of sleep, the chart may have dropped its older bars, so the list begins later.
     chart.barsRef.current.shift();
     expect(chart.needs.need("VWAP", { since: NOW / 1000 - 100 * HOUR })).toBe("none");
   });
 
-  test("asks again while the server has nothing, and turns to the bridge once the account is here", async () => {
+  test("tries again while the server has no bars, and uses the bridge once the account is on this computer", async () => {
     serverFetch.mockRejectedValueOnce(new Error("offline"));
     const chart = panel();
     await pass(4000);
@@ -278,7 +278,7 @@ describe("a Bitget chart", () => {
     cryptoSourceSupported: true,
     bitgetMarketType: "spot",
   };
-  /** Answers with whole hours up to the end, or to now. */
+  /** Returns hourly candles up to the requested end, or up to now. */
   const respond = vi.fn((url: URL) => {
     const end = Number(url.searchParams.get("endTime") ?? NOW + 1);
     const newest = Math.ceil((NOW / 1000 - (end - 1) / 1000) / HOUR);
@@ -287,7 +287,7 @@ describe("a Bitget chart", () => {
   });
   beforeEach(() => vi.stubGlobal("fetch", async (url: string) => respond(new URL(url))));
 
-  test("writes only the end when only the end changed", async () => {
+  test("redraws only the bars that have changed", async () => {
     const chart = panel(crypto);
     await pass(0);
     expect(chart.setDataSource).toHaveBeenLastCalledWith("bitget");
@@ -299,19 +299,19 @@ describe("a Bitget chart", () => {
     expect(chart.view.fitView).toHaveBeenCalledTimes(1);
   });
 
-  test("of a coin without a chart it asks for nothing, and tells of no interruption", async () => {
+  test("requests nothing for a coin without candles, and reports no interruption", async () => {
     const chart = panel({ ...crypto, symbol: "PEPEUSD" });
     await pass(60_000);
     expect(vi.mocked(chart.setRecoveryStatus).mock.calls).toEqual([[null]]);
   });
 
-  test("after weeks without a network it is as whole as a new one, also for who looks back", async () => {
+  test("has no gap after weeks without a network, even if the user scrolls back", async () => {
     const rows = Array.from({ length: 500 }, (_, at) => hourly(3000 + at));
     const old = rows.map(([time = 0, ...rest]) => [String(time * 1000), ...rest]);
     respond.mockImplementationOnce(() => Response.json({ code: "00000", data: old }));
     const chart = panel(crypto);
     await pass(0);
-    // Neither the recent candles nor the archive.
+    // At first, neither the recent candles nor the archive contain older ones.
     for (const _ of [1, 2]) respond.mockImplementationOnce(() => Response.json({ code: "00000", data: [] }));
     await chart.scrollToStart();
     expect(chart.needs.exhausted).toBe(true);
@@ -322,7 +322,7 @@ describe("a Bitget chart", () => {
     expect(isWhole(chart.barsRef.current)).toBe(true);
   });
 
-  test("asks for nothing that would take too many pages, and for the rest at a pace that all charts share", async () => {
+  test("doesn't load a history of too many pages, and all charts share one limit for requests", async () => {
     const [one, other] = [panel(crypto), panel(crypto)];
     await pass(0);
     expect(one.needs.need("Profil", { since: NOW / 1000 - 13_000 * HOUR })).toBe("none");
@@ -337,7 +337,7 @@ describe("a Bitget chart", () => {
     for (const { needs } of [one, other]) expect(needs.need("EMA", { bars: 6500 })).toBe("whole");
   });
 
-  test("a rate limit holds older pages back without ending the history", async () => {
+  test("a rate limit delays older pages, but doesn't count as the end of the history", async () => {
     const chart = panel(crypto);
     await pass(0);
     respond.mockImplementationOnce(() => new Response("", { status: 429 }));

@@ -12,8 +12,8 @@ import { loadServerCandles } from "./server-candles";
 import type { ChartCandlesOptions } from "./types";
 
 /**
- * Loads the panel's candles and keeps them whole. Called after the effect that makes the chart. Answers what asks for a
- * repair run of a Bitget chart soon, the same for the panel's whole life.
+ * Loads the panel's candles and fills gaps in them. Call this hook after the effect that creates the chart. Returns a
+ * function that causes a recovery run of a Bitget chart soon. It stays the same function for the panel's whole life.
  */
 export function useChartCandles(options: ChartCandlesOptions): () => void {
   const latest = useRef(options);
@@ -45,7 +45,7 @@ export function useChartCandles(options: ChartCandlesOptions): () => void {
     return started.end;
   }, inputs);
 
-  // A new chart has forgotten who listened to the old one.
+  // Subscribe again after the panel has created a new chart, because the new chart has no listeners.
   useEffect(() => {
     const { panel, history } = load.current as CandleLoad;
     return followOlderHistory(panel, history);
@@ -80,7 +80,8 @@ function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): Ca
   let recovery: CandleRecovery | null = null;
   let endAccount: (() => void) | undefined;
   const { symbol, hasBroker, brokerConnId, cryptoBound, bitgetMarketType, cryptoSourceSupported } = begun;
-  // Of most coins there is no chart here: asking again and again would tell of an interruption that never ends.
+  // Bitget's candles are available for a few coins only. For others, don't start a recovery that would report an
+  // interruption forever.
   const isCharted = cryptoSourceSupported && bitgetSymbolOf(symbol) !== null;
   if (hasBroker && brokerConnId && !isElsewhere) endAccount = loadBrokerCandles(panel, history, brokerConnId);
   else {

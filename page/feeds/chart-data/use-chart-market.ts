@@ -13,7 +13,7 @@ interface ScopedMarket {
   market: BitgetMarket;
 }
 
-/** The market of a panel's Bitget chart. The user's own choice lasts while user, connection and panel are the same. */
+/** Returns the market of a panel's Bitget chart. The user's choice applies only to this user, connection and panel. */
 export function useChartMarket(panelId: string, connectionId: string | null, connected: boolean): ChartMarketState {
   const userId = AuthStore((state) => state.userId);
   const authenticated = AuthStore((state) => state.authenticated);
@@ -40,7 +40,7 @@ export function useChartMarket(panelId: string, connectionId: string | null, con
   }, [userId, connectionId, panelId, scope, available, panelGroups, override, tickets, supported, setOverride]);
   const { resolution } = state;
   useEffect(() => {
-    // Without a ticket it was nobody's choice.
+    // Don't remember the default market, because the user has not chosen it.
     const isChosen = resolution.status === "ready" && resolution.origin !== "default";
     if (isChosen) shown.current = { scope, market: resolution.marketType };
   }, [scope, resolution]);

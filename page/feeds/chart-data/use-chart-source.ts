@@ -10,7 +10,7 @@ import { resolveChartSource } from "./chart-source";
 import type { ChartSourceState } from "./types";
 import { useSteadySource } from "./use-steady-source";
 
-/** Decides for a panel where its candles and prices come from, and whether its orders go there. */
+/** Decides where a panel's candles and prices come from, and whether its orders go to the same account. */
 export function useChartSource(panelId: string, symbol: string): ChartSourceState {
   const connections = BrokerStore((state) => state.connections);
   const activeBroker = BrokerStore((state) => state.activeBroker);

@@ -4,13 +4,14 @@ import { useLasting } from "../../state/use-lasting";
 import type { BrokerSymbolList } from "./broker-symbols";
 import type { ChartSourceState } from "./types";
 
-/** So long another account doesn't take the place of one that connects again. */
+/** For this long, a chart waits for its disconnected account instead of showing another one. */
 const PATIENCE_MS = 30_000;
 
 /**
- * The decision for a source, but for a while the one before it when its account has gone: a hiccup of some seconds would
- * show another broker's prices and throw the bars and the view away. While nobody else has the symbol, that while has no
- * end. `choice` names what the user has chosen: with another one nothing is kept.
+ * Returns `decision`, but keeps the source before it for a while if that account has disconnected. Otherwise an
+ * interruption of some seconds would show another broker's prices, and the bars and the view would be lost. If no other
+ * account has the symbol, the chart waits without a limit. `choice` identifies the user's choice: after a new one, the
+ * old source isn't kept.
  */
 export function useSteadySource(
   decision: ChartSourceState,
@@ -33,7 +34,7 @@ export function useSteadySource(
         ? {
             ...kept,
             isReconnecting: true,
-            // No order goes to an account that isn't there.
+            // Never send an order to a disconnected account.
             tradeTarget: null,
             viewSourceTradeable: false,
           }
@@ -42,6 +43,9 @@ export function useSteadySource(
   );
 }
 
-/** Its symbols are read anew each time it connects; before, its own name for a symbol isn't known. */
+/**
+ * Returns true if the account is connected and its symbols are loaded, because its name for the symbol isn't known
+ * before.
+ */
 const isBack = ({ id, state, platform }: Connection, lists: readonly BrokerSymbolList[]) =>
   state === "connected" && (platform === "crypto" || lists.some(({ connectionId }) => connectionId === id));

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, vi } from "vitest";
 import { ForeignClock } from "../../state/when";
 import { bitgetClock } from "../bitget-clock";
 
-/** Each test begins without sockets, at a time that passes only by `vi`. */
+/** Call at the top of a test file. Each test then starts without sockets, and with fake timers. */
 export function playSockets(): void {
   beforeEach(() => {
     vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
@@ -16,7 +16,7 @@ export function playSockets(): void {
   });
 }
 
-/** For tests: a socket whose other end the test plays. */
+/** Replaces `WebSocket` in tests. The test plays the server: it opens the socket and sends messages with `push`. */
 export class FakeSocket {
   static readonly OPEN = 1;
   static all: FakeSocket[] = [];
@@ -44,7 +44,7 @@ export class FakeSocket {
   close() {
     if (this.readyState === 3) return;
     this.readyState = 3;
-    // Closing takes the other end's answer.
+    // As with a real socket, the close event comes later, because the server must answer first.
     setTimeout(() => this.onclose?.(), 0);
   }
 }

@@ -1,22 +1,22 @@
 import type { SocketStream } from "./socket-stream";
 
-/** Stops the feed. Aborting the signal that was given when subscribing does the same. */
+/** Ends the subscription. Aborting the signal that was passed when subscribing has the same effect. */
 export type FeedUnsubscribe = () => void;
 
-/** A stream that gave up tries again so often, and whenever the machine is back online. */
+/** How often a stream that gave up tries to connect again. It also tries as soon as the computer is online again. */
 const STREAM_RENEWAL_MS = 30_000;
 
 export interface FeedOptions {
   signal?: AbortSignal | undefined;
-  /** Called when the stream fell silent: what it brought last is old. */
+  /** Called when the stream no longer receives data, so the last data may be outdated. */
   onSilent?: (() => void) | undefined;
-  /** Done again with every renewal. */
+  /** Called before each renewal, to retry what else the stream needs, such as a table that could not be loaded. */
   upkeep?: (() => void) | undefined;
 }
 
 /**
- * Runs a stream until it is stopped. None gives up for good: else a short loss of the network would leave an old book or
- * price on the screen as if it were the current one.
+ * Runs a stream until it is stopped. Restarts a stream that gave up: otherwise, after a short loss of the network, an
+ * old book or price would stay on the screen as if it were current.
  */
 export function keepStreaming(stream: SocketStream<never> | undefined, options: FeedOptions): FeedUnsubscribe {
   const { signal, onSilent, upkeep } = options;

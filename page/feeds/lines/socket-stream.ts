@@ -6,15 +6,15 @@ export const STREAM_RECONNECT_ATTEMPTS = 3;
 export const STREAM_RECONNECT_DELAYS_MS = [1000, 2000, 5000] as const;
 export const STREAM_WATCHDOG_MS = 2500;
 export const STREAM_SILENCE_MS = 45_000;
-/** How long an old line is read beside the new one where every single message counts. */
+/** How long the old connection stays open beside a new one, for streams that must not miss any message. */
 export const LINE_OVERLAP_MS = 10_000;
 const BITGET_PING_MS = 30_000;
 const OKX_PING_MS = 25_000;
 
-/** How a venue is spoken to. */
+/** Where to connect, and what to send there. */
 export interface StreamWire {
   address: string;
-  /** The one subscription of the socket, sent whenever it opens. */
+  /** The argument of the "subscribe" message, which is sent each time the socket opens. */
   subscription?: Readonly<Record<string, string>>;
   pingMs?: number;
 }
@@ -31,7 +31,7 @@ export const okxWire = (subscription: Record<string, string>): StreamWire => ({
   pingMs: OKX_PING_MS,
 });
 
-/** The open line to a venue. */
+/** An open connection to an exchange, or to the server's price stream. */
 export interface Line {
   send?(text: string): void;
   close(): void;
@@ -44,8 +44,9 @@ export interface LineEvents {
 }
 
 /**
- * One public feed of one symbol. It reconnects by itself, and gives up when four lines in a row brought nothing; a feed
- * that falls silent is torn down and opened anew. It is used once: `disconnect` is final.
+ * A public stream of market data, usually for one symbol. The stream reconnects by itself, and gives up after four
+ * connections in a row without data. If no data come for 45 s, the stream opens a new connection. After `disconnect`,
+ * the stream can't be used again.
  */
 export abstract class SocketStream<T> {
   readonly reconnect = { attempts: 0, giveUp: false };
@@ -53,14 +54,14 @@ export abstract class SocketStream<T> {
   protected closedByUser = false;
   protected isOpen = false;
   protected readonly watchdogMs: number = STREAM_WATCHDOG_MS;
-  /** How long the line before is read on when the next one has opened. Then the same may come twice. */
+  /** How long to read the old connection after the new one has opened. Meanwhile, the same message may come twice. */
   protected readonly overlapMs: number = 0;
   private _closeCallback: (() => void) | undefined;
   private _openCallback: (() => void) | undefined;
   private _line: Line | undefined;
-  /** The exchange is about to close it; it serves until the next one has opened. */
+  /** The old connection, if the exchange has announced to close it. It is used until the new connection has opened. */
   private _leavingLine: Line | undefined;
-  /** A moment of `steadyNow`. */
+  /** When data last came, or when the stream began to wait for data. By `steadyNow`. */
   private _heardAt = 0;
   private _pingTimer: ReturnType<typeof setInterval> | undefined;
   private _watchdogTimer: ReturnType<typeof setInterval> | undefined;
@@ -68,14 +69,14 @@ export abstract class SocketStream<T> {
   private _overlapTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
-    /** The terminal's name, which every record carries. */
+    /** The terminal's name for the symbol, which most streams add to their records. */
     readonly symbol: string,
     private readonly _wire: StreamWire | null,
   ) {}
 
   protected abstract handleMessage(message: unknown): void;
 
-  /** Whether the venue serves the symbol. */
+  /** Returns true if the exchange has this stream for the symbol. */
   isAvailable(): boolean {
     return this._wire !== null;
   }
@@ -85,7 +86,10 @@ export abstract class SocketStream<T> {
     return this;
   }
 
-  /** Called each time that the line opens after a break: what the venue sent before is missing. */
+  /**
+   * Calls `callback` when the stream has connected, for the first time or after a break, because data from before are
+   * missing. A new connection that replaces a working one doesn't count.
+   */
   onOpen(callback: () => void): this {
     this._openCallback = callback;
     return this;
@@ -111,7 +115,7 @@ export abstract class SocketStream<T> {
     this._line = line;
   }
 
-  /** Lets a stream that gave up try once more; as at first when there is a new reason to hope. */
+  /** Restarts a stream that gave up. The stream gets only one attempt, or all attempts again if `isFresh` is true. */
   retry({ isFresh = false } = {}): void {
     if (isFresh) this.reconnect.attempts = 0;
     if (!this.reconnect.giveUp) return;
@@ -132,14 +136,14 @@ export abstract class SocketStream<T> {
     return socket;
   }
 
-  /** The venue's silence is counted from now. */
+  /** Restarts the measurement of how long the exchange has sent no data. */
   protected listen(): void {
     this._heardAt = steadyNow();
   }
 
   /**
-   * The venue sent data. Only that makes a line a good one: an exchange that closes each as soon as it opens must not be
-   * asked for a new one every second, or it refuses the whole address.
+   * Call for every message with data. Only data reset the number of failed attempts. If opening a connection did, an
+   * exchange that closes each connection at once would be contacted every second, and could block the user's address.
    */
   protected heard(): void {
     this.listen();
@@ -156,7 +160,7 @@ export abstract class SocketStream<T> {
     this.reportClose();
   }
 
-  /** Unless it is the end, a new line follows. */
+  /** Stops the timers and closes the connections. If `isEnd` is false, the stream then connects again. */
   protected teardown(isEnd: boolean): void {
     clearInterval(this._pingTimer);
     clearInterval(this._watchdogTimer);
@@ -169,7 +173,10 @@ export abstract class SocketStream<T> {
     this._closeLines();
   }
 
-  /** Leaves the line for a new one, without waiting for its end: a dead one takes a minute to notice that it is closed. */
+  /**
+   * Closes the connection and schedules a new one. Doesn't wait for the close event, because a dead connection reports
+   * it only after a minute.
+   */
   protected renewLine(): void {
     if (!this._line && !this._leavingLine) return;
     this._closeLines();
@@ -181,21 +188,21 @@ export abstract class SocketStream<T> {
     this._closeCallback?.();
   }
 
-  /** Its data are still to come. */
+  /** Called when a connection has opened, before its first data. */
   protected opened(): void {}
 
-  /** Not by the user. */
+  /** Called when the stream has lost its connection, but not when the user has ended the stream. */
   protected closed(): void {}
 
-  /** The line lives, which says nothing of the data. */
+  /** Called when the exchange has answered a ping. The connection works, but the data may still be outdated. */
   protected ponged(): void {}
 
-  /** Before the next try; null when there is none. */
+  /** Returns how long to wait before the next attempt, in ms. Null means that the stream gives up. */
   protected reconnectDelay(attempts: number): number | null {
     return attempts < STREAM_RECONNECT_ATTEMPTS ? (STREAM_RECONNECT_DELAYS_MS[attempts] ?? 5000) : null;
   }
 
-  /** Nobody is told here: the watchdog reports the silence that follows. */
+  /** Called when the stream gives up. Does nothing by default, because the watchdog reports the missing data. */
   protected gaveUp(): void {}
 
   private _opened(line: Line): void {
@@ -221,14 +228,14 @@ export abstract class SocketStream<T> {
     }
   }
 
-  /** The exchange has said that it will close the line: the next one opens before. */
+  /** Call when the exchange has announced to close `line`. The stream uses `line` until a new connection has opened. */
   private _replace(line: Line): void {
     if (line !== this._line) return;
     this._leave();
     this._leavingLine = line;
     this._line = undefined;
     this.isOpen = false;
-    // Not at once: the next one may be told the same.
+    // Wait before connecting, because the exchange may announce the same for the new connection.
     this._scheduleReconnect();
   }
 
@@ -282,7 +289,7 @@ export abstract class SocketStream<T> {
   }
 }
 
-/** What OKX and Binance say some time before they close a line. */
+/** Returns true for the message with which OKX or Binance announces that it will soon close the connection. */
 const isFarewell = (message: unknown): boolean =>
   isRecord(message) && ((message.event === "notice" && message.code === "64008") || message.e === "serverShutdown");
 
@@ -290,7 +297,7 @@ function send(line: Line, text: string): void {
   try {
     line.send?.(text);
   } catch {
-    // Its close follows.
+    // Ignore the error, because the connection is closing, and its close event follows.
   }
 }
 
@@ -300,7 +307,7 @@ export interface ChannelPush {
   data: unknown[];
 }
 
-/** What a message brings, when it is the channel's own and holds something. */
+/** Returns the content of a message, or null if the message belongs to another channel or contains no data. */
 export function channelData(message: unknown, channel: string): ChannelPush | null {
   if (!isRecord(message) || !isRecord(message.arg) || message.arg.channel !== channel) return null;
   const { arg, action, data } = message;

@@ -5,27 +5,27 @@ import { channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "../lines/so
 import { numberOf } from "../numbers";
 import { okxContractValue } from "../streams/okx-contracts";
 
-/** A position that was closed by force, or a part of it. */
+/** A position that the exchange has closed by force, completely or in part. */
 export interface LiquidationEvent {
-  /** "BTC-USDT-SWAP" */
+  /** For example "BTC-USDT-SWAP". */
   instId: string;
-  /** "BTC-USDT" */
+  /** For example "BTC-USDT". */
   instFamily: string;
-  /** The side of the position. */
+  /** The side of the closed position. */
   side: "long" | "short";
-  /** At which the position was bankrupt. */
+  /** The price at which the loss had used up the position's margin. */
   price: number;
   contracts: number;
-  /** Coins; null while a contract's value is not known. */
+  /** The size in coins. Null while the contract size isn't known. */
   qty: number | null;
   notionalUsdt: number | null;
-  /** ms */
+  /** The time in ms. */
   ts: number;
 }
 
 const CHANNEL = "liquidation-orders";
 
-/** The liquidations of all USDT swaps. They can be rare: whether the line lives is told by the exchange's pongs. */
+/** Streams the liquidations of all USDT swaps at OKX. They can be rare, so answers to pings count as data, too. */
 export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
   protected override readonly overlapMs = LINE_OVERLAP_MS;
 
@@ -42,7 +42,7 @@ export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
     this.heard();
   }
 
-  /** Nothing else tells of a broken line: silence is what a calm market sounds like. */
+  /** Reports a lost connection at once. Missing data wouldn't show it, because a calm market has no liquidations. */
   protected override closed(): void {
     this.reportClose();
   }
@@ -56,7 +56,7 @@ export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
       const family = typeof instFamily === "string" && instFamily ? instFamily : instId.slice(0, -"-SWAP".length);
       for (const detail of Array.isArray(details) ? details : []) {
         const event = isRecord(detail) ? eventOf(instId, family, detail) : null;
-        // Any of them may end the subscription.
+        // Check `closedByUser` for each liquidation, because the callback may end the subscription.
         if (event && !this.closedByUser) this.callback?.(event);
       }
     }
@@ -81,7 +81,7 @@ function eventOf(instId: string, instFamily: string, detail: Record<string, unkn
   };
 }
 
-/** An account in net mode names no side of the position, only that of the order that closed it. */
+/** Returns the side of the closed position. In net mode, OKX names only the side of the closing order instead. */
 function positionSideOf({ posSide, side }: Record<string, unknown>): LiquidationEvent["side"] | null {
   if (posSide === "long" || posSide === "short") return posSide;
   if (posSide !== "net") return null;

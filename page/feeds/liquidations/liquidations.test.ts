@@ -17,7 +17,7 @@ const detail = { posSide: "long", bkPx: "60000", sz: "3", ts: "5" };
 const push = (instId: string, ...details: object[]) =>
   FakeSocket.last.push({ arg: { channel: "liquidation-orders" }, data: [{ instId, details }] });
 
-test("liquidations of USDT swaps come with their worth, as soon as a contract's value is known", async () => {
+test("liquidations of USDT swaps have an amount in USDT as soon as the contract size is known", async () => {
   vi.stubGlobal("fetch", async () => new Response("", { status: 500 }));
   const events = vi.fn();
   const stop = await subscribeLiquidations(events);
@@ -49,10 +49,10 @@ const real = { bkLoss: "0", bkPx: "0.007831", ccy: "", sz: "13", ts: "1692266434
 test.each([
   [{ ...real, posSide: "short", side: "buy" }, "short"],
   [{ ...real, posSide: "long", side: "sell" }, "long"],
-  // Of an account that has one position for both sides.
+  // These accounts have one position for both sides (net mode).
   [{ ...real, posSide: "net", side: "buy" }, "short"],
   [{ ...real, posSide: "net", side: "sell" }, "long"],
-])("%o closed a %s, and counts once though it is repeated on the next line", async (closed, side) => {
+])("%o is a liquidated %s position, and is reported once even if it is repeated", async (closed, side) => {
   const events = vi.fn();
   const stop = await subscribeLiquidations(events);
   for (let line = 0; line < 2; line++) {
@@ -71,7 +71,7 @@ test.each([
   stop();
 });
 
-test("a quiet market is no silence, a dead line is, and it comes back", async () => {
+test("a dead connection is reported and replaced, but a quiet market isn't", async () => {
   const line = vi.fn();
   const stop = await subscribeLiquidations(() => {}, undefined, line);
   expect(line).not.toHaveBeenCalled();
@@ -85,7 +85,7 @@ test("a quiet market is no silence, a dead line is, and it comes back", async ()
   await pass(50_000);
   expect(line).toHaveBeenLastCalledWith(false);
   expect(FakeSocket.all).toHaveLength(2);
-  // It is live again with the line, not only with the next liquidation.
+  // The stream counts as live as soon as the connection is open, not only after the next liquidation.
   FakeSocket.last.open();
   expect(line).toHaveBeenLastCalledWith(true);
   stop();
@@ -110,7 +110,7 @@ test.each([
   expect(hasLiquidationFeed(symbol)).toBe(swap !== null);
 });
 
-test("of the recorded ones those of the swap are read, the oldest first", () => {
+test("only the recorded liquidations of the symbol's swap are returned, the oldest first", () => {
   const event = { instId: "BTC-USDT-SWAP", ts: 20, price: 9, side: "short", notionalUsdt: 0 };
   const events = [event, { ...event, ts: 10, notionalUsdt: 7 }, { ...event, instId: "ETH-USDT-SWAP" }, null];
   expect(parseLiquidationHistory({ events }, "BTCUSD")).toEqual([
@@ -120,7 +120,7 @@ test("of the recorded ones those of the swap are read, the oldest first", () => 
   expect(parseLiquidationHistory({ events: "none" }, "BTCUSD")).toEqual([]);
 });
 
-test("on the chart of a coin that is traded by the thousand they stand at its prices, live and recorded", () => {
+test("on a chart of 1000BONKUSD, live and recorded liquidations have prices for 1000 coins", () => {
   const { bkPx, ts } = real;
   const event = {
     instId: "BONK-USDT-SWAP",

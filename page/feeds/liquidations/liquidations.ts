@@ -7,20 +7,23 @@ import { RecentKeys } from "../recent-keys";
 import { ensureOkxContractValues, isOkxSwap } from "../streams/okx-contracts";
 import { type LiquidationEvent, OkxLiquidationStream } from "./liquidation-stream";
 
-/** What is drawn of a liquidation, live or recorded. */
+/** A liquidation as charts draw it, either live or recorded by the server. */
 export interface LiquidationPoint {
-  /** ms */
+  /** The time in ms. */
   ts: number;
   price: number;
   side: "long" | "short";
   notionalUsdt: number | null;
 }
 
-/** Those of the last hours make zones. */
+/** The liquidations of this period form the liquidation zones. */
 export const LIQUIDATION_ZONE_WINDOW_MS = 6 * 3_600_000;
 const REMEMBERED = 10_000;
 
-/** Every liquidation of the market, live and once. `onLine` hears whenever the line opens or breaks; it comes back by itself. */
+/**
+ * Calls `onLiquidation` once for each new liquidation. `onLine` is called when the connection opens or breaks. The
+ * stream reconnects by itself.
+ */
 export async function subscribeLiquidations(
   onLiquidation: (event: LiquidationEvent) => void,
   signal?: AbortSignal,
@@ -30,7 +33,7 @@ export async function subscribeLiquidations(
   const told = new RecentKeys(REMEMBERED);
   const stream = new OkxLiquidationStream().onLiquidation((event) => {
     const key = `${event.instId}:${liquidationKey(event)}`;
-    // After subscribing the exchange may repeat old ones.
+    // After each subscription, the exchange may repeat old liquidations.
     if (told.has(key)) return;
     told.add(key);
     onLiquidation(event);
@@ -39,7 +42,10 @@ export async function subscribeLiquidations(
   return keepStreaming(stream, { signal, upkeep: ensureOkxContractValues });
 }
 
-/** The swap whose liquidations belong to a terminal symbol. OKX trades no coin by the thousand. */
+/**
+ * Returns the swap whose liquidations belong to a symbol, or null. OKX has only swaps of single coins: BONK, not
+ * 1000BONK.
+ */
 export function okxSwapInstId(symbol: string): string | null {
   const instId = `${requestCoinOf(symbol)}-USDT-SWAP`;
   return (isOkxSwap(instId) ?? isCoin(symbol)) ? instId : null;
@@ -47,18 +53,21 @@ export function okxSwapInstId(symbol: string): string | null {
 
 export const hasLiquidationFeed = (symbol: string): boolean => okxSwapInstId(symbol) !== null;
 
-/** A live one as a chart of the symbol shows it; null for those of other swaps. */
+/** Converts a live liquidation for a chart of the symbol. Returns null if it belongs to another swap. */
 export function liquidationOn(symbol: string, event: LiquidationEvent): LiquidationPoint | null {
   if (event.instId !== okxSwapInstId(symbol)) return null;
   const { ts, price, side, notionalUsdt } = event;
   return { ts, price: price * coinsPerUnit(symbol), side, notionalUsdt };
 }
 
-/** The same for a liquidation that was heard live and one that the server recorded, whose last decimals differ. */
+/**
+ * Returns the same key for a live liquidation and for the server's record of it. The amount is rounded, because the
+ * last decimals of the two differ.
+ */
 export const liquidationKey = ({ ts, price, side, notionalUsdt }: LiquidationPoint): string =>
   `${ts}:${price}:${side}:${Number(notionalUsdt?.toPrecision(3))}`;
 
-/** What the server recorded of the symbol's swap, oldest first. */
+/** Returns the liquidations that the server has recorded for the symbol's swap, the oldest first. */
 export function parseLiquidationHistory(answer: unknown, symbol: string): LiquidationPoint[] {
   const instId = okxSwapInstId(symbol);
   const coins = coinsPerUnit(symbol);

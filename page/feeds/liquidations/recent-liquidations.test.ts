@@ -5,7 +5,7 @@ import { followRecentLiquidations } from "./recent-liquidations";
 
 const HOUR = 3_600_000;
 
-test("what was missed while the computer slept is asked of the server, and nothing twice", async () => {
+test("liquidations missed while the computer slept are loaded from the server, and none appears twice", async () => {
   const start = Date.UTC(2026, 0, 5, 12);
   vi.useFakeTimers({ now: start });
   const recorded = [start - 7 * HOUR, start - 5 * HOUR, start - 1, start + 8.5 * HOUR];
@@ -24,7 +24,7 @@ test("what was missed while the computer slept is asked of the server, and nothi
   expect(times()).toEqual([start - 5 * HOUR, start - 1]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(times()).toEqual([start - 5 * HOUR, start - 1]);
-  // The server records the swap under its single coin.
+  // The server records the swap under the name of the single coin.
   expect(ask.mock.lastCall?.[0]).toBe("BONKUSD");
   expect(ask.mock.lastCall?.[1]).toBeGreaterThan(start - HOUR);
 

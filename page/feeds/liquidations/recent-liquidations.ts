@@ -11,13 +11,14 @@ import {
 
 const REFRESH_MS = 60_000;
 const RETRY_MS = 2500;
-/** The server may have written some down a little later than others. */
+/** Requests overlap by this time, because the server may record some liquidations a little late. */
 const OVERLAP_MS = 2 * 60_000;
 const MOST_PAGES = 8;
 
 /**
- * Brings those of the last hours at once and every minute: what happened while the live line was broken, or the computer
- * slept, only the server has heard.
+ * Calls `take` now and every minute with the liquidations of the last hours. They come from the server, which also
+ * knows those that the live stream has missed, for example while the computer slept. Returns a function that ends the
+ * requests.
  */
 export function followRecentLiquidations(
   symbol: string,
@@ -43,7 +44,7 @@ export function followRecentLiquidations(
   }).end;
 }
 
-/** What the server recorded of a symbol's swap, oldest first. Rejects where it can't be had. */
+/** Loads the recorded liquidations of a symbol's swap, the oldest first. Rejects if the server can't be reached. */
 export async function loadRecentLiquidations(
   symbol: string,
   signal?: AbortSignal,

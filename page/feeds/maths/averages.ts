@@ -1,11 +1,11 @@
 import { type Column, NONE, type Study } from "./study";
 import { WINDOW_REACH, windowSum } from "./windows";
 
-/** So many periods ago, what an average began with has no weight left that could be seen. */
+/** After this many periods, the first value of an average no longer has a visible effect. */
 const EMA_REACH = 5;
 const WILDER_REACH = 8;
 
-/** In all of them a missing entry counts as 0, unless it comes before the first one and the rule says so. */
+/** All averages count a missing entry as 0. With `sinceFirstValue` as `place`, they begin at the first value. */
 
 export function sma(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {
   if (!(period >= 1)) return NONE;
@@ -16,7 +16,7 @@ export function sma(study: Study, source: Column, period: number, place: Column 
   return (at) => (place(at) >= period - 1 ? sum(at) / period : Number.NaN);
 }
 
-/** Begins with the plain mean of the first `period` entries. */
+/** The exponential average. Its first value is the simple average of the first `period` entries. */
 export function ema(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {
   if (!(period >= 1)) return NONE;
   study.reachBack(EMA_REACH * period);
@@ -35,7 +35,7 @@ export function nextEma(last: number, entry: number, period: number): number {
 
 const sinceFirstBar: Column = (at) => at;
 
-/** How many bars ago the source had its first value: averages that go by it leave the source's warm-up out. */
+/** Returns how many bars ago the source had its first value. Averages with this `place` ignore the bars before it. */
 export const sinceFirstValue = (study: Study, source: Column): Column =>
   study.column((at, own) => {
     const before = own(at - 1);
@@ -43,7 +43,10 @@ export const sinceFirstValue = (study: Study, source: Column): Column =>
     return Number.isNaN(source(at)) ? Number.NaN : 0;
   });
 
-/** Wilder's: each new entry has the weight 1 / period. Begins with the mean of `period` entries from `first` on. */
+/**
+ * Wilder's average: each new entry has the weight 1 / period. The first value is the simple average of `period`
+ * entries, starting with the entry `first`.
+ */
 export function wilderAverage(study: Study, source: Column, period: number, first = 0): Column {
   const start = first + period - 1;
   study.reachBack(WILDER_REACH * period);
@@ -53,7 +56,7 @@ export function wilderAverage(study: Study, source: Column, period: number, firs
   });
 }
 
-/** The newest entry weighs `period`, the oldest 1. */
+/** The weighted average: the newest entry has the weight `period`, the oldest has the weight 1. */
 export function wma(study: Study, source: Column, period: number): Column {
   if (!(period >= 1)) return NONE;
   study.reachBack(WINDOW_REACH * period);
@@ -72,7 +75,7 @@ export function hma(study: Study, source: Column, period: number): Column {
   const long = wma(study, source, period);
   const smoothing = Math.max(1, Math.round(Math.sqrt(period)));
   const smoothed = wma(study, (at) => 2 * short(at) - long(at), smoothing);
-  // Before that it holds zeros of the warm-up.
+  // Earlier values would include zeros from bars for which the inner averages had no value yet.
   return (at) => (at >= period + smoothing - 2 ? smoothed(at) : Number.NaN);
 }
 

@@ -4,24 +4,24 @@ import type { BitgetMarket } from "../market-types";
 
 export interface IndicatorContext {
   symbol: string;
-  /** See `useBarsAhead`. */
+  /** How far the bars' times are ahead of UTC (see `useBarsAhead`). */
   barsAhead?: BarsAhead | null;
   timeframe: string;
   quelle: "bitget" | "binance" | "oanda" | null;
   marktTyp: BitgetMarket | null;
-  /** Of MetaTrader, with its own name for the symbol. */
+  /** The MetaTrader account that the bars come from, with the account's own name for the symbol. */
   account?: { connectionId: string; broker: string; symbol: string; isElsewhere: boolean } | null;
 }
 
-/** A value for each bar, by its index; NaN where there is none, also outside the list. */
+/** Returns the value of the bar with this index, or NaN if there is no such bar or value. */
 export type Column = (at: number) => number;
 
 export const NONE: Column = () => Number.NaN;
 
 /**
- * The working paper of one indicator: columns of values beside a list of bars. What a column holds for a bar may lean
- * only on the bars and the columns up to that bar. So the newest bar can be computed again at each price, and gives the
- * very numbers of a whole computation, which is the same rules over all bars.
+ * The calculation of one indicator. It consists of columns, which have a value for each bar. The value of a bar may
+ * depend only on this bar and earlier ones, and on other columns up to this bar. So the newest bar can be calculated
+ * again at each new price, with exactly the same result as a complete calculation.
  */
 export class Study {
   private readonly _rules: ((at: number) => void)[] = [];
@@ -32,10 +32,10 @@ export class Study {
   readonly close = this.price((bar) => bar.close);
   readonly volume = this.price((bar) => bar.volume ?? 0);
 
-  /** Whether the values lean on the context. */
+  /** True if the values depend on the context, so they must be calculated again when the context changes. */
   readsContext = false;
 
-  /** How far back the newest values lean. */
+  /** How much history the newest values need: a number of bars, and all bars since a time. */
   readonly reach = { bars: 0, since: Number.POSITIVE_INFINITY };
 
   constructor(
@@ -53,17 +53,20 @@ export class Study {
     return this.bars.length - 1;
   }
 
-  /** So many bars more, as averages are made of averages. */
+  /**
+   * Adds to the number of bars that the newest values need. The numbers add up, because averages can be made of
+   * averages.
+   */
   reachBack(bars: number): void {
     this.reach.bars += bars;
   }
 
-  /** The newest values lean on what was traded since then, by the bars' clock. */
+  /** Call if the newest values depend on all trades since `time`, by the bars' clock. */
   reachBackTo(time: number): void {
     this.reach.since = Math.min(this.reach.since, time);
   }
 
-  /** Keeps what the rule gives for each bar. The rule reads its own earlier values from `own`. */
+  /** Creates a column that stores the result of `rule` for each bar. `rule` can read its earlier results from `own`. */
   column(rule: (at: number, own: Column) => number): Column {
     let values = withRoom(this.bars.length);
     const own: Column = (at) => (at >= 0 && at < values.length ? (values[at] as number) : Number.NaN);
@@ -74,7 +77,7 @@ export class Study {
     return own;
   }
 
-  /** What comes from the bars, without a copy of its own. */
+  /** Creates a column that reads its values from the bars each time, so nothing is stored. */
   price(rule: (bar: Candle) => number): Column {
     return (at) => {
       const bar = at < 0 ? undefined : this.bars[at];
@@ -83,8 +86,8 @@ export class Study {
   }
 
   /**
-   * An answer on which the values of all bars lean, such as data that load in the background. It is asked for again at
-   * each price, and another one starts the computation anew.
+   * Returns the answer to a question on which all values depend, for example whether background data have loaded. The
+   * question is asked again at each new price. If the answer has changed, all values are calculated again.
    */
   ask<T>(question: () => T): T {
     const answer = question();
@@ -96,14 +99,14 @@ export class Study {
     return this._questions.some(({ ask, answer }) => !Object.is(ask(), answer));
   }
 
-  /** Column by column, so that each rule runs through its bars in one go. */
+  /** Calculates one column after the other, because this is faster than bar by bar. */
   computeFrom(first: number): void {
     const { length } = this.bars;
     for (const rule of this._rules) for (let at = first; at < length; at++) rule(at);
   }
 }
 
-/** Ahead of the bars, so that a new one rarely moves all values. */
+/** Spare room at the end of a column, so that a new bar rarely requires copying all values. */
 const ROOM = 500;
 
 function withRoom(length: number, held: ArrayLike<number> = []): Float64Array {

@@ -1,9 +1,9 @@
 import type { Column, Study } from "./study";
 
-/** In periods: a line is more than its newest point. */
+/** How many periods of bars to load: one for the newest value, and another so that the line has a visible length. */
 export const WINDOW_REACH = 2;
 
-/** Over the `period` bars that end with this one. Summed anew each time, so that equal entries leave no rounding behind. */
+/** Returns the sum of the `period` bars that end with `at`. A running sum would collect rounding errors. */
 export function windowSum(source: Column, at: number, period: number): number {
   let sum = 0;
   for (let index = at - period + 1; index <= at; index++) sum += source(index);
@@ -14,7 +14,10 @@ export const highest = (study: Study, source: Column, period: number): Column =>
 
 export const lowest = (study: Study, source: Column, period: number): Column => peak(study, source, period, -1);
 
-/** Remembers where the peak of each window was: the window is only searched when the last peak has left it. */
+/**
+ * Returns the extreme value of each window. Stores where the last extreme was, so that a window is searched only after
+ * that bar has left it.
+ */
 function peak(study: Study, source: Column, period: number, sign: 1 | -1): Column {
   study.reachBack(WINDOW_REACH * period);
   const place = study.column((at, own) => {

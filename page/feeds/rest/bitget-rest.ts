@@ -8,7 +8,7 @@ const GRANULARITIES: Readonly<Record<BitgetMarket, Readonly<Record<string, strin
   spot: { M1: "1min", M5: "5min", M15: "15min", M30: "30min", H1: "1h", H4: "4h" },
   "usdt-futures": { M1: "1m", M5: "5m", M15: "15m", M30: "30m", H1: "1H", H4: "4H" },
 };
-/** Cut in UTC, as the terminal's own bars are. */
+/** With these codes, days, weeks and months begin at midnight UTC, as the terminal's own bars do. */
 const LONG_GRANULARITIES: Readonly<Record<string, string>> = { D1: "1Dutc", W1: "1Wutc", MN: "1Mutc" };
 
 export function bitgetGranularity(timeframe: string, market: string = "spot"): string | null {
@@ -31,7 +31,7 @@ interface BitgetSeries {
   market: BitgetMarket;
 }
 
-/** What Bitget calls the candles of a symbol; null when it has none. */
+/** Returns Bitget's names for a symbol's candles, or null if Bitget doesn't have such candles. */
 export function bitgetSeries(symbol: string, timeframe: string, market: BitgetMarket): BitgetSeries | null {
   const pair = bitgetSymbolOf(symbol);
   const granularity = bitgetGranularity(timeframe, market);
@@ -40,9 +40,9 @@ export function bitgetSeries(symbol: string, timeframe: string, market: BitgetMa
 
 export interface BitgetCandlesQuery extends BitgetSeries {
   limit: number;
-  /** ms; only candles that open before it, which is rounded down to a candle's opening. */
+  /** In ms. Bitget rounds this time down to the opening of a candle, and returns only candles that open earlier. */
   endTime?: number | undefined;
-  /** Asks the archive, which reaches further back. */
+  /** True to request candles from Bitget's archive, which reaches further back. */
   history?: boolean;
 }
 
@@ -57,7 +57,7 @@ export function bitgetCandlesUrl(query: BitgetCandlesQuery): string {
   );
 }
 
-/** The rows of an answer; null unless Bitget reports success. */
+/** Returns the rows of an answer, or null if Bitget doesn't report success. */
 export function bitgetData(answer: unknown): unknown[] | null {
   return isRecord(answer) && answer.code === "00000" && Array.isArray(answer.data) ? answer.data : null;
 }

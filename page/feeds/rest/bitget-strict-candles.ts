@@ -11,11 +11,11 @@ import { restMs } from "./rate-limits";
 
 export interface CandleFetchResult {
   status: "ok" | "error" | "aborted";
-  /** Ascending; empty unless "ok". */
+  /** The oldest candle comes first. The list is empty unless `status` is "ok". */
   candles: Candle[];
-  /** The archive has nothing older. */
+  /** True if the archive has no older candles. */
   exhausted: boolean;
-  /** How long to wait before asking again when it failed. */
+  /** How long to wait before the next attempt, if this one has failed. */
   retryAfterMs: number;
 }
 
@@ -25,8 +25,8 @@ const MAX_HISTORY_COUNT = 200;
 const MAX_AHEAD_MS = 5000;
 
 /**
- * Candles to draw and trade by: one that can't be true refuses the whole answer. Never throws. With `history` the
- * archive is asked, for candles that open before `endTimeMs`.
+ * Loads candles that are safe to draw and to trade by: a single invalid candle makes the whole answer an error. Never
+ * throws. With `history`, loads candles from the archive that open before `endTimeMs`.
  */
 export async function fetchBitgetCandlesStrict(
   symbol: string,
@@ -77,7 +77,7 @@ const succeeded = (candles: Candle[], history: boolean): CandleFetchResult => ({
   retryAfterMs: 0,
 });
 
-/** Null when any row is unsound or two have the same time. `now` is by the exchange's clock. */
+/** Returns null if a row is invalid, or if two rows have the same time. `now` is the time on the exchange's clock. */
 function soundCandles(
   rows: readonly unknown[],
   timeframe: string,

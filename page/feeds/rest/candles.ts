@@ -39,17 +39,20 @@ const OANDA_GRANULARITIES: Readonly<Record<string, string>> = {
 const EXCHANGE_MAX_COUNT = 1000;
 const SERVER_MAX_COUNT = 5000;
 export const BITGET_HISTORY_PAGE_SIZE = 200;
-/** Of a futures market a page holds 90 days at most, which is but a dozen weeks. */
+/** For futures, one page covers at most 90 days. That is only 12 weekly candles, so a long history needs many pages. */
 export const BITGET_HISTORY_MAX_PAGES = 100;
 
-/** Enough to show with how many decimals a market writes its prices. */
+/** This many prices are enough to find out how many decimals a market's prices have. */
 const PRICES_READ = 50;
 
-/** The newest candles, or those up to the end time (ms). Of Bitget they come from before the candle that holds it. */
+/**
+ * The arguments of a request for the newest candles, or for those up to `endTimeMs`. Bitget leaves out the candle that
+ * contains the end time.
+ */
 type CandleRequest = [symbol: string, timeframe: string, count: number, signal?: AbortSignal, endTimeMs?: number];
 type BitgetCandleRequest = [...CandleRequest, market?: BitgetMarket];
 
-/** The candles of the first source that has any; an empty list for every failure. */
+/** Returns the candles of the first source that has any, or an empty list if no source has. */
 export async function fetchCandles(...request: Parameters<typeof fetchCandlesWithSource>): Promise<Candle[]> {
   return (await fetchCandlesWithSource(...request)).candles;
 }
@@ -79,7 +82,7 @@ export function candleSourceOrder(symbol: string, preferBitget: boolean): Candle
   return sources;
 }
 
-/** Candles that open before `beforeMs`: none where the history begins, null when the source could not say. */
+/** Returns candles that open before `beforeMs`. An empty list means that none are older; null means an error. */
 export async function fetchOlderCandles(
   symbol: string,
   timeframe: string,
@@ -91,7 +94,7 @@ export async function fetchOlderCandles(
 ): Promise<Candle[] | null> {
   if (!isPositive(beforeMs)) return null;
   const end = Math.floor(beforeMs) - 1;
-  // The others send the candle that holds the end, Bitget only those before it.
+  // Bitget leaves out the candle that contains the end time, so use the start of the next candle as the end time.
   const next = (barBucket(timeframe, end)?.nextTime ?? 0) * 1000;
   if (source === "bitget") return askBitgetHistory(symbol, timeframe, count, signal, next, market);
   if (source === "binance") return askBinance(symbol, timeframe, count, signal, end);
@@ -125,18 +128,21 @@ export async function fetchBitgetCandles(...request: BitgetCandleRequest): Promi
 
 export const parseBitgetCandles = (answer: unknown): Candle[] => candlesOf(bitgetData(answer) ?? []);
 
-/** Pages back until `count` bars are there; the last page may bring some more. */
+/** Loads page after page, back in time, until there are at least `count` candles. */
 export const fetchBitgetHistoryCandles = async (...request: BitgetCandleRequest): Promise<Candle[]> =>
   (await askBitgetHistory(...request)) ?? [];
 
-/** A page that fails ends the list early; only without any page there is no answer. The history begins before an empty one. */
+/**
+ * Returns null only if no page could be loaded. After an error on a later page, returns the candles loaded so far. An
+ * empty page means that there are no older candles.
+ */
 async function askBitgetHistory(...request: BitgetCandleRequest): Promise<Candle[] | null> {
   const [symbol, timeframe, count, signal, endTimeMs, market = "spot"] = request;
   const series = bitgetSeries(symbol, timeframe, market);
   if (!series) return null;
   let held: Candle[] = [];
   let endTime = endOf(endTimeMs);
-  // The recent candles come five times as many a page.
+  // Begin with the recent candles instead of the archive, because their pages contain five times as many.
   let history = false;
   for (let page = 0; page < BITGET_HISTORY_MAX_PAGES && held.length < Math.max(count, 1); page++) {
     const limit = history ? BITGET_HISTORY_PAGE_SIZE : exchangeLimit(count - held.length);
@@ -185,7 +191,7 @@ async function askOanda(...request: CandleRequest): Promise<Candle[] | null> {
   }
 }
 
-/** Rows of [open time in ms, open, high, low, close, volume, ...]; what can't be read is left out. */
+/** Converts rows of [open time in ms, open, high, low, close, volume, ...] to candles. Skips unreadable rows. */
 function candlesOf(rows: readonly unknown[]): Candle[] {
   const candles: Candle[] = [];
   for (const row of rows) {

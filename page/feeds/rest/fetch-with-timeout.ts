@@ -4,13 +4,14 @@ import { bitgetClock } from "../bitget-clock";
 import { numberOf } from "../numbers";
 import { heedRefusal, restMs } from "./rate-limits";
 
-/** What one request to an exchange may take. */
+/** The time limit for one request to an exchange. */
 export const FEED_REST_TIMEOUT_MS = 5000;
 
 /**
- * A plain GET that ends with the time limit or with the caller's signal, and rejects as `fetch` does. The limit also
- * holds while `read` takes the body: a venue that stalls there would keep the caller waiting for ever. One that has refused
- * for too many requests isn't asked before its time: it would ban the user's address. `json` reads the answer's body.
+ * Sends a GET request. Rejects after the time limit, or when the caller aborts. The time limit also covers `read`,
+ * because an exchange can stall while it sends the body. `read` can call `json` to parse the body.
+ * After an exchange has rejected a request because there were too many, no further request is sent until the pause is
+ * over: the exchange could ban the user's address. `read` then gets a response with the status 429.
  */
 export async function fetchWithTimeout<T>(
   url: string,
@@ -22,7 +23,7 @@ export async function fetchWithTimeout<T>(
   const askedAt = steadyNow();
   const controller = new AbortController();
   const abort = () => controller.abort();
-  // Users may read the reason: a browser has none but that it has none.
+  // Pass an error with a clear text, because the user may read it. The browser's default text names no reason.
   const timer = setTimeout(() => controller.abort(new Error("Timeout")), timeoutMs);
   if (signal?.aborted) abort();
   else signal?.addEventListener("abort", abort, { once: true });
@@ -32,11 +33,11 @@ export async function fetchWithTimeout<T>(
     return await read(response, async () => {
       const answer: unknown = await response.json();
       const waitedMs = steadyNow() - askedAt;
-      // The computer slept, and the timer with it: the answer is one of before.
+      // The computer has slept, and the timer too, so the answer is outdated.
       if (waitedMs > timeoutMs) throw new Error("answered too late");
       if (isRecord(answer)) {
         if (REFUSALS.has(answer.code)) heedRefusal(url, 429);
-        // Only Bitget says it.
+        // Only Bitget's answers contain this field. For all others, `hear` ignores the missing time.
         bitgetClock.hear(numberOf(answer.requestTime), waitedMs);
       }
       return answer;
@@ -47,7 +48,7 @@ export async function fetchWithTimeout<T>(
   }
 }
 
-/** The JSON of an exchange's answer; null for whatever went wrong with it. */
+/** Returns the JSON of an exchange's answer, or null after any error. */
 export async function fetchFeedJson(
   url: string,
   signal?: AbortSignal,
@@ -60,5 +61,5 @@ export async function fetchFeedJson(
   }
 }
 
-/** Bitget and OKX may also refuse with a code in an answer that counts as a success. */
+/** The codes for "too many requests" of Bitget and OKX, which may come in an answer with the status 200. */
 const REFUSALS = new Set<unknown>(["429", "50011"]);

@@ -21,9 +21,9 @@ export interface Quote {
   bid: number;
   ask: number;
   spread: number;
-  /** ISO 8601 */
+  /** The time in ISO 8601 format. */
   ts: string;
-  /** "sample" is a made-up price and "none" no price at all: never act on these. */
+  /** "sample" means an invented price, and "none" means no price. Never trade at such a price. */
   source: "binance" | "bitget" | "oanda" | "sample" | "none";
 }
 
@@ -40,7 +40,7 @@ const SAMPLE_PRICES: Readonly<Record<string, number>> = {
   SPX500: 5970,
 };
 
-/** One quote per symbol, in their order. Those in `bitgetSet` are asked at Bitget first. */
+/** Returns one quote for each symbol, in the same order. Symbols in `bitgetSet` are requested from Bitget first. */
 export async function fetchQuotesBatch(
   symbols: readonly string[],
   bitgetSet: ReadonlySet<string> = new Set(),
@@ -75,8 +75,8 @@ export async function fetchBitgetQuote(symbol: string): Promise<Quote | null> {
 }
 
 /**
- * The pair that stands for a symbol at Bitget, spot before futures. Where its own list isn't known, whatever another
- * linked exchange trades is asked for there.
+ * Returns the pair at Bitget that provides the price of a symbol, preferably a spot pair. If Bitget's list of pairs
+ * isn't completely known, also tries the pairs of the other connected exchanges, because Bitget may have the same pair.
  */
 export function bitgetQuoteHandle(symbol: string): { handle: string; markt: CryptoMarket } | null {
   const others = isCryptoCatalogueComplete(BITGET) ? [] : exchangesWithCatalogue();
@@ -93,9 +93,9 @@ export function bitgetQuoteHandle(symbol: string): { handle: string; markt: Cryp
 }
 
 /**
- * The public price of a pair, at whatever exchange it is traded: Bitget's is the nearest that can be had of all of them. It
- * is that of the other market where Bitget doesn't have the pair on this one, and where it has neither of a pair that is
- * traded by the thousand, so many times that of the single coin.
+ * Returns the public price of a pair. Bitget's price is also used for the other exchanges, as the best available
+ * estimate. If Bitget has the pair only on the other market (spot or futures), that price is used. If Bitget has the
+ * pair on neither market and the pair is for 1000 coins, the price of one coin is multiplied by 1000.
  */
 export async function fetchPairQuote(pair: string, market: CryptoMarket): Promise<Quote | null> {
   const own = await askTicker(pair, market);
@@ -115,7 +115,7 @@ async function askTicker(pair: string, market: CryptoMarket): Promise<unknown> {
   ).catch(() => null);
 }
 
-/** Orders are sized by it: another pair's price must not pass for this one's. */
+/** Ignores prices of other pairs, because the sizes of orders are calculated from this price. */
 function parseBitgetTickerQuote(answer: unknown, pair: string): Quote | null {
   const ticker = bitgetData(answer)?.find((one) => isRecord(one) && one.symbol === pair);
   if (!isRecord(ticker)) return null;
@@ -123,7 +123,7 @@ function parseBitgetTickerQuote(answer: unknown, pair: string): Quote | null {
   return quoteOf(pair, ticker.bidPr, ticker.askPr, "bitget", isValidSourceTime(ts) ? ts : undefined);
 }
 
-/** Metals, indices and currency pairs, through the server. */
+/** Loads quotes of metals, indices and currency pairs from the server. */
 export async function fetchOandaQuotes(symbols: readonly string[]): Promise<Quote[]> {
   const idOf = (symbol: string) => venueIdOf(OANDA_REST_INSTRUMENTS, symbol);
   const asked = [...new Set(symbols.map(idOf))].filter((id) => id !== null);

@@ -3,21 +3,24 @@ import { steadyNow, worldTime } from "../../state/when";
 import { numberOf } from "../numbers";
 
 const RATE_LIMIT_MS = 60_000;
-/** Binance's answer to who asked on after a 429. The shortest of its bans, which grow to days. */
+/** Binance bans clients that ignore a 429. The first ban takes 2 minutes, later ones up to days. */
 const BAN_MS = 120_000;
-/** Bitget counts its prices by the second, and positions and stops are guarded by them. */
+/**
+ * Bitget limits these requests per second, so a pause of a second is enough. A longer one would be risky, because
+ * positions and stops are watched with these prices.
+ */
 const BITGET_PRICES = /^\/api\/v2\/(spot|mix)\/market\/tickers?$/;
 const PRICE_PAUSE_MS = 1000;
 
-/** Moments of `steadyNow`, by allowance. */
+/** The end of each pause, by `steadyNow`. The key comes from `allowanceOf`. */
 const restsUntil = new Map<string, number>();
 
-/** For how long nothing may be asked there. */
+/** Returns for how many ms no request may be sent to this address. */
 export const restMs = (url: string): number => Math.max(0, (restsUntil.get(allowanceOf(url)) ?? 0) - steadyNow());
 
 /**
- * Takes note of an answer that was no success, or that says so only by its code. The pause is at least our own, longer when
- * the exchange asks for it in seconds or until a date.
+ * Call for each answer that isn't a success, even if only a code in its body says so. Stores for how long to send no
+ * more requests: at least our own minimum, or longer if the exchange's Retry-After header demands it.
  */
 export function heedRefusal(url: string, status: number, headers?: Headers): void {
   const text = headers?.get("Retry-After") ?? "";
@@ -33,7 +36,7 @@ function leastPause(url: string, status: number): number {
   return BITGET_PRICES.test(new URL(url).pathname) ? PRICE_PAUSE_MS : RATE_LIMIT_MS;
 }
 
-/** Binance counts all requests together, the others each route by itself. */
+/** Returns which limit a request counts for. Binance has one for all requests, the others one for each route. */
 function allowanceOf(url: string): string {
   const { host, pathname } = new URL(url);
   return host === HOSTS.binanceRest ? host : host + pathname;

@@ -4,8 +4,8 @@ import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 
 /**
- * The finished bars that other terminals lent to the server, under the name that their account gives the symbol. An
- * empty list for every failure.
+ * Loads finished bars that other terminals have uploaded to the server. `symbol` must be the name that the account
+ * uses. Returns an empty list after any error.
  */
 export async function fetchServerHistory(symbol: string, timeframe: string, limit = 2000): Promise<Candle[]> {
   if (!isLent(timeframe)) return [];

@@ -5,10 +5,10 @@ import { SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
 import { BINANCE_REST_INTERVALS } from "../rest/candles";
 
-/** The running candle. */
+/** The current state of the newest candle. */
 export interface KlineUpdate {
   symbol: string;
-  /** Of its opening, in seconds. */
+  /** The candle's opening time, in UTC seconds. */
   time: number;
   open: number;
   high: number;
@@ -18,7 +18,7 @@ export interface KlineUpdate {
   closed: boolean;
 }
 
-/** The running candle of a symbol. `onClose` is called when the exchange can't be reached. */
+/** Streams the newest candle of a symbol. Calls the `onClose` callback if Binance can't be reached. */
 export class BinanceKlineStream extends SocketStream<KlineUpdate> {
   constructor(symbol: string, timeframe: string) {
     const id = venueIdOf(BINANCE_KLINE_SYMBOLS, symbol);
@@ -42,7 +42,7 @@ export class BinanceKlineStream extends SocketStream<KlineUpdate> {
     this.callback?.({ symbol: this.symbol, time, open, high, low, close, volume, closed: x === true });
   }
 
-  /** A quiet market is no fault. */
+  /** Does nothing: in a quiet market, silence isn't an error. */
   protected override watchdog(): void {}
 
   protected override gaveUp(): void {

@@ -18,18 +18,18 @@ export interface BitgetPriceTick {
   bid: number;
   ask: number;
   last: number;
-  /** ISO 8601, the venue's time. */
+  /** The time of the price on Bitget's clock, in ISO 8601. */
   ts: string;
 }
 
 /**
- * The live price of a crypto symbol. While the socket is silent the price is asked for once a second; only after 45 s
- * without any price the stream ends, and says so to `onClose`.
+ * Streams the live price of a crypto symbol. While the socket is silent, requests the price once a second instead.
+ * After 45 s without any price, the stream ends and calls the `onClose` callback.
  */
 export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
   readonly exSymbol: string;
   private readonly _instType: string;
-  /** These two are moments of `steadyNow`. */
+  /** When the socket last sent a price, and when the watchdog last ran. Both by `steadyNow`. */
   private _socketHeardAt = 0;
   private _lookedAt = 0;
   private _lastAcceptedSourceTs = 0;
@@ -57,7 +57,10 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     super.connect();
   }
 
-  /** Refuses what is old, far ahead, or not newer than the price before, whichever road brought that one. */
+  /**
+   * Returns false for a price that is old, far in the future, or not newer than the last accepted price. Prices from
+   * the socket and from requests are compared with each other.
+   */
   acceptSourceTime(ts: number, sentAt?: unknown): boolean {
     if (!isPriceOfNow(ts, sentAt, AGE) || ts <= this._lastAcceptedSourceTs) return false;
     this._lastAcceptedSourceTs = ts;
@@ -68,7 +71,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     const push = channelData(message, "ticker");
     const ticker = push?.data[0];
     if (!isRecord(ticker) || push?.arg.instType !== this._instType) return;
-    // The entry itself may name the pair too.
+    // The entry itself may also name the pair, so check all names.
     const names = [push.arg.instId, ticker.instId ?? this.exSymbol, ticker.symbol ?? this.exSymbol];
     if (names.some((name) => name !== this.exSymbol)) return;
     if (!this._accept(ticker, isRecord(message) ? message.ts : undefined)) return;
@@ -82,7 +85,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     const sinceLook = now - this._lookedAt;
     this._lookedAt = now;
     if (now - this._socketHeardAt > TICKER_POLL_AFTER_MS) {
-      // The computer slept. Whoever opens it wants a price at once, and the line may have died without a word.
+      // The computer has slept, so its connection may be dead. Open a new one, and request the price at once.
       if (sinceLook > TICKER_POLL_AFTER_MS) {
         this.listen();
         this.renewLine();
@@ -111,7 +114,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     this.startPoll(this.exSymbol, this.marketType === "spot" ? "spot" : "futures");
   }
 
-  /** Hands a price on when it is one and newer than the last. */
+  /** Passes the price to the callback if it is valid and newer than the last one. Returns true if it was. */
   private _accept(ticker: Record<string, unknown>, sentAt: unknown): boolean {
     const last = numberOf(ticker.lastPr);
     const ts = numberOf(ticker.ts);

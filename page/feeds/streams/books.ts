@@ -21,25 +21,25 @@ import { contractSizeOf } from "./okx-contracts";
 
 export interface BookLevel {
   price: number;
-  /** Coins. */
+  /** The quantity in coins. */
   volume: number;
 }
 
 export interface BookSnapshot {
   symbol: string;
-  /** Best first, as the asks. */
+  /** The best price comes first, on both sides. */
   bids: BookLevel[];
   asks: BookLevel[];
-  /** ms */
+  /** The time in ms. */
   ts: number;
-  /** Bitget spot only. */
+  /** The number of the update. Only Bitget's spot market sends it. */
   seq?: number;
 }
 
 const BITGET_BOOK_CHANNELS: Readonly<Record<string, string>> = { "5": "books5", "15": "books15", "50": "books" };
-/** As many as the channel tells of. */
+/** How many levels of each side OKX's channel covers. */
 const OKX_BOOK_LEVELS = 400;
-/** So rarely OKX tells of a book that doesn't change. */
+/** While a book doesn't change, OKX confirms it only once in this time. */
 const OKX_QUIET_MS = 60_000;
 export const DEPTH20_EMIT_MS = 1000;
 
@@ -50,7 +50,7 @@ export abstract class BookStream extends SocketStream<BookSnapshot> {
   }
 }
 
-/** A book whose channel tells of changes, after one that is whole. */
+/** Streams an order book from a channel that sends the whole book once, and then only changes. */
 abstract class IncrementalBookStream extends BookStream {
   protected readonly book = new OrderBookState();
 
@@ -62,7 +62,7 @@ abstract class IncrementalBookStream extends BookStream {
     super(symbol, wire);
   }
 
-  /** Coins per unit of size; null while that is not known. */
+  /** Returns how many coins one unit of size is, or null while that isn't known yet. */
   protected unit(): number | null {
     return 1;
   }
@@ -71,7 +71,7 @@ abstract class IncrementalBookStream extends BookStream {
     return {};
   }
 
-  /** Whether the exchange says that the book is another one after this push. */
+  /** Returns true if the exchange's data show that the book is wrong after this push. */
   protected disagrees(
     _entry: Record<string, unknown>,
     _bids: readonly BookLevel[],
@@ -80,7 +80,10 @@ abstract class IncrementalBookStream extends BookStream {
     return false;
   }
 
-  /** The whole book is missing, or a change to it. A new line begins with a whole one. */
+  /**
+   * Called when the whole book or a change to it is missing. Reconnects, because a new connection starts with a whole
+   * book.
+   */
   protected renewBook(): void {
     this.renewLine();
   }
@@ -90,13 +93,13 @@ abstract class IncrementalBookStream extends BookStream {
     const entry = push?.data[0];
     if (!push || !isRecord(entry)) return;
     if (push.action !== "update") this.takeWhole(entry);
-    // Not counted as heard: a book that gets only old changes is silent, and begins anew.
+    // Don't call `heard` for outdated changes, so that a book that gets nothing else counts as silent.
     else if (this.book.handleDiff(parseChannelDiff(entry)) === "dropped") return;
     if (this.book.isSynced()) this.show(entry);
     else this.renewBook();
   }
 
-  /** Answers whether the changes that came meanwhile join on to it. */
+  /** Replaces the book. Returns true if the changes that came in the meantime continue from the new book. */
   protected takeWhole(entry: Record<string, unknown>): boolean {
     const { u: lastUpdateId, b: bids, a: asks } = parseChannelDiff(entry);
     this.book.clear();
@@ -108,10 +111,10 @@ abstract class IncrementalBookStream extends BookStream {
     if (unit === null) return;
     const bids = levelsOf(this.book.getBids(), unit).sort(dearestFirst);
     const asks = levelsOf(this.book.getAsks(), unit).sort(cheapestFirst);
-    // No market trades with its sides crossed.
+    // In a real market, every bid is lower than every ask.
     const isCrossed = bids[0] && asks[0] && bids[0].price >= asks[0].price;
     if (this.disagrees(entry, bids, asks) || isCrossed) {
-      // A change was lost.
+      // A change was lost, so load the whole book again.
       this.book.markUnsynced();
       this.renewBook();
       return;
@@ -167,11 +170,11 @@ export class BitgetFuturesBookStream extends BitgetBookStream {
   }
 }
 
-/** Its channel may begin with the whole book, or leave it to be asked for. */
+/** OKX may start the channel with the whole book. If it doesn't, the whole book must be requested. */
 export class OkxBookStream extends IncrementalBookStream {
   private readonly _instId: string;
   private readonly _whole: WholeBookRequest;
-  /** A moment of `steadyNow`. */
+  /** When OKX last sent or confirmed the book, by `steadyNow`. */
   private _toldAt = Number.NEGATIVE_INFINITY;
 
   constructor(symbol: string, market: CryptoMarket) {
@@ -195,7 +198,10 @@ export class OkxBookStream extends IncrementalBookStream {
     super.show(entry);
   }
 
-  /** While a market rests, only this says that the line lives, and that the book is still the market's. */
+  /**
+   * While the market rests, OKX sends no data except a confirmation of the book once a minute. So an answer to a ping
+   * counts as data if the book was sent or confirmed recently.
+   */
   protected override ponged(): void {
     if (steadyNow() - this._toldAt <= OKX_QUIET_MS) this.heard();
   }
@@ -215,7 +221,7 @@ export class OkxBookStream extends IncrementalBookStream {
   }
 }
 
-/** The best 20 levels, pushed whole ten times a second and handed on once. */
+/** Streams the best 20 levels of each side. Binance sends them ten times a second, the callback gets them once. */
 export class BinancePartialBookStream extends BookStream {
   private _pending: BookSnapshot | undefined;
   private _emitTimer: ReturnType<typeof setTimeout> | undefined;

@@ -9,7 +9,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 playSockets();
 
-test("the running candle comes in the chart's timeframe", () => {
+test("the newest candle arrives in the chart's timeframe", () => {
   const klines = vi.fn();
   const stream = new BinanceKlineStream("ETHUSD", "H1").onKline(klines);
   stream.connect();
@@ -25,7 +25,7 @@ test("the running candle comes in the chart's timeframe", () => {
   expect(new BinanceKlineStream("XAUUSD", "H1").isAvailable()).toBe(false);
 });
 
-test("the server's prices come under the terminal's names, and a lost stream is reported once", async () => {
+test("the server's prices get the terminal's symbols, and a lost stream is reported once", async () => {
   const events = pushChannel<MarketStreamEvent>();
   const [start, stop] = [vi.fn(async () => true), vi.fn(async () => true as const)];
   installHost({ marketStream: { start, stop, onEvent: events.on } });

@@ -25,7 +25,7 @@ afterEach(() => {
 });
 
 test.each<FeedExchange>(["okx", "binance"])(
-  "%s closes a line that it has announced to close, and no trade is missing or told twice",
+  "when %s closes a connection as announced, no trade is missing or reported twice",
   async (exchange) => {
     const heard: string[] = [];
     const opened = vi.fn();
@@ -42,12 +42,12 @@ test.each<FeedExchange>(["okx", "binance"])(
     expect(made.length).toBeGreaterThan(50);
     expect(heard).toEqual(made);
     expect(network.opened).toBe(2);
-    // Nothing has to be asked for.
+    // There was no gap, so the subscriber isn't told to load missing trades.
     expect(opened).toHaveBeenCalledTimes(1);
   },
 );
 
-test("while an announced successor can't be had, the old line serves on, and its end is a break like any other", async () => {
+test("if no new connection can be opened, the old one is used, and its close is reported as a gap", async () => {
   const trades = vi.fn();
   const missed = vi.fn();
   await subscribeTrades("BTCUSD", trades, ending.signal, "okx", "spot", missed);
@@ -69,7 +69,7 @@ test("while an announced successor can't be had, the old line serves on, and its
   expect(missed).toHaveBeenCalledTimes(3);
 });
 
-test("a book goes on from its new line", async () => {
+test("an order book stays current when its connection is replaced", async () => {
   const books = vi.fn();
   const silent = vi.fn();
   await subscribeOrderBook("BTCUSD", "50", books, ending.signal, "okx", "spot", silent);
@@ -86,7 +86,7 @@ test("a book goes on from its new line", async () => {
   expect(silent).not.toHaveBeenCalled();
 });
 
-/** What the exchange itself has, as the terminal would show it. */
+/** Returns the exchange's own order book, in the terminal's format. */
 function ownBook(): Record<"bids" | "asks", BookLevel[]> {
   const { data } = network.exchanges.okx.read(BOOK_URL).body as { data: [Record<"bids" | "asks", string[][]>] };
   const sideOf = (levels: string[][]) =>
@@ -95,7 +95,7 @@ function ownBook(): Record<"bids" | "asks", BookLevel[]> {
 }
 
 test.each([true, false])(
-  "the book is the exchange's own, whether its channel begins with it (%s) or not",
+  "the book equals the exchange's own (the channel starts with the whole book: %s)",
   async (beginWhole) => {
     const { market, exchanges } = network;
     const { okx } = exchanges;
@@ -111,7 +111,7 @@ test.each([true, false])(
       () => okx.loseMessage(),
       () => okx.dropSockets(),
       () => okx.books.renumber(),
-      // The exchange tells but once a minute that nothing has changed.
+      // While the market rests, OKX only confirms once a minute that the book hasn't changed.
       async () => {
         market.halt("BTCUSD", true);
         await pass(70_000);
@@ -120,7 +120,7 @@ test.each([true, false])(
     ]) {
       await trouble();
       await pass(12_000);
-      // Nothing changes any more, so that both can be compared.
+      // Stop the market, so that both books can be compared.
       market.halt("BTCUSD", true);
       await pass(500);
       const { bids, asks } = ownBook();
@@ -129,11 +129,12 @@ test.each([true, false])(
       book = undefined;
       market.halt("BTCUSD", false);
     }
-    // A lost change costs one request, a channel that doesn't begin with the book one for each line.
+    // A lost change costs one request. If the channel doesn't start with the whole book, each of the two connections
+    // costs another request.
     expect(network.requests).toHaveLength(beginWhole ? 1 : 3);
     expect(network.opened).toBe(2);
     expect(silent).not.toHaveBeenCalled();
-    // Not even that is told: the line lives, but the book is nobody's any more.
+    // OKX no longer confirms the book. The connection still works, but the book must not be used any more.
     okx.sockets.silent = true;
     await pass(120_000);
     expect(silent).toHaveBeenCalledTimes(1);

@@ -51,9 +51,9 @@ test.each<Case>([
     },
     [{ tradeId: "21300150", price: 3.973, size: 13.491146, side: "buy", ts: 1639999319938 }],
   ],
-  ["an acknowledgement", "okx", { event: "subscribe", arg: { channel: "trades", instId: "BTC-USDT" } }, []],
+  ["a confirmed subscription", "okx", { event: "subscribe", arg: { channel: "trades", instId: "BTC-USDT" } }, []],
   [
-    "a notice that the line stays for now",
+    "a notice that doesn't announce a close",
     "okx",
     {
       event: "notice",
@@ -74,7 +74,7 @@ test.each<Case>([
     },
     [{ tradeId: "1235671058980749319", price: 72389.99, size: 0.001373, side: "buy", ts: 1730332858796 }],
   ],
-])("trades: %s of %s", async (_, exchange, message, told) => {
+])("trades: %s from %s", async (_, exchange, message, told) => {
   expect(await heardOf(subscribeTrades, exchange, message)).toEqual(
     told.map((each) => ({ symbol: "BTCUSD", ...each })),
   );
@@ -144,7 +144,7 @@ test.each<Case>([
     ],
   ],
   [
-    "a change to a book that never came",
+    "a change without a whole book before it",
     "bitget",
     {
       action: "update",
@@ -154,6 +154,6 @@ test.each<Case>([
     },
     [],
   ],
-])("books: %s of %s", async (_, exchange, message, told) => {
+])("books: %s from %s", async (_, exchange, message, told) => {
   expect(await heardOf(subscribeBook, exchange, message)).toEqual(told.map((each) => ({ symbol: "BTCUSD", ...each })));
 });

@@ -6,13 +6,13 @@ import { fetchFeedJson } from "../rest/fetch-with-timeout";
 
 const LOAD_TIMEOUT_MS = 10_000;
 
-/** Coins per contract by instrument id; OKX counts swaps in contracts. */
+/** The size of one contract in coins, by instrument id. OKX gives the sizes of swaps in contracts. */
 let contractValues: ReadonlyMap<string, number> = new Map();
 let loading: Promise<void> | null = null;
 
 /**
- * Loads the table once per run of the page; after a failure the next call tries again. Never rejects. The signal ends
- * only the caller's own wait: others may be waiting for the same answer.
+ * Loads the contract sizes once for the whole run of the page. After a failure, the next call tries again. Never
+ * rejects. The signal ends only this caller's wait, because other callers may need the same answer.
  */
 export function ensureOkxContractValues(signal?: AbortSignal): Promise<void> {
   if (contractValues.size > 0 || signal?.aborted) return Promise.resolve();
@@ -35,12 +35,12 @@ export function parseOkxInstruments(answer: unknown): Map<string, number> {
   );
 }
 
-/** Null until the exchange has told its list. */
+/** Returns null while the exchange's list of swaps isn't loaded. */
 export const isOkxSwap = (instId: string): boolean | null =>
   contractValues.size > 0 ? contractValues.has(instId) : null;
 
 export const okxContractValue = (instId: string): number | null => contractValues.get(instId) ?? null;
 
-/** What one unit of size is worth in coins: 1 on spot, null for a swap whose contract value is not known yet. */
+/** Returns how many coins one unit of size is: 1 on spot, and null for a swap whose contract size isn't known yet. */
 export const contractSizeOf = (instId: string): number | null =>
   instId.endsWith("-SWAP") ? okxContractValue(instId) : 1;

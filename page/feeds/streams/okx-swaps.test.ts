@@ -3,13 +3,13 @@ import { FakeSocket, playSockets } from "../lines/fake-socket";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const INSTRUMENTS = { data: [{ instId: "BTC-USDT-SWAP", ctVal: "0.01" }, { instId: "", ctVal: "1" }, null] };
-/** What the exchange answers when it is asked for the contracts' values. */
+/** Returns the exchange's answer to the request for the contract sizes. */
 let instruments: () => Promise<Response>;
 let asked: number;
 
 playSockets();
 beforeEach(() => {
-  // Their values are loaded once per run of the page.
+  // The contract sizes are kept in the module's memory, so load the modules again for each test.
   vi.resetModules();
   asked = 0;
   vi.stubGlobal("fetch", () => {
@@ -21,7 +21,7 @@ beforeEach(() => {
 const trade = { px: "60000", sz: "12", side: "buy", ts: "5", tradeId: "1" };
 const pushTrade = (socket = FakeSocket.last) => socket.push({ arg: { channel: "trades" }, data: [trade] });
 
-test("one who leaves while the values are loaded takes them from nobody else", async () => {
+test("a subscriber that leaves while the contract sizes load doesn't affect the others", async () => {
   let answer = (_: Response) => {};
   instruments = () => new Promise((resolve) => (answer = resolve));
   const { subscribeTrades } = await import("./subscribe");
@@ -41,7 +41,7 @@ test("one who leaves while the values are loaded takes them from nobody else", a
   stop();
 });
 
-test("values that could not be loaded are asked for again while somebody needs them", async () => {
+test("contract sizes that could not be loaded are requested again while a subscription needs them", async () => {
   instruments = async () => new Response("", { status: 500 });
   const { subscribeTrades, subscribeOrderBook } = await import("./subscribe");
   const [trades, books] = [vi.fn(), vi.fn()];

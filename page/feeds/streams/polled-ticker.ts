@@ -6,11 +6,11 @@ import { fetchFeedJson } from "../rest/fetch-with-timeout";
 
 const TICKER_POLL_MS = 1000;
 
-/** A ticker that can be asked for once a second while its socket is silent. */
+/** A price stream that can request the price once a second while its socket is silent. */
 export abstract class PolledTicker<T> extends SocketStream<T> {
   private _poll: Poll | undefined;
 
-  /** A price that was asked for. The socket stays the one to wake: this does not count as its data. */
+  /** Called with each requested price. Don't call `heard` for it, because the socket itself is still silent. */
   protected abstract polled(ticker: Record<string, unknown>, requestTime: unknown): void;
 
   protected startPoll(pair: string, market: "spot" | "futures"): void {

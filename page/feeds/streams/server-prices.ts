@@ -8,13 +8,13 @@ export interface PriceTick {
   symbol: string;
   bid: number;
   ask: number;
-  /** ISO 8601 */
+  /** The time in ISO 8601 format. */
   ts: string;
 }
 
 const SYMBOLS = new Map(Object.entries(OANDA_STREAM_INSTRUMENTS).map(([symbol, id]) => [id, symbol]));
 
-/** Prices of currencies, metals and indices through the server. `onClose` is called when it can't be reached. */
+/** Streams prices of currencies, metals and indices. Calls the `onClose` callback if the server can't be reached. */
 export class OandaPriceStream extends SocketStream<PriceTick> {
   constructor(symbols: readonly string[]) {
     const ids = symbols.flatMap((symbol) => venueIdOf(OANDA_STREAM_INSTRUMENTS, symbol) ?? []);
@@ -26,7 +26,7 @@ export class OandaPriceStream extends SocketStream<PriceTick> {
     return this;
   }
 
-  /** The host holds the line, as the server knows its user there. */
+  /** Lets the main process open the connection, because only the main process can sign in to the server. */
   protected override open(instruments: string, events: LineEvents): Line {
     const stream = window.terminal?.marketStream;
     if (!stream) throw new Error("no host");
@@ -55,7 +55,7 @@ export class OandaPriceStream extends SocketStream<PriceTick> {
     this.callback?.({ symbol, bid, ask, ts });
   }
 
-  /** A market that rests at night is no fault. */
+  /** Does nothing: these markets rest at night, so silence isn't an error. */
   protected override watchdog(): void {}
 
   protected override gaveUp(): void {

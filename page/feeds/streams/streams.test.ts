@@ -20,7 +20,7 @@ async function refuseAll() {
 playSockets();
 
 describe("trade and book streams", () => {
-  test("give up after four refusals in a row, and report the silence once", async () => {
+  test("give up after four refused connections in a row, and report the silence once", async () => {
     const closed = vi.fn();
     new BitgetSpotTradeStream("BTCUSD").onClose(closed).connect();
     await refuseAll();
@@ -32,7 +32,7 @@ describe("trade and book streams", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("an exchange that closes each line as soon as it opens is asked ever more rarely", async () => {
+  test("an exchange that closes each connection at once is contacted less and less often", async () => {
     const stops = await Promise.all([
       ...["BTCUSD", "ETHUSD"].map((symbol) => subscribeTrades(symbol, () => {})),
       ...["BTCUSD", "ETHUSD"].map((symbol) => subscribeOrderBook(symbol, "15", () => {})),
@@ -54,7 +54,7 @@ describe("trade and book streams", () => {
     for (const stop of stops) stop();
   });
 
-  test("data start the count anew, and a silent socket is opened again", async () => {
+  test("data reset the number of attempts, and a silent socket is replaced", async () => {
     const closed = vi.fn();
     const stream = new BitgetSpotBookStream("BTCUSD").onClose(closed);
     stream.connect();
@@ -75,7 +75,7 @@ describe("trade and book streams", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("a dead line is left at once, though it takes a minute to notice that it was closed", async () => {
+  test("a dead connection is replaced without waiting for its close event", async () => {
     const stop = await subscribeTrades("BTCUSD", () => {});
     FakeSocket.last.open();
     FakeSocket.last.close = () => {};
@@ -84,7 +84,7 @@ describe("trade and book streams", () => {
     stop();
   });
 
-  test("who follows trades hears at once that some are missing", async () => {
+  test("a subscriber of trades is told at once that some may be missing", async () => {
     const gap = vi.fn();
     const stop = await subscribeTrades("BTCUSD", () => {}, undefined, "bitget", "spot", gap);
     FakeSocket.last.open();
@@ -95,7 +95,7 @@ describe("trade and book streams", () => {
     stop();
   });
 
-  test("the past trades with which Bitget begins are no news", async () => {
+  test("the past trades that Bitget sends first aren't reported as new", async () => {
     const trades = vi.fn();
     const stop = await subscribeTrades("BTCUSD", trades);
     FakeSocket.last.open();
@@ -110,7 +110,7 @@ describe("trade and book streams", () => {
     stop();
   });
 
-  test("a subscription outlives a loss of the network, and ends with its signal", async () => {
+  test("a subscription survives a loss of the network, and ends with its signal", async () => {
     const ending = new AbortController();
     const books = vi.fn();
     const silent = vi.fn();
@@ -118,7 +118,7 @@ describe("trade and book streams", () => {
     await refuseAll();
     window.dispatchEvent(new Event("online"));
     expect(FakeSocket.all).toHaveLength(5);
-    // Refused again: the next try follows by itself.
+    // Refuse the connections again. The next attempt then follows by itself.
     await refuseAll();
     await pass(30_000);
     expect(FakeSocket.all).toHaveLength(9);
@@ -150,7 +150,7 @@ describe("trade and book streams", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("a book whose sides have crossed lacks a change: it is fetched anew, not shown", async () => {
+  test("a book whose sides have crossed lacks a change, so it is loaded again and not shown", async () => {
     const books = vi.fn();
     const stop = await subscribeOrderBook("BTCUSD", "50", books);
     const push = (action: string, bids: string[][], asks: string[][]) =>
@@ -167,7 +167,7 @@ describe("trade and book streams", () => {
     stop();
   });
 
-  test("a change that was lost shows by the exchange's checksum, though the book looks sound", async () => {
+  test("the exchange's checksum reveals a lost change, even if the book looks valid", async () => {
     const books = vi.fn();
     const stop = await subscribeOrderBook("BTCUSD", "50", books);
     const arg = { instType: "SPOT", channel: "books", instId: "BTCUSDT" };
@@ -181,13 +181,13 @@ describe("trade and book streams", () => {
     push("update", [["8", "4"]], [], "9:1.50:10.0:2:8:4");
     push("update", [["9", "0"]], [], "8:4:10.0:2");
     expect(books).toHaveBeenCalledTimes(3);
-    // Before it an ask at 11 went missing.
+    // An ask at 11 was lost before this push.
     push("update", [["7", "1"]], [], "8:4:10.0:2:7:1:11:3");
     await pass(1000);
     expect(books).toHaveBeenCalledTimes(3);
     expect(FakeSocket.all).toHaveLength(2);
 
-    // An exchange that reckons otherwise one day doesn't take the book away.
+    // Books must still be shown if the exchange calculates its checksum differently one day.
     for (let line = 0; line < 5; line++) {
       begin();
       push("update", [["7", "1"]], [], "otherwise");
@@ -198,7 +198,7 @@ describe("trade and book streams", () => {
     stop();
   });
 
-  test("a subscription that ends at one trade gets no other of the same push", async () => {
+  test("a subscription that ends during a push gets no more trades of this push", async () => {
     const trades = vi.fn(() => stop());
     const stop = await subscribeTrades("BTCUSD", trades);
     FakeSocket.last.open();
@@ -207,7 +207,7 @@ describe("trade and book streams", () => {
     expect(trades).toHaveBeenCalledTimes(1);
   });
 
-  test("an aborted signal and a symbol that isn't served open no socket", async () => {
+  test("no socket is opened for an aborted signal or for a symbol that the exchange doesn't have", async () => {
     (await subscribeTrades("BTCUSD", () => {}, AbortSignal.abort()))();
     (await subscribeTrades("XAUUSD", () => {}))();
     expect(FakeSocket.all).toHaveLength(0);
@@ -239,7 +239,7 @@ describe("the Bitget ticker", () => {
     return () => stream.disconnect();
   });
 
-  test("hands on only its own, fresh and newer prices", () => {
+  test("passes on only prices of its own pair that are current and newer than the last one", () => {
     const now = Date.now();
     push(entry(1, now));
     push(entry(2, now));
@@ -255,7 +255,7 @@ describe("the Bitget ticker", () => {
   });
 
   test.each([-60, -8, 8, 60])(
-    "a computer whose clock is %i s off has the same prices, and no old ones",
+    "accepts current prices and rejects old ones if the computer's clock is %i s wrong",
     async (off) => {
       const exchangeNow = () => Date.now() - off * 1000;
       const pushAt = (last: number, ageMs: number) =>
@@ -270,7 +270,7 @@ describe("the Bitget ticker", () => {
     },
   );
 
-  test("a silent socket is stood in for by questions, until it speaks again", async () => {
+  test("requests the price while the socket is silent, and stops when the socket sends prices again", async () => {
     restPrice = () => entry(50);
     await pass(120_000);
     expect(closed).not.toHaveBeenCalled();
@@ -282,7 +282,7 @@ describe("the Bitget ticker", () => {
     expect(lasts().at(-1)).toBe(51);
   });
 
-  test("has a price again as soon as the computer wakes up, and a new line", async () => {
+  test("gets a price and opens a new connection as soon as the computer wakes up", async () => {
     push(entry(49));
     vi.setSystemTime(Date.now() + 8 * 3_600_000);
     restPrice = () => entry(50);

@@ -24,8 +24,8 @@ export type { FeedExchange };
 export type BookDepth = "5" | "15" | "50";
 
 /**
- * The public trades of an exchange. They go on by themselves after every failure; `onGap` is called whenever the line opens,
- * breaks or falls silent, since what is traded meanwhile must be asked for.
+ * Streams the public trades of an exchange, and reconnects after every failure. `onGap` is called whenever the
+ * connection opens, breaks or falls silent. Trades may be missing then, so the caller must load them from the records.
  */
 export function subscribeTrades(
   symbol: string,
@@ -41,8 +41,8 @@ export function subscribeTrades(
 }
 
 /**
- * The top of an exchange's book, whole with each push. `onSilent` is called when nothing came for 45 s: the last book is
- * then no longer the market's. It goes on by itself.
+ * Streams the best levels of an exchange's order book. Each call of `onBook` gets all of them. `onSilent` is called
+ * after 45 s without data, because the last book is outdated by then. The stream reconnects by itself.
  */
 export function subscribeOrderBook(
   symbol: string,
@@ -57,7 +57,10 @@ export function subscribeOrderBook(
   return subscribe(stream, exchange, market, { signal, onSilent });
 }
 
-/** Each exchange says of each market what it has, so that none gets another's prices; null where it offers none. */
+/**
+ * The stream for each exchange and market. Null means that the exchange offers none. Never use another market's stream
+ * instead, because its prices differ.
+ */
 type Streams<Stream> = Readonly<Record<FeedExchange, Readonly<Record<CryptoMarket, Stream | null>>>>;
 
 const TRADES: Streams<(symbol: string) => TradeStream> = {

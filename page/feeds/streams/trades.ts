@@ -16,20 +16,20 @@ import { contractSizeOf } from "./okx-contracts";
 
 export interface MarketTrade {
   symbol: string;
-  /** Empty when the venue gives none. */
+  /** Empty if the exchange sends no id. */
   tradeId: string;
   price: number;
-  /** Coins. */
+  /** The size in coins. */
   size: number;
-  /** The taker's side. */
+  /** The side of the order that caused the trade (the taker's). */
   side: "buy" | "sell";
-  /** ms */
+  /** The time in ms. */
   ts: number;
 }
 
 type Fields = Record<string, unknown>;
 
-/** More than are made while two lines are read. */
+/** How many trade ids to remember, so that no trade is reported twice while two connections are read. */
 const REMEMBERED_TRADES = 20_000;
 
 export abstract class TradeStream extends SocketStream<MarketTrade> {
@@ -46,14 +46,14 @@ export abstract class TradeStream extends SocketStream<MarketTrade> {
     this._isHeard = true;
   }
 
-  /** Reported at once, not only as silence: what is traded until the next line opens is missing. */
+  /** Reports a lost connection at once, because trades are missed until the next connection opens. */
   protected override closed(): void {
     if (this._isHeard) this.reportClose();
     this._isHeard = false;
   }
 
   protected emit(price: number, size: number, side: unknown, ts: unknown, tradeId: unknown): void {
-    // A push brings many trades, and any of them may end the subscription.
+    // Check `closedByUser` for each trade: a push contains many trades, and the callback may end the subscription.
     if (this.closedByUser || (side !== "buy" && side !== "sell") || !isPositive(price)) return;
     const id = String(tradeId ?? "");
     if (this._told.has(id)) return;
@@ -79,9 +79,9 @@ abstract class BitgetTradeStream extends TradeStream {
     const push = channelData(message, "trade");
     if (!push) return;
     this.heard();
-    // A new subscription begins with trades of the past, which the records tell of.
+    // Bitget starts each subscription with past trades. Skip them, because past trades are loaded from the records.
     if (push.action === "snapshot") return;
-    // Bitget sends the newest first.
+    // Bitget sends the newest trade first, so reverse the order.
     for (const entry of push.data.toReversed()) {
       const { price, size, side, ts, tradeId } = (entry ?? {}) as Fields;
       const amount = numberOf(size);

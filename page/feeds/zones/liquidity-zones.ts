@@ -5,10 +5,13 @@ import type { LiquidityZone, ZoneSide } from "./zone";
 import { type BucketSums, zonesFromBuckets } from "./zones-from-buckets";
 
 const BOOK_ZONE_WINDOW_PCT = 15;
-/** Clocks differ. */
+/** Liquidations may be this far in the future, because clocks differ. */
 const MAX_AHEAD_MS = 60_000;
 
-/** The walls of one book, or of several as if they were one: first those of the buyers, each side by rising price. */
+/**
+ * Finds the walls (price ranges with large orders) in one book, or in the sum of several books. The buyers' walls come
+ * first, and on each side the lowest price.
+ */
 export function detectBookZones(
   books: readonly BookMaps[],
   bucket: number,
@@ -24,7 +27,7 @@ export function detectBookZones(
   return [...zonesOf("bids", "bid"), ...zonesOf("asks", "ask")];
 }
 
-/** Where the positions of the last hours were liquidated: first the longs. */
+/** Finds the price ranges where positions were liquidated in the last hours. Those of long positions come first. */
 export function detectLiquidationZones(
   events: readonly LiquidationPoint[],
   bucket: number,
@@ -42,7 +45,10 @@ export function detectLiquidationZones(
   ];
 }
 
-/** Charts do this every second with tens of thousands of levels, which fall into some hundred buckets. */
+/**
+ * Adds up the dollars in each bucket. An array keeps this fast: charts do this every second with tens of thousands of
+ * levels.
+ */
 function notionalPerBucket(
   sides: readonly ReadonlyMap<number, number>[],
   bucket: number,

@@ -4,14 +4,17 @@ import type { LiquidityZone } from "./zone";
 type MinuteFrame = Pick<BookFrame, "ts" | "b" | "a">;
 
 const MINUTE_MS = 60_000;
-/** A zone stands in a frame that holds at least this share of its money there. */
+/** A zone exists in a recorded book that has at least this share of the zone's dollars in the same price range. */
 const ZONE_STAND_SHARE = 0.5;
 export const ZONE_STAND_MAX_MINUTES = 30;
 const NEWEST_MAX_AGE_MS = 240_000;
-/** How late a frame may be before the row counts as broken. */
+/** If two recorded books are a minute and more than this time apart, the zone's age begins with the later one. */
 const LATE_MS = 90_000;
 
-/** For how many minutes without a break a wall has stood; null where nobody knows. Frames lie in the order of time. */
+/**
+ * Returns for how many minutes without interruption a wall has existed, or null if that isn't known. `frames` are the
+ * recorded books of each minute, the oldest first.
+ */
 export function zoneAgeMinutes(frames: readonly MinuteFrame[], zone: LiquidityZone, now: number): number | null {
   const { side, priceLow, priceHigh, notionalUsd } = zone;
   const newest = frames.at(-1);
@@ -34,10 +37,10 @@ function notionalWithin(levels: MinuteFrame["b"], low: number, high: number): nu
   return usd;
 }
 
-/** When the minute of a moment began. */
+/** Returns when the minute that contains this time began. */
 export const minuteOf = (ts: number): number => Math.floor(ts / MINUTE_MS) * MINUTE_MS;
 
-/** One frame for each minute, with the quantities of all lists. */
+/** Combines the books of all lists into one for each minute, and adds up their quantities. */
 export function mergeFramesPerMinute(lists: readonly (readonly MinuteFrame[])[]): MinuteFrame[] {
   const minutes = new Map<number, { b: Map<number, number>; a: Map<number, number> }>();
   for (const { ts, b, a } of lists.flat()) {
@@ -52,7 +55,10 @@ export function mergeFramesPerMinute(lists: readonly (readonly MinuteFrame[])[])
     .map(([ts, { b, a }]) => ({ ts, b: [...b], a: [...a] }));
 }
 
-/** A minute in which some exchange is missing would make every wall look younger. */
+/**
+ * Returns only the books that include the most exchanges. Without an exchange, a wall would look too small and
+ * therefore newer than it is.
+ */
 export function framesWithMostSources<F extends { ts: number }>(
   frames: readonly F[],
   sourcesByTime: BookFramesAnswer["quellenJeTs"],

@@ -1,10 +1,10 @@
 import type { LiquidityZone } from "./zone";
 
-/** Without a least size only the largest are chosen, and all where there are few. */
+/** Without a minimum size from the user, a zone must be as large as the zone with this rank. */
 const ZONE_DEFAULT_RANK = 5;
 const ZONE_EMPHASIS_WINDOW_PCT = 1.5;
 
-/** The largest zones first. `minNotionalUsd` null chooses the least size by the zones themselves. */
+/** Returns the largest zones, in descending order. If `minNotionalUsd` is null, the zones' sizes set the minimum. */
 export function selectTopZones<Z extends LiquidityZone>(
   zones: readonly Z[],
   minNotionalUsd: number | null,
@@ -21,8 +21,8 @@ export function selectTopZones<Z extends LiquidityZone>(
 }
 
 /**
- * Which zones to show strongly: past liquidations always, of the walls only the largest of each side near the price.
- * Null when none is to stand out.
+ * Returns the zones to highlight: all liquidation zones, and on each side the largest walls near the price. Null means
+ * that all zones should look the same.
  */
 export function strongestZones<Z extends LiquidityZone>(
   zones: readonly Z[],

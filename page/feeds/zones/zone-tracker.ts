@@ -1,8 +1,8 @@
 import type { LiquidityZone } from "./zone";
 
-/** A wall that lost most of its money. */
+/** A wall that has lost at least half of its dollars. */
 export interface WallEvent {
-  /** "traded": the price reached it; "pulled": the price never came near. */
+  /** "traded": the price reached the wall, so its orders were probably filled. "pulled": they were canceled before. */
   end: "traded" | "pulled";
   side: "bid" | "ask";
   price: number;
@@ -18,27 +18,28 @@ interface Look {
   walls: readonly Wall[];
 }
 
-/** What a wall has gained or lost is told against so long ago. */
+/** The trend of a wall is the change of its size within this time. */
 const TREND_MS = 180_000;
 const COMPARED_MS = 120_000;
 const KEPT_MS = TREND_MS + 30_000;
-/** A wall is gone when no more of it is left. */
+/** A wall counts as gone when it has lost this share of its dollars. */
 const GONE_SHARE = 0.5;
-/** A wall told of is silent for so long. */
+/** For this long, a wall that was reported isn't reported again. */
 const SILENT_MS = 300_000;
-/** How near to a wall, as a share of its price, the price counts as having reached it. */
+/** A price this close to a wall counts as having reached the wall. The value is a share of the wall's price. */
 const REACHED = 0.0002;
 
 /** Watches the walls of one book over a few minutes. */
 export class LiquidityZoneTracker {
-  /** Oldest first. */
+  /** What the last updates have contained, the oldest first. */
   private _looks: Look[] = [];
   private _told: { wall: Wall; at: number }[] = [];
   private _book = "";
 
   /**
-   * Takes in what a book shows now, and tells of its walls that have gone. `leastUsd` is the least size worth telling of; 0
-   * tells of none. Times are those of a clock that never runs backwards. The walls of another book are not compared.
+   * Adds the book's current zones, and returns the walls that have gone. `leastUsd` is the minimum size of a reported
+   * wall; 0 reports none. `now` must come from a clock that never runs backwards. When `book` changes, the tracker
+   * starts again, because the walls of different books can't be compared.
    */
   update(book: string, zones: readonly LiquidityZone[], mid: number, now: number, leastUsd: number): WallEvent[] {
     if (book !== this._book) {
@@ -66,7 +67,7 @@ export class LiquidityZoneTracker {
     });
   }
 
-  /** By what share a wall has grown in the last three minutes; null where it is new, or not known for so long. */
+  /** Returns the share by which a wall has grown in the last three minutes, or null if it wasn't known then. */
   trendOf(zone: LiquidityZone): number | null {
     const newest = this._looks.at(-1);
     const before = newest && this._lookAt(newest.at - TREND_MS);

@@ -1,16 +1,19 @@
 export type ZoneSide = "bid" | "ask" | "liq_long" | "liq_short";
 
-/** A narrow band of prices where much money waits in the order book, or where many positions were liquidated. */
+/**
+ * A narrow price range with a lot of money: either orders in the book (a wall), or positions that were liquidated
+ * there.
+ */
 export interface LiquidityZone {
   kind: "book" | "liquidation";
   side: ZoneSide;
   priceLow: number;
   priceHigh: number;
-  /** The centre, weighted by the money. */
+  /** The average price, weighted by the money at each price. */
   price: number;
   notionalUsd: number;
-  /** Its width. */
+  /** The width of the zone, in buckets. */
   buckets: number;
-  /** The middle of its strongest bucket. */
+  /** The middle of the bucket with the most money. */
   peakPrice: number;
 }

@@ -1,18 +1,24 @@
 import { floorToBucket } from "../books/book-buckets";
 import type { LiquidityZone, ZoneSide } from "./zone";
 
-/** Where a bucket starts, to the dollars in it. */
+/** The dollars in each bucket, by the lowest price of the bucket. */
 export type BucketSums = Map<number, number>;
 type Bucket = readonly [start: number, usd: number];
 
-/** In buckets, from start to start: one empty bucket parts what lies on its sides. */
+/**
+ * Buckets belong together if their lowest prices are at most this many buckets apart, so an empty bucket separates
+ * them.
+ */
 const CLUSTER_GAP = 1.5;
 const ZONE_VALLEY_RATIO = 0.35;
 const ZONE_TRIM_RATIO = 0.25;
 const ZONE_MAX_WIDTH_PCT = 0.4;
 const ZONE_MAX_WIDTH_BUCKETS = 8;
 
-/** Neighbouring buckets make a zone: cut where there is little between two peaks, and at most so wide. By rising price. */
+/**
+ * Combines neighbouring buckets into zones. Splits a zone where there is little money between two peaks, and limits its
+ * width. The lowest price comes first.
+ */
 export function zonesFromBuckets(
   sums: BucketSums,
   bucket: number,
@@ -38,7 +44,10 @@ function clustersOf(sums: BucketSums, bucket: number): Bucket[][] {
   return clusters;
 }
 
-/** A cut bucket begins the piece on its right; two cuts are never neighbours. */
+/**
+ * Splits buckets where there is little money between two peaks. The bucket with little money becomes the start of the
+ * right part. Two neighbouring buckets are never both such a start.
+ */
 export function splitAtValleys<B extends Bucket>(cluster: readonly B[]): B[][] {
   const usdAt = (index: number) => cluster[index]?.[1] ?? 0;
   const highestFrom = cluster.map(([, usd]) => usd);
@@ -57,7 +66,7 @@ export function splitAtValleys<B extends Bucket>(cluster: readonly B[]): B[][] {
   return [0, ...cuts].map((from, index) => cluster.slice(from, cuts[index]));
 }
 
-/** The run of buckets around the peak that holds the most; null where there is nothing. */
+/** Returns the widest allowed zone around the peak that contains the most money, or null if there is no money. */
 function strongestPart(piece: readonly Bucket[], bucket: number): Omit<LiquidityZone, "kind" | "side"> | null {
   const usdAt = (index: number) => piece[index]?.[1] ?? 0;
   const peak = piece.reduce((best, [, usd], index) => (usd > usdAt(best) ? index : best), 0);
@@ -79,7 +88,7 @@ function strongestPart(piece: readonly Bucket[], bucket: number): Omit<Liquidity
   const notionalUsd = sumOf(run);
   return {
     priceLow: run[0]?.[0] ?? 0,
-    // As a start of a bucket is written, or a level on the edge would fall on the wrong side of it.
+    // Round the price like the start of a bucket, so that a level exactly at the edge counts for the next zone.
     priceHigh: floorToBucket((run.at(-1)?.[0] ?? 0) + 1.5 * bucket, bucket),
     price: run.reduce((sum, [start, usd]) => sum + (start + bucket / 2) * usd, 0) / notionalUsd,
     notionalUsd,
@@ -88,7 +97,7 @@ function strongestPart(piece: readonly Bucket[], bucket: number): Omit<Liquidity
   };
 }
 
-/** The first of the starts whose run of so many buckets holds the most. */
+/** Returns the start index, between `first` and `last`, whose next `width` buckets contain the most money. */
 function fullestStart(piece: readonly Bucket[], first: number, last: number, width: number): number {
   let best = first;
   let most = Number.NEGATIVE_INFINITY;

@@ -10,7 +10,7 @@ import { fetchFeedJson } from "../rest/fetch-with-timeout";
 import { detectBookZones, detectLiquidationZones } from "./liquidity-zones";
 import type { LiquidityZone } from "./zone";
 
-/** One of the strongest zones of a symbol, for whoever can't look at a chart. */
+/** One of a symbol's strongest zones, for features that don't see the chart, such as the coach. */
 export type ZonesSnapshotEntry = Pick<LiquidityZone, "price" | "side" | "notionalUsd" | "kind">;
 
 const ZONES_SNAPSHOT_TOP = 8;
@@ -21,7 +21,7 @@ const DEPTH_LEVELS = 5000;
 
 const snapshots = new Map<string, { at: number; zones: readonly ZonesSnapshotEntry[] }>();
 
-/** Charts that show zones keep it fresh for the others. */
+/** Call when a chart has calculated its zones, so that `loadZonesSnapshot` doesn't need to load a book. */
 export function storeZonesSnapshot(symbol: string, zones: readonly LiquidityZone[]): void {
   if (zones.length === 0) return;
   const strongest = [...zones]
@@ -31,7 +31,7 @@ export function storeZonesSnapshot(symbol: string, zones: readonly LiquidityZone
   snapshots.set(symbol, { at: steadyNow(), zones: strongest });
 }
 
-/** Null when no zone is known. */
+/** Returns the strongest zones, or null if none is known. Loads them if no chart has stored them recently. */
 export async function loadZonesSnapshot(symbol: string): Promise<readonly ZonesSnapshotEntry[] | null> {
   const known = snapshotWithin(symbol, ZONES_SNAPSHOT_REUSE_MS);
   if (known) return known;
@@ -45,7 +45,7 @@ export async function loadZonesSnapshot(symbol: string): Promise<readonly ZonesS
   return snapshotWithin(symbol, ZONES_SNAPSHOT_MAX_AGE_MS);
 }
 
-/** Stands in for the price where no book tells it. */
+/** Returns the median price of the liquidations, which replaces the current price if there is no book. */
 export function medianLevelPrice(points: readonly LiquidationPoint[]): number | null {
   const prices = points.map(({ price }) => price).sort((first, second) => first - second);
   return prices[prices.length >> 1] ?? null;

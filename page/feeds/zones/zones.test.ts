@@ -16,7 +16,7 @@ const run = (from: number, usd: number[]) =>
   usd.map((value, at): [number, number] => [from + at * 50, value / (from + at * 50)]);
 const extentOf = ({ side, priceLow, priceHigh, buckets }: LiquidityZone) => [side, priceLow, priceHigh, buckets];
 
-test("one empty bucket parts two walls, and the orders of several books count together", () => {
+test("an empty bucket separates two walls, and the orders of several books are added up", () => {
   const zones = detectBookZones(
     [
       book([
@@ -58,12 +58,12 @@ test.each([
     [[10], [1, 9], [1, 10]],
   ],
   [[10, 1], [[10, 1]]],
-])("buckets of %j part into %j", (usd, pieces) => {
+])("buckets of %j are split into %j", (usd, pieces) => {
   const cluster = usd.map((value, at) => [at, value] as const);
   expect(splitAtValleys(cluster).map((piece) => piece.map(([, value]) => value))).toEqual(pieces);
 });
 
-test("a wide wall keeps the fullest eight buckets around its peak, without thin ends", () => {
+test("a wide wall keeps the eight buckets around its peak with the most money, without thin ends", () => {
   const [wide] = detectBookZones([book(run(100_000, [5, 5, 5, 5, 6, 9, 6, 6, 6, 6, 5, 5]))], 50, MID);
   expect(wide && [...extentOf(wide), wide.peakPrice]).toEqual(["bid", 100_100, 100_500, 8, 100_275]);
   const [trimmed] = detectBookZones([book(run(99_000, [2, 3, 10, 4, 2]))], 50, MID);
@@ -72,7 +72,7 @@ test("a wide wall keeps the fullest eight buckets around its peak, without thin 
   expect([fine?.priceLow, fine?.priceHigh]).toEqual([0.2, 0.3]);
 });
 
-test("liquidations of six hours make zones of their own, the longs first", () => {
+test("liquidations of the last six hours form zones, the longs first", () => {
   const now = 1e12;
   const event = { ts: now, price: 60_010, side: "long" as const, notionalUsdt: 5 };
   const zones = detectLiquidationZones(
@@ -103,7 +103,7 @@ const zone = (usd: number, low = 99_000, side: LiquidityZone["side"] = "bid"): L
   buckets: 1,
 });
 
-test("the five largest are chosen unless a least size is given, and the strongest near the price stand out", () => {
+test("only the five largest zones are chosen without a minimum, and the largest near the price are highlighted", () => {
   const sizes = (...choice: [number | null, number]) =>
     selectTopZones(
       [1, 6, 3, 2, 5, 4].map((usd) => zone(usd)),
@@ -124,7 +124,7 @@ test("the five largest are chosen unless a least size is given, and the stronges
   expect(strongestZones(all, MID, 0)).toBeNull();
 });
 
-test("a wall stands as long as each minute holds half of it", () => {
+test("a wall is as old as the minutes in a row that contain half of its money", () => {
   const now = 1e12;
   const frames = (minutes: number, usdAt: (minutesAgo: number) => number) =>
     Array.from({ length: minutes }, (_, at) => {
@@ -168,7 +168,7 @@ test("a wall stands as long as each minute holds half of it", () => {
   ).toBeNull();
 });
 
-test("recorded minutes of two books are one, of the minutes that all exchanges have", () => {
+test("the recorded books of a minute are added up, and minutes without some exchange are left out", () => {
   const frame = (ts: number, quantity: number) => ({ ts, b: [[9, quantity]] as [number, number][], a: [] });
   expect(mergeFramesPerMinute([[frame(60_000, 1), frame(120_000, 1)], [frame(61_500, 2)]])).toEqual([
     frame(60_000, 3),
@@ -184,7 +184,7 @@ test("recorded minutes of two books are one, of the minutes that all exchanges h
   expect(framesWithMostSources(frames, [])).toBe(frames);
 });
 
-test("a wall that goes is told of once: traded where the price reached it, else pulled", () => {
+test("a wall that disappears is reported once: as traded if the price reached it, else as pulled", () => {
   const tracker = new LiquidityZoneTracker();
   const look = (minute: number, zones: LiquidityZone[], mid = MID, name = "spot") =>
     tracker
@@ -198,7 +198,7 @@ test("a wall that goes is told of once: traded where the price reached it, else 
   expect(look(3, [zone(100), ask(100)])).toEqual([]);
   expect(tracker.trendOf(zone(600))).toBeCloseTo(0.2);
   expect(tracker.trendOf(zone(600, 90_000))).toBeNull();
-  // Another book has other walls.
+  // Another book has other walls, so nothing is compared.
   expect(look(3.5, [], MID, "spot futures")).toEqual([]);
   expect(tracker.trendOf(zone(600))).toBeNull();
 });
@@ -208,4 +208,4 @@ test.each([
   [120.04, 121, "120.0-121.0"],
   [1.5, 2.25, "1.500-2.250"],
   [0.0123, 0.0124, "0.01230-0.01240"],
-])("a range of %d to %d is written as %s", (low, high, text) => expect(formatPriceRange(low, high)).toBe(text));
+])("the range from %d to %d is formatted as %s", (low, high, text) => expect(formatPriceRange(low, high)).toBe(text));
