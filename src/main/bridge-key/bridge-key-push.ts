@@ -7,7 +7,10 @@ import type { issueBridgeKey } from "./bridge-key-issue";
 import { BRIDGE_SERVER_URLS, type BridgeServerChoice, type BridgeServerWahl } from "./bridge-server-wahl";
 
 const ISSUE_THROTTLE_MS = 30_000;
-/** By as many keys that nobody got the server may have signed out other computers: only the user asks for a further one. */
+/**
+ * The number of lost answers after which only the user may request another key. Each of them may have contained a new
+ * key, which can make another computer's key invalid.
+ */
 const MOST_LOST = 2;
 
 export interface PushTarget {
@@ -20,53 +23,83 @@ export interface KeyPushOptions {
   file: BridgeKeyFile;
   issueKey: () => ReturnType<typeof issueBridgeKey>;
   serverWahl: BridgeServerWahl;
-  /** The key that was known is of no more use: another one was issued, or it was forgotten. */
+  /** Called when the known key was replaced or forgotten. */
   onKeyGone: () => void;
   log: Pick<BridgeLog, "log" | "warn">;
 }
 
 export interface PushOptions {
-  /** Asks the server even though a key is known. */
+  /** True to request a new key although a key is known. */
   forceFresh?: boolean;
-  /** Also when the bridge has this key: it is to take another server. */
+  /** True to send the key even if the bridge has it, because the bridge must use another server address. */
   again?: boolean;
 }
 
 export interface KeyPush {
   pushBridgeKey(options?: PushOptions): Promise<LifecycleResult>;
-  /** Whether memory holds a key, and not one of another user. */
+  /** Returns true if memory contains a key that doesn't belong to another user. */
   hasKey(): boolean;
   standing(): KeyStanding | undefined;
-  /** The server has let the bridge in. */
+  /** Call when the bridge is connected to its server, because the server has then accepted the key. */
   noteAccepted(): void;
   noteUser(userId: string | null): void;
-  /** The bridge has ended, and with it whatever it was handed. */
+  /** Call when the bridge has ended. The next bridge must get the key again. */
   noteEnd(): void;
-  /** Waits no longer for a key of the server, which may take minutes to fail; what it still answers is dropped. */
+  /** Stops waiting for a new key from the server, which can take minutes. A late answer is ignored. */
   giveUp(): void;
-  /** Completes when no push is in flight. */
+  /** Resolves when no push is running. */
   settled(): Promise<void>;
-  /** Completes once the key is gone from the disk as well. */
+  /** Forgets the key. Resolves when the key is deleted from the disk, too. */
   forgetKey(): Promise<void>;
 }
 
-/** Finds the key (in memory, in the file, at last at the server) and hands it to the bridge. */
+interface KeyState {
+  /** The key in memory. Null until a key was read from the disk or issued. */
+  cached: BridgeKey | null;
+  /** The key that the running bridge was sent last. `isTaken` is true once the bridge has confirmed this key. */
+  handed: { key: string; isTaken: boolean } | null;
+  /** The time of the last request that returned a new key, by `steadyNow`. */
+  issuedAt: number;
+  /** The number of requests since `issuedAt` that returned no key, although the server may have issued a key. */
+  lostKeys: number;
+  /** The signed-in user. Null until the server has named the user. */
+  userId: string | null;
+}
+
+const WITHOUT_KEY = { cached: null, issuedAt: Number.NEGATIVE_INFINITY, lostKeys: 0 };
+const UNANSWERED: LifecycleResult = { ok: false, reason: "key_unanswered" };
+
+type Step =
+  | { act: "return"; result: LifecycleResult }
+  | { act: "reuse"; key: BridgeKey }
+  | { act: "resend"; key: BridgeKey }
+  | { act: "issue" };
+
+/** Decides what a push does. `known` is the user's key; null if there is none, or if the user asked for a new key. */
+function nextStep(state: KeyState, known: BridgeKey | null, { forceFresh, again }: PushOptions, now: number): Step {
+  const { cached, handed, issuedAt, lostKeys } = state;
+  if (known) {
+    // Every page load asks for a push. Don't send the same key again, because the bridge would reload its accounts.
+    const hasKey = handed?.key === known.key && handed.isTaken;
+    return hasKey && !again ? { act: "return", result: { ok: true, reused: true } } : { act: "reuse", key: known };
+  }
+  // The last key is only seconds old, so send that key instead of requesting another one.
+  if (cached && now - issuedAt < ISSUE_THROTTLE_MS) return { act: "resend", key: cached };
+  if (lostKeys >= MOST_LOST && !forceFresh) return { act: "return", result: UNANSWERED };
+  return { act: "issue" };
+}
+
+/** Finds the user's key in memory, in the key file or on the server, and sends the key to the bridge. */
 export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGone, log }: KeyPushOptions): KeyPush {
-  let cached: BridgeKey | null = null;
-  /** What the bridge that runs now was given last. Until it has answered, nobody knows which key it has. */
-  let handed: { key: string; isTaken: boolean } | null = null;
-  let lastKeyFetch = Number.NEGATIVE_INFINITY;
-  let lostKeys = 0;
-  let giveUp = () => {};
+  const state: KeyState = { ...WITHOUT_KEY, handed: null, userId: null };
   let inflight: { push: Promise<LifecycleResult>; userId: string | null } | null = null;
-  /** Who is signed in, as far as the server named the user. */
-  let userId: string | null = null;
+  let giveUp = () => {};
 
   const info = (text: string) => log.log("lifecycle", text);
   const warn = (text: string) => log.warn("lifecycle", text);
-  const isForeign = (owner: string | null) => owner !== null && userId !== null && owner !== userId;
+  const isForeign = (owner: string | null) => owner !== null && state.userId !== null && owner !== state.userId;
 
-  /** At most one push at a time: whoever asks meanwhile shares its result, unless it serves another user. */
+  /** Runs only one push at a time. A call during a push gets the same result, unless the push was for another user. */
   async function pushBridgeKey(options: PushOptions = {}): Promise<LifecycleResult> {
     const manager = getManager();
     if (!manager) return { ok: false, reason: "no_bridge" };
@@ -74,72 +107,74 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     if (inflight) {
       const { push, userId: pushedFor } = inflight;
       const result = await push;
-      const servedAnother = isForeign(pushedFor) || isForeign(cached?.userId ?? null);
+      const servedAnother = isForeign(pushedFor) || isForeign(state.cached?.userId ?? null);
       return servedAnother ? pushBridgeKey(options) : result;
     }
     const push = pushBridgeKeyOnce(options).finally(() => {
       inflight = null;
     });
-    inflight = { push, userId };
+    inflight = { push, userId: state.userId };
     return push;
   }
 
-  async function pushBridgeKeyOnce({ forceFresh, again }: PushOptions): Promise<LifecycleResult> {
-    const source = cached ? "cache" : "userData";
-    const known = forceFresh ? null : ownKey();
-    if (known) {
-      // Every load of the page asks for a start; its accounts must not be reloaded in the middle of a trade.
-      if (known.key === handed?.key && handed.isTaken && !again) return { ok: true, reused: true };
-      cached = known;
-      const pushed = await pushKeyToBridge(known);
-      if (!pushed.ok) {
-        // It says nothing about the key: the next attempt pushes the same one.
-        warn(`pushBridgeKey: Wiederverwendung fehlgeschlagen (${pushed.reason})`);
-        return pushed;
-      }
-      info(`pushBridgeKey: bestehenden Key wiederverwendet (${source})`);
-      return { ok: true, reused: true };
+  async function pushBridgeKeyOnce(options: PushOptions): Promise<LifecycleResult> {
+    const source = state.cached ? "cache" : "userData";
+    const known = options.forceFresh ? null : ownKey();
+    const now = steadyNow();
+    const step = nextStep(state, known, options, now);
+    if (step.act === "return") return step.result;
+    if (step.act === "issue") return pushNewKey(now);
+    if (step.act === "reuse") return reuseKey(step.key, source);
+    const pushed = await pushKeyToBridge(step.key);
+    return pushed.ok ? { ok: true, throttled: true } : pushed;
+  }
+
+  async function reuseKey(key: BridgeKey, source: string): Promise<LifecycleResult> {
+    state.cached = key;
+    const pushed = await pushKeyToBridge(key);
+    if (!pushed.ok) {
+      // The failure says nothing about the key, so the key stays in memory for the next attempt.
+      warn(`pushBridgeKey: Wiederverwendung fehlgeschlagen (${pushed.reason})`);
+      return pushed;
     }
-    const since = steadyNow();
-    if (since - lastKeyFetch < ISSUE_THROTTLE_MS) {
-      if (!cached) return { ok: false, reason: "throttled", throttled: true };
-      const pushed = await pushKeyToBridge(cached);
-      return pushed.ok ? { ok: true, throttled: true } : pushed;
-    }
-    const unanswered = { ok: false, reason: "key_unanswered" };
-    if (lostKeys >= MOST_LOST && !forceFresh) return unanswered;
-    const owner = userId;
+    info(`pushBridgeKey: bestehenden Key wiederverwendet (${source})`);
+    return { ok: true, reused: true };
+  }
+
+  async function pushNewKey(now: number): Promise<LifecycleResult> {
+    const owner = state.userId;
     const givenUp = new Promise<Awaited<ReturnType<typeof issueKey>>>((resolve) => {
       giveUp = () => resolve({ ok: false, reason: "given_up", mayHaveRun: true });
     });
     const issued = await Promise.race([issueKey(), givenUp]);
     if (!issued.ok) {
       const { mayHaveRun, ...failure } = issued;
-      if (mayHaveRun) lostKeys += 1;
-      return mayHaveRun && lostKeys >= MOST_LOST && !cached ? unanswered : failure;
+      if (mayHaveRun) state.lostKeys += 1;
+      return mayHaveRun && state.lostKeys >= MOST_LOST && !state.cached ? UNANSWERED : failure;
     }
-    lostKeys = 0;
-    lastKeyFetch = since;
-    // Kept before the push: should that fail, the next attempt must not have another key issued.
-    const standing = cached ? "renewed" : "new";
+    const standing = state.cached ? "renewed" : "new";
     const fresh: BridgeKey = { key: issued.key, serverUrl: issued.serverUrl, userId: owner, standing };
-    cached = fresh;
+    // Store the key before the push: if the push fails, the next attempt must not have another key issued.
+    Object.assign(state, { cached: fresh, issuedAt: now, lostKeys: 0 } satisfies Partial<KeyState>);
     onKeyGone();
     void file.save(fresh);
     return pushKeyToBridge(fresh);
   }
 
-  /** A session can end without a sign-out. The next user's trades must not run on the former one's key. */
+  /**
+   * Returns the signed-in user's key from memory or from the disk. Forgets a key of another user: a session can expire
+   * without a sign-out, and the next user must not trade with the previous user's key.
+   */
   function ownKey(): BridgeKey | null {
-    const known = cached ?? file.load();
+    const known = state.cached ?? file.load();
     if (!known) return null;
     if (isForeign(known.userId)) {
       info("pushBridgeKey: anderer Benutzer angemeldet, Key verworfen");
       void forgetKey();
       return null;
     }
-    if (known.userId !== null || userId === null) return known;
-    const owned = { ...known, userId };
+    if (known.userId !== null || state.userId === null) return known;
+    const owned = { ...known, userId: state.userId };
     void file.save(owned);
     return owned;
   }
@@ -150,10 +185,10 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     if (!manager.isRunning()) return { ok: false, reason: "bridge_not_running" };
     if (!isValidBridgeKey(key)) return { ok: false, reason: "invalid_key_format" };
     const server = await chooseServer(serverUrl);
-    handed = { key, isTaken: false };
+    state.handed = { key, isTaken: false };
     try {
       await manager.call("set_bridge_key", { bridge_key: key, server_url: server });
-      handed = { key, isTaken: true };
+      state.handed = { key, isTaken: true };
       return { ok: true };
     } catch (error) {
       return { ok: false, reason: "rpc_failed", error: messageOf(error) };
@@ -178,27 +213,26 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
   }
 
   function forgetKey(): Promise<void> {
-    cached = null;
+    Object.assign(state, WITHOUT_KEY);
     onKeyGone();
-    lastKeyFetch = Number.NEGATIVE_INFINITY;
-    lostKeys = 0;
     return file.delete();
   }
 
   return {
     pushBridgeKey,
-    hasKey: () => cached !== null && !isForeign(cached.userId),
-    standing: () => cached?.standing,
+    hasKey: () => state.cached !== null && !isForeign(state.cached.userId),
+    standing: () => state.cached?.standing,
     noteAccepted() {
+      const { cached, handed } = state;
       if (!cached || cached.key !== handed?.key || cached.standing === "accepted") return;
-      cached = { ...cached, standing: "accepted" };
-      void file.save(cached);
+      state.cached = { ...cached, standing: "accepted" };
+      void file.save(state.cached);
     },
-    noteUser(id) {
-      userId = id;
+    noteUser(userId) {
+      state.userId = userId;
     },
     noteEnd() {
-      handed = null;
+      state.handed = null;
     },
     giveUp: () => giveUp(),
     async settled() {
