@@ -9,7 +9,7 @@ vi.mock("node:fs", async (original) => (await import("../testing/held-files")).r
 
 const KEY = { key: "k".repeat(20), serverUrl: null, userId: "anna", standing: "new" as const };
 
-/** The key file of one run, and how a later run would open it. */
+/** Creates the key file of one program run. `open` opens the same file as a later run would. */
 function start() {
   const { encryption, silent, folder, files, dispose } = createKeyFixture();
   onTestFinished(dispose);
@@ -17,7 +17,7 @@ function start() {
   return { file: open(), open, path: join(folder, "bridge-key.enc"), files };
 }
 
-test("a key that is signed out while a backup reads it is of no use from then on, and goes when it can", async () => {
+test("a key that can't be deleted at the sign-out becomes unusable at once, and is deleted later", async () => {
   const { file, open, path, files } = start();
   await file.save(KEY);
   held.set(path, 2);
@@ -28,7 +28,7 @@ test("a key that is signed out while a backup reads it is of no use from then on
   expect(files()).toEqual([]);
 });
 
-test("a key that could not be stored yet is not stored after its user has signed out", async () => {
+test("a key that couldn't be stored yet is not stored after its user has signed out", async () => {
   const { file, path, files } = start();
   held.set(path, 1);
   const saved = file.save(KEY);
@@ -37,7 +37,7 @@ test("a key that could not be stored yet is not stored after its user has signed
   expect(files()).toEqual([]);
 });
 
-test("the key of the next user is stored as soon as the file is free", async () => {
+test("the next user's key is stored as soon as no other program blocks the file", async () => {
   const { file, open, path } = start();
   await file.save(KEY);
   held.set(path, 3);
@@ -46,7 +46,7 @@ test("the key of the next user is stored as soon as the file is free", async () 
   expect([file.load(), open().load()]).toEqual([next, next]);
 });
 
-test("what an interrupted save has left behind takes no later one along", async () => {
+test("the left-over file of an interrupted save doesn't disturb the next save", async () => {
   const { file, open, path, files } = start();
   writeFileSync(`${path}.tmp`, "half");
   held.set(`${path}.tmp`, 2);

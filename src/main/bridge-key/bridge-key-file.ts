@@ -9,21 +9,26 @@ const PERSISTED_KEY_FILE = "bridge-key.enc";
 
 export interface BridgeKey {
   key: string;
-  /** The bridge server that came with the key. */
+  /** The address of the bridge server that came with the key. */
   serverUrl: string | null;
-  /** Whom it was issued to; null when nobody knew. */
+  /** The user for whom the key was issued; null if the user was unknown. */
   userId: string | null;
   standing: KeyStanding;
 }
 
-/** Whether the server has ever let it in. Until then it is "new", or "renewed" when it replaced one that was let in no more. */
+/**
+ * "accepted": the bridge server has accepted the key at least once. "new": not yet. "renewed": not yet, and the key has
+ * replaced an earlier key.
+ */
 export type KeyStanding = (typeof STANDINGS)[number];
 const STANDINGS = ["new", "renewed", "accepted"] as const;
 
 export interface BridgeKeyFile {
   load(): BridgeKey | null;
   save(key: BridgeKey): Promise<void>;
-  /** The key is not loaded again from now on. Completes once it is gone from the disk, or can't be deleted. */
+  /**
+   * Deletes the key, so that `load` returns null at once. Resolves when the file is deleted, or if it can't be deleted.
+   */
   delete(): Promise<void>;
 }
 
@@ -31,7 +36,10 @@ export function isValidBridgeKey(key: unknown): key is string {
   return typeof key === "string" && /^[\0-\x7f]{16,256}$/.test(key);
 }
 
-/** Keeps the key across runs, encrypted by the system. Without such encryption nothing is read or written. */
+/**
+ * Stores the key between program runs, encrypted by the operating system. Without encryption, nothing is read or
+ * written.
+ */
 export function createBridgeKeyFile(
   encryption: SecureStorage,
   folder: () => string,
@@ -39,7 +47,9 @@ export function createBridgeKeyFile(
 ): BridgeKeyFile {
   const path = () => join(folder(), PERSISTED_KEY_FILE);
   const temporaryPath = () => `${path()}.tmp`;
-  /** Another program may hold the files up for seconds, in which only the newest wish for them counts. */
+  /**
+   * Other programs can block the files for seconds. Of all calls during this time, only the last save or delete counts.
+   */
   let newest = 0;
   let isDeleted = false;
   function newWish() {
@@ -92,7 +102,10 @@ export function createBridgeKeyFile(
   };
 }
 
-/** What can't be deleted yet is emptied: its user has signed out, and the next one must not trade with his key. */
+/**
+ * Deletes the file. If another program blocks the file, empties the file and throws: the key's user has signed out, and
+ * the next user must not trade with this key.
+ */
 function remove(file: string): void {
   try {
     rmSync(file, { force: true });

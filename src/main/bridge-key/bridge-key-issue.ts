@@ -8,11 +8,14 @@ import { isValidBridgeKey } from "./bridge-key-file";
 export type IssuedKey = { ok: true; key: string; serverUrl: string | null };
 export type IssueFailure = LifecycleResult & { ok: false; reason: string };
 
-/** The shell's names for what ends before a request has reached the server. */
+/** Network errors that happen before a request reaches the server. */
 const NEVER_ARRIVED =
   /^net::ERR_(INTERNET_DISCONNECTED|NAME_|ADDRESS_|CONNECTION_(REFUSED|FAILED|TIMED_OUT)|PROXY_|TUNNEL_|CERT_|SSL_)/;
 
-/** Each request makes a new key, and the server revokes all but the newest three. */
+/**
+ * Requests a new key. Only the newest three keys stay valid, so a new key can make another computer's key invalid.
+ * `mayHaveRun` is true if the server may have issued a key although the request failed.
+ */
 export async function issueBridgeKey(
   internalApiFetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>,
 ): Promise<IssuedKey | (IssueFailure & { mayHaveRun: boolean })> {

@@ -175,6 +175,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     }
     if (known.userId !== null || state.userId === null) return known;
     const owned = { ...known, userId: state.userId };
+    state.cached = owned;
     void file.save(owned);
     return owned;
   }

@@ -2,11 +2,11 @@ import type { LifecycleResult } from "../../page-api/types";
 import { messageOf } from "../log/message-of";
 
 export const DEFAULT_DELAYS_MS: readonly number[] = [45_000, 90_000, 180_000, 300_000];
-/** Only the user can help, and what he does then pushes the key itself. */
+/** Failures that only the user can end, for example with a sign-in. The key is then sent without a retry. */
 const STOP_REASONS = new Set(["auth_required", "not_authenticated", "csrf_blocked", "key_unanswered"]);
 
 export interface KeyRetryDeps {
-  /** The last one repeats. */
+  /** The wait before each retry. The last wait is used for all further retries. */
   delaysMs?: readonly number[];
   isBridgeRunning: () => boolean;
   isServerConnected: () => boolean;
@@ -15,14 +15,14 @@ export interface KeyRetryDeps {
 }
 
 export interface KeyRetry {
-  /** False when a retry is armed already, or the bridge doesn't run. */
+  /** Returns false if a retry is already scheduled, or if the bridge doesn't run. */
   schedule(reason: string): boolean;
   cancel(): void;
   isScheduled(): boolean;
   attempts(): number;
 }
 
-/** Repeats a failed push of the bridge key with growing waits. */
+/** Retries a failed push of the bridge key. The waits between the retries grow. */
 export function createKeyRetry(deps: KeyRetryDeps): KeyRetry {
   const delays = deps.delaysMs?.length ? deps.delaysMs : DEFAULT_DELAYS_MS;
   const log = deps.log ?? (() => {});
@@ -41,7 +41,7 @@ export function createKeyRetry(deps: KeyRetryDeps): KeyRetry {
 
   async function fire(): Promise<void> {
     timer = null;
-    // A connected server shows that the key works.
+    // If the bridge is connected to its server, the key works, so no retry is needed.
     if (!deps.isBridgeRunning() || deps.isServerConnected()) {
       attempts = 0;
       return;

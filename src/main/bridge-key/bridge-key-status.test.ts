@@ -19,7 +19,7 @@ test.each([
   });
 });
 
-test("a success carries no trace of how it came about", () => {
+test("the status of a success contains no details", () => {
   expect(baueKeyStatus({ ok: true, reused: true, status: 200 }, "start", 5)).toEqual({
     ok: true,
     reason: null,

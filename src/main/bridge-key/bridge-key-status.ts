@@ -5,7 +5,7 @@ import { messageOf } from "../log/message-of";
 
 export type KeyQuelle = BridgeKeyStatus["quelle"];
 
-/** The reasons that the page has a text for. */
+/** The reasons for which the page has a text. */
 export const GRUENDE: ReadonlySet<string> = new Set([
   "fetch_failed",
   "auth_required",
@@ -20,7 +20,7 @@ export const GRUENDE: ReadonlySet<string> = new Set([
   "key_push_failed",
   ...KEPT_OUT_REASONS,
 ]);
-/** The reasons that only the user can end. */
+/** The reasons that only the user can resolve. */
 export const HANDLUNG_NOETIG: ReadonlySet<string> = new Set([
   "auth_required",
   "csrf_blocked",
@@ -34,7 +34,9 @@ export function normiereGrund(reason: unknown): string {
   return typeof reason === "string" && GRUENDE.has(reason) ? reason : "key_push_failed";
 }
 
-/** Takes reason and status only, so that neither the key nor a text of the server can reach the page. */
+/**
+ * Builds the status for the page. Copies only the reason and the HTTP status, because the key must not reach the page.
+ */
 export function baueKeyStatus(
   result: LifecycleResult | null | undefined,
   quelle: KeyQuelle = "start",
@@ -53,13 +55,13 @@ export type MeldeKeyStatus = (result: LifecycleResult | null | undefined, quelle
 
 export interface KeyStatusReporter {
   meldeKeyStatus: MeldeKeyStatus;
-  /** While something keeps the bridge out of the server, no push of its key counts as a success. Null ends it. */
+  /** Reports this reason instead of a success while the server refuses the bridge. Null ends this. */
   setKeptOut(reason: string | null): void;
-  /** The last record, or null before the first push. */
+  /** Returns the last reported status, or null before the first report. */
   getKeyStatus(): BridgeKeyStatus | null;
 }
 
-/** `send` pushes "terminal:bridge:key-status". */
+/** `send` must send the status to the page, on the channel "terminal:bridge:key-status". */
 export function createKeyStatusReporter(send: (status: BridgeKeyStatus) => void): KeyStatusReporter {
   let last: BridgeKeyStatus | null = null;
   let keptOut: string | null = null;

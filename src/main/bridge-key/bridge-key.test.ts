@@ -7,7 +7,7 @@ import type { BridgeKeys } from "./bridge-key";
 let fixture: ReturnType<typeof createKeyFixture>;
 let keys: BridgeKeys;
 
-/** As the host wires the manager's states. */
+/** Creates the keys of a new program run, and connects them to the manager as the main process does. */
 function wire(): void {
   keys = fixture.createKeys();
   fixture.manager.onState = keys.noteState;
@@ -28,7 +28,7 @@ afterEach(() => {
   fixture.dispose();
 });
 
-test("a key is issued once and then reused, also by the next run; a bridge that has it is left alone", async () => {
+test("a key is issued once and reused, also in the next run, but isn't sent again to a bridge that has it", async () => {
   signIn("anna");
   expect(await keys.handOver()).toEqual({ ok: true });
   expect(await keys.handOver()).toEqual({ ok: true, reused: true });
@@ -39,10 +39,10 @@ test("a key is issued once and then reused, also by the next run; a bridge that 
   expect(fixture.files()).toEqual(["bridge-key.enc"]);
 });
 
-test("another user never gets the former one's key, in this run or the next", async () => {
+test("a user never gets the previous user's key, in this run or in the next", async () => {
   signIn("anna");
   await keys.handOver();
-  // Anna's session ran out: nobody signed out.
+  // Anna's session expired, so there was no sign-out.
   signIn("ben");
   expect(await keys.handOver()).toEqual({ ok: true });
   wire();
@@ -51,7 +51,7 @@ test("another user never gets the former one's key, in this run or the next", as
   expect(fixture.manager.log).toEqual(["key key-1", "key key-2", "key key-3"]);
 });
 
-test("a user who signs in during another's push gets a push of his own", async () => {
+test("a user who signs in during another user's push gets a new key", async () => {
   signIn("anna");
   await keys.handOver();
   const former = keys.handOver();
@@ -61,23 +61,26 @@ test("a user who signs in during another's push gets a push of his own", async (
   expect(fixture.manager.log.at(-1)).toBe("key key-2");
 });
 
-test("a key without a known user is reused, and from then on belongs to the user who is known", async () => {
-  signIn(null);
-  await keys.handOver();
-  signIn("anna");
-  expect(await keys.handOver()).toMatchObject({ reused: true });
-  wire();
-  signIn("ben");
-  expect(await keys.handOver()).toEqual({ ok: true });
-});
+test.each([false, true])(
+  "a key without a known user is reused, and then belongs to the first known user (program restarted: %s)",
+  async (isRestarted) => {
+    signIn(null);
+    await keys.handOver();
+    signIn("anna");
+    expect(await keys.handOver()).toMatchObject({ reused: true });
+    if (isRestarted) wire();
+    signIn("ben");
+    expect(await keys.handOver()).toEqual({ ok: true });
+  },
+);
 
-test("pushes that meet share one request to the bridge", async () => {
+test("simultaneous pushes share one request to the bridge", async () => {
   const results = await Promise.all([keys.handOver(), keys.handOver()]);
   expect(results).toEqual([{ ok: true }, { ok: true }]);
   expect(fixture.manager.log).toEqual(["key key-1"]);
 });
 
-test("a push that fails keeps the issued key, and the retry hands over the same one", async () => {
+test("a failed push keeps the issued key, and the retry sends the same key", async () => {
   fixture.manager.calling = async () => {
     throw new Error("RPC timeout: method=set_bridge_key");
   };
@@ -92,7 +95,7 @@ test("a push that fails keeps the issued key, and the retry hands over the same 
   expect(fixture.server.issued).toBe(1);
 });
 
-test("the retry waits longer each time and ends when only a sign-in helps", async () => {
+test("the retry waits longer each time, and ends when the user must sign in first", async () => {
   fixture.server.answer = { status: 429, ok: false };
   await keys.handOver();
   for (const [delay, count] of [
@@ -112,7 +115,7 @@ test("the retry waits longer each time and ends when only a sign-in helps", asyn
   expect(fixture.server.issued).toBe(7);
 });
 
-test("a retry whose bridge ends in the middle of it is the last one", async () => {
+test("a retry during which the bridge ends is the last retry", async () => {
   fixture.server.answer = { status: 429, ok: false };
   await keys.handOver();
   let release = () => {};
@@ -148,13 +151,13 @@ test.each([
   ],
   [{ status: 200, ok: true, data: { key: "x".repeat(15) } }, { reason: "no_key_from_server" }],
   [{ status: 200, ok: true, data: { key: `ü${"x".repeat(20)}` } }, { reason: "no_key_from_server" }],
-])("the server's answer %j", async (answer, expected) => {
+])("reports the reason for the server's answer %j", async (answer, expected) => {
   fixture.server.answer = answer;
   expect(await keys.handOver()).toEqual({ ok: false, ...expected });
   expect(fixture.manager.log).toEqual([]);
 });
 
-test("a restarted bridge gets the key again without a question to the server", async () => {
+test("a restarted bridge gets the same key without a request to the server", async () => {
   await keys.handOver();
   fixture.manager.enter("crashed");
   fixture.manager.enter("running");
@@ -164,7 +167,7 @@ test("a restarted bridge gets the key again without a question to the server", a
   expect(fixture.server.issued).toBe(1);
 });
 
-test("a bridge that crashed before it had a key gets one when it is up again", async () => {
+test("a bridge that crashed before it got a key gets a key after the restart", async () => {
   fixture.server.answer = { status: 500, ok: false };
   await keys.handOver();
   fixture.manager.enter("crashed");
@@ -176,10 +179,10 @@ test("a bridge that crashed before it had a key gets one when it is up again", a
 
 const report = (state: string) => keys.noteStatus({ server: { state } });
 const MINUTE = 60_000;
-/** After the first. */
+/** The number of times that the key was sent, without the first time. */
 const pushes = () => fixture.manager.log.filter((entry) => entry.startsWith("key")).length - 1;
 
-test("a long loss of the bridge server leads to one push every five minutes, also when it is told only once", async () => {
+test("while the bridge server stays disconnected, the key is sent every five minutes, even after a single report", async () => {
   await keys.handOver();
   report("disconnected");
   await wait(89_999);
@@ -191,7 +194,7 @@ test("a long loss of the bridge server leads to one push every five minutes, als
   expect(pushes()).toBe(1);
   await wait(1);
   expect(pushes()).toBe(2);
-  // A connection that comes and goes doesn't bring the next one nearer.
+  // A short connection doesn't make the next push earlier.
   report("connected");
   report("disconnected");
   await wait(2 * MINUTE);
@@ -202,14 +205,14 @@ test("a long loss of the bridge server leads to one push every five minutes, als
   expect(fixture.server.issued).toBe(1);
 });
 
-test("while the bridge server itself is away, the accounts are left alone and the key isn't called refused", async () => {
+test("while the bridge server is down, the key is neither sent nor reported as refused", async () => {
   fixture.server.isUp = false;
   await keys.handOver();
   report("disconnected");
   await wait(60 * MINUTE);
   expect(pushes()).toBe(0);
   expect(reason()).toBeNull();
-  // It may be back under its other name alone.
+  // The server may now be reachable at its second address only.
   fixture.server.isUp = true;
   await wait(5 * MINUTE);
   expect(pushes()).toBe(1);
@@ -217,7 +220,7 @@ test("while the bridge server itself is away, the accounts are left alone and th
 
 const DAY = 24 * 60 * MINUTE;
 const reason = () => fixture.status.getKeyStatus()?.reason ?? null;
-/** As the program's next start. */
+/** Starts the program again with the same data folder. */
 const startAnew = async () => {
   fixture.manager.enter("idle");
   wire();
@@ -225,7 +228,7 @@ const startAnew = async () => {
   await keys.handOver();
 };
 
-test("a key that the server lets in no more is told after ten minutes, and replaced only when the user says so", async () => {
+test("a key that the server no longer accepts is reported after ten minutes, and replaced only when the user asks", async () => {
   await keys.handOver();
   report("connected");
   report("disconnected");
@@ -233,7 +236,7 @@ test("a key that the server lets in no more is told after ten minutes, and repla
   expect(reason()).toBeNull();
   await wait(MINUTE);
   expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_refused", handlungNoetig: true });
-  // Each key costs another computer its own. Neither time nor a restart of the bridge asks for one.
+  // A new key can make another computer's key invalid, so neither time nor a restart of the bridge requests a new key.
   fixture.manager.enter("crashed");
   fixture.manager.enter("running");
   await wait(DAY);
@@ -255,7 +258,7 @@ test("a key that the server lets in no more is told after ten minutes, and repla
   expect(fixture.manager.log.at(-1)).toBe("key key-3");
 });
 
-test("what a new key didn't mend costs no other computer its key, after a restart neither", async () => {
+test("if a new key is refused, too, no further key is requested, not even after a restart", async () => {
   await keys.handOver();
   report("connected");
   await startAnew();
@@ -270,7 +273,7 @@ test("what a new key didn't mend costs no other computer its key, after a restar
     await startAnew();
     report("disconnected");
   }
-  // The firewall lets it through at last.
+  // The firewall finally allows the connection.
   report("connected");
   expect(reason()).toBeNull();
   report("disconnected");
@@ -278,7 +281,7 @@ test("what a new key didn't mend costs no other computer its key, after a restar
   expect(reason()).toBe("key_refused");
 });
 
-test("a bridge that is let in before it answers for its key counts as well, in each run", async () => {
+test("a key counts as accepted even if the bridge connects before it has confirmed the key, in each run", async () => {
   const { manager } = fixture;
   manager.calling = async () => report("connected");
   await keys.handOver();
@@ -288,7 +291,7 @@ test("a bridge that is let in before it answers for its key counts as well, in e
   expect(reason()).toBe("key_refused");
 });
 
-test("for a key that was never let in none is offered", async () => {
+test("no new key is requested if the server never accepted the first key", async () => {
   await keys.handOver();
   await startAnew();
   await wait(DAY);
@@ -304,11 +307,11 @@ test.each([
   [{ status: 0, ok: false, error: "net::ERR_CONNECTION_RESET" }, 2],
   [{ status: 0, ok: false, error: "net::ERR_INTERNET_DISCONNECTED" }, Number.POSITIVE_INFINITY],
   [{ status: 429, ok: false }, Number.POSITIVE_INFINITY],
-])("keys whose answers may be lost cost at most two computers theirs: %j", async (answer, most) => {
+])("requests at most two keys by itself if the answers may be lost: %j", async (answer, most) => {
   fixture.server.answer = answer;
   await keys.handOver();
   await wait(DAY);
-  // As each new page does, and each bridge that comes back.
+  // Each new page and each restarted bridge asks for a key, too.
   await keys.handOver();
   fixture.manager.enter("crashed");
   fixture.manager.enter("running");
@@ -321,14 +324,14 @@ test.each([
   expect(reason()).toBeNull();
 });
 
-test("without the system's encryption the key never touches the disk", async () => {
+test("without the system's encryption, the key is never written to the disk", async () => {
   fixture.encryption.available = false;
   await keys.handOver();
   expect(fixture.files()).toEqual([]);
   expect(await keys.handOver()).toMatchObject({ reused: true });
 });
 
-test("an unreadable key file counts as none, and a left-over temporary file goes", async () => {
+test("an unreadable key file is ignored, and a left-over temporary file is deleted", async () => {
   writeFileSync(join(fixture.folder, "bridge-key.enc"), "damaged");
   writeFileSync(join(fixture.folder, "bridge-key.enc.tmp"), "half");
   expect(await keys.handOver()).toEqual({ ok: true });

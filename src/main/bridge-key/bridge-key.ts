@@ -20,11 +20,11 @@ import type { KeyQuelle, KeyStatusReporter } from "./bridge-key-status";
 import { createBridgeServerWahl, isBridgeServerUp } from "./bridge-server-wahl";
 import { createServerLoss } from "./server-loss";
 
-/** How the status tells of a key that doesn't open the server. */
+/** The reasons that the status reports when the server refuses the bridge, by the standing of its key. */
 const REFUSED = { new: "key_never_accepted", renewed: "key_blocked", accepted: "key_refused" } as const;
 
 export interface BridgeKeysOptions {
-  /** Null before the ready step. */
+  /** Returns null until the app is ready. */
   getManager: () => PushTarget | null;
   internalApiFetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>;
   status: KeyStatusReporter;
@@ -36,38 +36,40 @@ export interface BridgeKeysOptions {
 }
 
 export interface BridgeKeys {
-  /** Give it every answer of `checkAuthStatus`: a key serves only the user it was issued to. */
+  /** Call with every result of `checkAuthStatus`. A key is used only for the user it was issued to. */
   noteAuthStatus(status: AuthStatus): void;
-  /** For every lifecycle state of the manager. */
+  /** Call with every lifecycle state of the manager. */
   noteState(state: BridgeLifecycleState): void;
-  /** For every status snapshot, as the last step of its handler. */
+  /** Call with every status snapshot, after the other steps of its handler. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
   /**
-   * Has another key issued where one may help. Only the user may ask for it: each key costs another computer of his its own,
-   * and two of them would go on taking it from each other.
+   * Requests a new key if a new key may help. Call this only when the user asks for it: a new key can make the key of
+   * the user's other computer invalid, and the two computers could do this to each other again and again.
    */
   renewKey(): Promise<LifecycleResult>;
 
-  // The rest is for the lifecycle.
+  // The functions below are for the lifecycle of the bridge.
 
-  /** Hands the bridge that runs a key, and from now on each one that takes its place. Completes with the first try. */
+  /**
+   * Sends the key to the running bridge, and from now on to every bridge that starts. Resolves after the first attempt.
+   */
   handOver(): Promise<LifecycleResult>;
-  /** The start failed: the bridge that comes up all the same is to have a key. */
+  /** Call when the bridge failed to start. If the bridge comes up later all the same, it still gets a key. */
   handOverLater(): void;
-  /** The bridge has ended: nobody waits any longer for the server to issue a key. */
+  /** Stops waiting for a new key from the server. Call when the bridge has ended. */
   giveUp(): void;
-  /** Completes when no push is in flight. */
+  /** Resolves when no push of the key is running. */
   settled(): Promise<void>;
-  /** Completes once the key is gone from the disk as well. */
+  /** Forgets the key. Resolves when the key is deleted from the disk, too. */
   forgetKey(): Promise<void>;
-  /** The terminal shuts down: until `resume` nothing here starts a push by itself. */
+  /** Stops all automatic pushes until `resume` is called. Call when the terminal shuts down. */
   shutDown(): void;
   resume(): void;
 }
 
 /**
- * Decides when the bridge is handed its key. Each push makes the bridge reload its accounts for a moment, so it happens
- * only after a start, after a failed push, and after a long loss of the bridge server.
+ * Decides when the bridge gets its key. Each push makes the bridge reload its accounts for a moment, so the key is sent
+ * only when necessary: after a start, after a failed push, and after a long loss of the bridge server.
  */
 export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   const { getManager, internalApiFetch, status, log = logger, serverWahl = createBridgeServerWahl() } = options;
@@ -91,7 +93,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   });
 
   let closed = false;
-  /** From a start to the sign-out. */
+  /** True from the first start of the bridge until the user signs out. */
   let isWanted = false;
   let isRunning = false;
   let isServerConnected = false;
@@ -103,7 +105,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     log: (text) => log.log("lifecycle", text),
   });
 
-  /** Sees to it that the bridge has the key that it should have, whoever found that it may not. */
+  /** Sends the bridge its key if necessary, and reports the outcome. After a failure, schedules a retry. */
   async function reconcile(quelle: KeyQuelle, options?: PushOptions): Promise<LifecycleResult> {
     const result = await keys.pushBridgeKey(options);
     status.meldeKeyStatus(result, quelle);
@@ -164,9 +166,10 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     },
     async renewKey() {
       await keys.settled();
-      // It may have been let in meanwhile, or a second press came after the first one's key.
+      // The server may have accepted the key in the meantime, or an earlier click may already have brought a new key.
       if (!mayRenewKey(status.getKeyStatus()?.reason)) return { ok: true };
-      // The refused key stays until there is another: without any, the bridge wouldn't trade here either.
+      // Keep the refused key until there is a new key. Without any key, the bridge wouldn't trade on this computer
+      // either.
       return reconcile("repush", { forceFresh: true });
     },
     forgetKey() {

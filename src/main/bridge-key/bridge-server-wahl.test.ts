@@ -25,7 +25,7 @@ test.each([
   expect(kandidatenFuer(suggestion)).toEqual(expected);
 });
 
-test("the first reachable address is taken and remembered for ten minutes", async () => {
+test("uses the first reachable address and remembers it for ten minutes", async () => {
   let reachable = [FALLBACK];
   const wahl = createBridgeServerWahl(async (url) => reachable.includes(url));
   const found = { url: FALLBACK, ausweich: true, geprueft: [MAIN, FALLBACK], quelle: "probe" };
@@ -41,7 +41,7 @@ test("the first reachable address is taken and remembered for ten minutes", asyn
   expect(await wahl.waehleBridgeServerUrl(FALLBACK)).toMatchObject({ url: FALLBACK, ausweich: false });
 });
 
-test("offline, the first candidate serves and is not remembered", async () => {
+test("returns the first address if none can be reached, and probes again next time", async () => {
   const probed: string[] = [];
   const wahl = createBridgeServerWahl(async (url) => {
     probed.push(url);

@@ -2,7 +2,10 @@ import { HOSTS } from "../../page-api/hosts";
 import { steadyNow } from "../../page-api/steady-clock";
 import { exchange } from "../server/http-exchange";
 
-/** Both lead to the same service; some networks block one of them. No other address ever reaches the bridge. */
+/**
+ * Both addresses lead to the same service, because some networks block one of them. The bridge never gets any other
+ * address.
+ */
 export const BRIDGE_SERVER_URLS: readonly string[] = [HOSTS.productDomain, HOSTS.makerDomain].map(
   (domain) => `wss://bridge.${domain}/ws`,
 );
@@ -11,9 +14,9 @@ export const MERK_MS = 10 * 60_000;
 
 export interface BridgeServerChoice {
   url: string;
-  /** Another address than the first candidate. */
+  /** True if `url` isn't the preferred address. */
   ausweich: boolean;
-  /** The addresses probed for this answer. */
+  /** The addresses that were probed for this choice. */
   geprueft: string[];
   quelle: "merker" | "probe" | "notbehelf" | "fehler";
 }
@@ -42,7 +45,7 @@ export function createBridgeServerWahl(
         merker = { url, ausweich, bis: steadyNow() + MERK_MS };
         return { url, ausweich, geprueft, quelle: "probe" };
       }
-      // Offline: the bridge keeps trying by itself, and the next push probes again.
+      // No address can be reached. The bridge keeps trying by itself, and the next push probes again.
       return { url: candidates[0] as string, ausweich: false, geprueft, quelle: "notbehelf" };
     },
     vergissBridgeServerWahl() {
@@ -51,28 +54,28 @@ export function createBridgeServerWahl(
   };
 }
 
-/** A suggestion can only change the order. */
+/** Returns the allowed addresses, the preferred one first. A suggestion can only change their order. */
 export function kandidatenFuer(suggestion?: string | null): string[] {
   const first = normalisiere(suggestion);
   return first ? [first, ...BRIDGE_SERVER_URLS.filter((url) => url !== first)] : [...BRIDGE_SERVER_URLS];
 }
 
-/** The whole address counts: an allowed host with another port, path or query is refused. */
+/** Returns the allowed address that equals `address`. An allowed host with another port, path or query is rejected. */
 function normalisiere(address: unknown): string | undefined {
   const url = typeof address === "string" ? URL.parse(address) : null;
   return BRIDGE_SERVER_URLS.find((known) => known === url?.href);
 }
 
-/** Any HTTP answer will do: without a key the server refuses, but it is there. */
+/** Returns true for any HTTP response. Without a key the server refuses the request, but the server can be reached. */
 export const pruefeErreichbar = async (address: string): Promise<boolean> => (await probe(address)) > 0;
 
-/** Whether the service itself answers, and not what stands before it while it is down. */
+/** Returns true if the service itself responds. A status of 500 or more comes from a gateway whose service is down. */
 export async function isBridgeServerUp(ask: (url: string) => Promise<number> = probe): Promise<boolean> {
   const answers = await Promise.all(BRIDGE_SERVER_URLS.map((url) => ask(url)));
   return answers.some((status) => status > 0 && status < 500);
 }
 
-/** The HTTP status of the answer, or 0 without one. */
+/** Returns the HTTP status of the response, or 0 if there was no response. */
 async function probe(address: string): Promise<number> {
   const url = `https://${new URL(address).hostname}/`;
   const headers = { "User-Agent": "BrantelTerminal-Probe" };

@@ -3,16 +3,18 @@ import { steadyNow } from "../../page-api/steady-clock";
 
 const SERVER_GETRENNT_NEUWAHL_MS = 90_000;
 const SERVER_NEUWAHL_MIN_ABSTAND_MS = 300_000;
-/** Each push makes the bridge reload its accounts, which a key that is refused doesn't deserve. */
+/**
+ * The wait after the server has refused the key. Each push makes the bridge reload its accounts, so don't push often.
+ */
 const REFUSED_NEUWAHL_MS = 3_600_000;
-/** Ten minutes in which the server was there each time, and still didn't let the bridge in. */
+/** The number of refusals in a row, over about ten minutes, after which the key counts as refused. */
 const REFUSALS = 3;
 
 export interface ServerLossOptions {
-  /** Hands the bridge its key and an address of the server once more; false when that failed. */
+  /** Chooses a server address again and sends the bridge its key. Resolves to false if that failed. */
   chooseServerAgain: (lostSince: number) => Promise<boolean>;
   isServerUp: () => Promise<boolean>;
-  /** The server is there and doesn't know the key. */
+  /** Called when the server can be reached, but has refused the bridge several times. */
   onRefused: () => void;
 }
 
@@ -28,8 +30,8 @@ interface Loss {
 }
 
 /**
- * What happens while a bridge with a key has no connection to its server. It goes by a clock of its own: a bridge may
- * report only what changes.
+ * Handles the time in which a bridge with a key isn't connected to its server: chooses a server address and sends the
+ * key again, first after 90 seconds. Uses timers, because the bridge may report the loss only once.
  */
 export function createServerLoss({ chooseServerAgain, isServerUp, onRefused }: ServerLossOptions): ServerLoss {
   let current: Loss | null = null;
@@ -39,7 +41,7 @@ export function createServerLoss({ chooseServerAgain, isServerUp, onRefused }: S
     lastChoice = steadyNow();
     const isUp = await isServerUp();
     if (loss !== current) return;
-    // One that is away lets nobody in, and the accounts here are to be traded on undisturbed.
+    // While the server is down, don't send the key: the bridge would interrupt its accounts for nothing.
     const isRefused = isUp && (await chooseServerAgain(loss.since));
     if (loss !== current) return;
     loss.refusals = isRefused ? loss.refusals + 1 : 0;
