@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test("what the bridge pushes while no window is open is dropped with a warning; prices don't flood the log", () => {
+test("messages of the bridge are dropped with a warning while there is no window, and frequent ones don't flood the log", () => {
   const broadcast = createBroadcast(() => null, log);
   broadcast("terminal:status:update", {});
   broadcast("terminal:bridge:state", "running");
@@ -26,7 +26,7 @@ test("what the bridge pushes while no window is open is dropped with a warning; 
   expect(lines).toEqual([state, state, tick, `${tick} (×100 in 60 s)`]);
 });
 
-test("a page that can't be reached never disturbs the sender", () => {
+test("a page that can't be reached causes no error for the sender", () => {
   const send = vi.fn().mockImplementationOnce(() => {
     throw new Error("Object has been destroyed");
   });

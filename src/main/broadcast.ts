@@ -7,14 +7,17 @@ import { messageOf } from "./log/message-of";
 
 export type Broadcast = (channel: PushChannel, payload: unknown) => void;
 
-/** They come many times a second, also while there is no window. */
+/** These messages come many times a second. If they are dropped, log that only once a minute. */
 const HIGH_RATE: ReadonlySet<string> = new Set<PushChannel>([
   "terminal:bridge:tick-event",
   "terminal:bridge:positions-event",
   "terminal:bridge:account-event",
 ]);
 
-/** The one road by which services push to the main window's page. It never throws. */
+/**
+ * Creates the function that sends messages from the services to the page of the main window. This function never
+ * throws.
+ */
 export function createBroadcast(getWindow: () => BrowserWindow | null, log: BridgeLog = logger): Broadcast {
   const dropped = new WiederholDrossel((line) => log.warn("broadcast", line));
   return (channel, payload) => {

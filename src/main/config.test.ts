@@ -35,7 +35,7 @@ test.each([
   expect(updateFeeds(main)).toEqual(feeds);
 });
 
-test("no environment turns a packaged build into a development one", async () => {
+test("no environment variable turns a packaged build into a development build", async () => {
   vi.stubEnv("BRANTEL_DEV", "1");
   vi.resetModules();
   expect((await import("./config")).IS_DEV).toBe(true);

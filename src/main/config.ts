@@ -5,9 +5,9 @@ import { DEFAULT_SERVER_ORIGIN, HOSTS, SERVER_HOSTS, SERVER_ORIGINS } from "../p
 export const UPDATE_HOSTS: readonly string[] = [`updates.${HOSTS.productDomain}`, `updates.${HOSTS.makerDomain}`];
 const [MAIN_FEED, FALLBACK_FEED] = UPDATE_HOSTS.map((host) => `https://${host}/`) as [string, string];
 
-/** The origin of the maker's server, without a trailing slash. */
+/** The origin of the server, without a trailing slash. */
 export const APP_URL = validAppUrl(process.env.BRANTEL_APP_URL);
-/** As it was set; take `UPDATES_URLS` to request anything. */
+/** The update feed as configured, but not checked. Use `UPDATES_URLS` for requests. */
 export const UPDATES_URL = process.env.BRANTEL_UPDATES_URL || MAIN_FEED;
 export const UPDATES_URLS: readonly string[] = updateFeeds(UPDATES_URL);
 
@@ -26,11 +26,11 @@ export const AUTH_PROVIDER_HOSTS: readonly string[] = [
   "appleid.apple.com",
   "github.com",
 ];
-/** Google lets few accounts sign in inside a program's window. */
+/** The sign-in provider that often refuses sign-ins from the window of a program. */
 export const DOUBTFUL_PROVIDER = "accounts.google.com";
 
 export const SUPPORT_ADDRESS = `support@${HOSTS.productDomain}`;
-/** The chart kit's licence asks for its notice and a link, as its logo is hidden in the charts. */
+/** The licence of the chart library requires this notice and link, because the charts hide the library's logo. */
 export const ABOUT = {
   rights: "© 2026 Brantel",
   chartKit: ["TradingView Lightweight Charts™", "Copyright © 2025 TradingView, Inc."],
@@ -41,25 +41,25 @@ export const ABOUT = {
 export const STATUSBAR_POLL_INTERVAL_MS = 5_000;
 export const UPDATE_CHECK_INTERVAL_MS = 4 * 60 * 60 * 1000;
 
-/** False also where the module is loaded outside the shell. */
+/** True in a packaged build. Outside Electron, for example in unit tests, `app` is undefined. */
 export const IS_PACKAGED = app?.isPackaged ?? false;
-/** No environment switches off the hardening of a packaged build. */
+/** Never true in a packaged build, so that no environment variable can switch off its security. */
 export const IS_DEV = !IS_PACKAGED && (process.env.NODE_ENV === "development" || Boolean(process.env.BRANTEL_DEV));
 export const IS_PRODUCTION = !IS_DEV;
 
-/** The bundled host lies two levels below the application folder, as this source file does. */
+/** In the build, the main process's file lies two levels below the application folder, as this source file does. */
 const APP_FOLDER = join(import.meta.dirname, "..", "..");
 export const PAGE_FOLDER = join(APP_FOLDER, "dist");
-/** The page's storage belongs to it, so it never changes. */
+/** The page's stored data belongs to this origin, so never change the origin. */
 export const PAGE_ORIGIN = "kestrova://terminal";
 export const RENDERER_DEV_URL = "http://127.0.0.1:5173/";
-/** The address of the one page that may use the page API. */
+/** The address of the only page that may use the page API. */
 export const PAGE_URL = IS_DEV ? RENDERER_DEV_URL : `${PAGE_ORIGIN}/index.html`;
 export const PAGE_SCRIPT = join(APP_FOLDER, "out", "page-api", "shell.cjs");
 export const ASSETS_FOLDER = join(APP_FOLDER, "src", "main", "assets");
 export const WINDOW_ICON = join(ASSETS_FOLDER, process.platform === "win32" ? "icon.ico" : "icon.png");
 
-/** An override can only choose among the allowed origins. */
+/** Returns the server's origin. An override that isn't on the list of allowed origins is ignored. */
 export function validAppUrl(text: string | undefined): string {
   const url = text ? bareUrl(text) : null;
   return url && url.pathname === "/" && SERVER_ORIGINS.includes(url.origin) ? url.origin : DEFAULT_SERVER_ORIGIN;
@@ -77,7 +77,7 @@ function validUpdatesUrl(text: string): string | null {
   return url.href;
 }
 
-/** Null also for an address with credentials, a query or a fragment. */
+/** Parses an address. Returns null if the address is invalid or contains credentials, a query or a fragment. */
 function bareUrl(text: string): URL | null {
   const url = URL.canParse(text) ? new URL(text) : null;
   return url && !url.username && !url.password && !url.search && !url.hash ? url : null;

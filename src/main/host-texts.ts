@@ -1,4 +1,7 @@
-/** What the host says in boxes of its own. They must also come up before there is a page, and when it hangs. */
+/**
+ * The texts of the main process's own dialogs. These dialogs must also work before the page has loaded, or when it
+ * hangs.
+ */
 const GERMAN = {
   google: {
     title: "Anmelden",
@@ -140,7 +143,7 @@ const TEXTS: Record<string, typeof GERMAN> = {
   },
 };
 
-/** The system's, until the page tells the user's own. */
+/** The system's language, until the page sends the language that the user has chosen. */
 let language = Intl.DateTimeFormat().resolvedOptions().locale.slice(0, 2);
 
 export function setLanguage(code: unknown): void {

@@ -28,17 +28,17 @@ function bootstrap(): void {
     contents.on("will-attach-webview", (event) => event.preventDefault());
   });
   app.once("ready", async () => {
-    // Nothing is waited for in a packaged build.
+    // Only set in a development build with local test servers.
     if (LOCAL_SESSION) await takeLocalSession(LOCAL_SESSION);
     ready();
   });
-  // Without this listener the shell would quit; the host lives on in the tray.
+  // Without this listener, Electron would quit the program, but the program must keep running in the tray.
   app.on("window-all-closed", () => {});
   app.on("before-quit", quit.hold);
   app.on("will-quit", stopServices);
 }
 
-/** Nothing in here waits: every request handler must exist before the page sends its first request. */
+/** Runs without any wait, because every request handler must exist before the page sends its first request. */
 function ready(): void {
   init();
   log(
@@ -49,23 +49,23 @@ function ready(): void {
   applySessionHardening();
   letPageReadExchanges();
   servePage();
-  // Title bar and menus of the system, which would stay light where the user's other programs are.
+  // Use dark title bars and menus even if the system's theme is light, because the page is dark.
   nativeTheme.themeSource = "dark";
   if (process.platform === "win32") app.setAppUserModelId("com.brantel.terminal");
   create({ startHidden: launchedFromAutostart() });
   startServices();
-  // macOS may tell it of the launch itself, when there can be no window yet.
+  // Register this only now that the window exists, because macOS may already send this event for the launch itself.
   app.on("activate", comeForward);
-  // On macOS an update closes the windows before it lets the program quit, and waits for them.
+  // On macOS, an update closes the windows and waits until they are closed. So let the main window close.
   autoUpdater.on("before-quit-for-update", letClose);
-  // Also at a quit that is held: once asked to end, the window closes for good.
+  // Do this even if the quit is delayed: from now on, a closed window must not stay hidden in the tray.
   app.on("before-quit", () => {
     letClose();
     stopStreams();
   });
 }
 
-/** Whatever goes wrong, the process lives on, so that open positions can still be closed. */
+/** Logs unexpected errors instead of ending the process, so that the user can still close open positions. */
 function installCrashNet(): void {
   const report = (kind: string) => (failure: unknown) => {
     const text = (failure as Error | undefined)?.stack || messageOf(failure);
@@ -75,13 +75,16 @@ function installCrashNet(): void {
   process.on("unhandledRejection", report("unhandledRejection"));
 }
 
-/** A data folder of its own, and with it a lock of its own, lets a second program run beside the normal one. */
+/**
+ * Sets another data folder. The lock against a second start is in the data folder, too, so that two programs with
+ * different folders can run at the same time.
+ */
 function useOwnDataFolder(folder: string | undefined): void {
   if (!folder) return;
   try {
     mkdirSync(resolve(folder), { recursive: true });
     app.setPath("userData", resolve(folder));
   } catch {
-    // The default folder serves too.
+    // Ignore the error, and use the default folder.
   }
 }

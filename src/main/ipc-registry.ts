@@ -16,13 +16,16 @@ export function ensureWhitelisted(channel: string): void {
 }
 
 export interface Registry {
-  /** A handler whose failure is an answer: the page gets its text in `error`. */
+  /** Registers a handler. If the handler throws, the page gets the error's message in `error`. */
   safeHandle(channel: InvokeChannel, handler: (...args: unknown[]) => unknown): void;
-  /** A bridge request in the envelope by which the page tells success from failure. */
+  /** Registers a channel that sends a request to the bridge. The page gets a record that tells success from failure. */
   bridgeMutation(channel: InvokeChannel, method: string): void;
 }
 
-/** `mayCall` decides who is answered: the window also shows sign-in pages, and none of them may trade. */
+/**
+ * `mayCall` returns true if a page may call the handlers. The window also shows sign-in pages, and these must not
+ * trade.
+ */
 export function createRegistry(
   ipc: Pick<IpcMain, "handle">,
   mayCall: (event: IpcMainInvokeEvent) => boolean,

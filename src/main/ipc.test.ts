@@ -47,7 +47,7 @@ beforeEach(() => {
   steps = [];
 });
 
-test("serves every channel of the page API and no other", () => {
+test("registers every channel of the page API and no others", () => {
   registerWith();
   expect([...handlers.keys()].sort()).toEqual([...INVOKE_CHANNEL_NAMES].sort());
   expect(() => ensureWhitelisted("terminal:x")).toThrow("IPC channel not whitelisted: terminal:x");
@@ -70,7 +70,7 @@ test.each([
   expect([bridge.call.mock.calls, steps]).toEqual([[], []]);
 });
 
-test("a bridge request answers in its envelope", async () => {
+test("a bridge request returns a record that tells success from failure", async () => {
   const bridge = {
     call: vi.fn(),
     getState: vi.fn(),
@@ -89,7 +89,7 @@ test("a bridge request answers in its envelope", async () => {
   expect(await call("terminal:bridge:get-status")).toBeNull();
 });
 
-test("without its services a handler still answers", async () => {
+test("handlers also answer if their services are missing", async () => {
   registerWith();
   expect(await call("terminal:bridge:trade")).toEqual({ ok: false, error: "bridge-subprocess not initialised" });
   expect(await call("terminal:bridge:version")).toEqual({ error: "bridge-subprocess not initialised" });
@@ -98,7 +98,7 @@ test("without its services a handler still answers", async () => {
   expect(await call("terminal:crypto:strom:start")).toBe(false);
 });
 
-test("a sign-out also ends the bridge, whatever comes of it, and answers what the server said", async () => {
+test("a sign-out also stops the bridge, even if the server refuses the sign-out, and returns the server's answer", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   registerWith({
     refreshAdminRole: () => void steps.push("role"),
@@ -111,7 +111,7 @@ test("a sign-out also ends the bridge, whatever comes of it, and answers what th
   expect(steps).toEqual(["logout", "role", "stop"]);
 });
 
-test("the menu takes the page's labels, and the key where one is missing", async () => {
+test("the menu uses the page's labels, and the text key if a label is missing", async () => {
   const applyMenu = vi.fn();
   registerWith({ applyMenu });
   expect(await call("terminal:menu:rebuild", own, null)).toBe(true);

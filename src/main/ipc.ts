@@ -26,7 +26,7 @@ import { terminalUpdater } from "./updates/updater";
 import { whaleFetch } from "./whale/whale-http";
 import * as whaleStore from "./whale/whale-store";
 
-/** What the start-up hands over. A handler also answers when its service is missing. */
+/** The services that the handlers use. If a service is missing, its handlers still answer. */
 export interface IpcServices {
   window: { get(): BrowserWindow | null };
   showWindow?: () => void;
@@ -48,7 +48,7 @@ export interface IpcServices {
 
 const NO_LIFECYCLE: LifecycleResult = { ok: false, reason: "no_lifecycle" };
 
-/** The host's side of the page API: one handler for each invoke channel. */
+/** Registers a handler for every channel of the page API. */
 export function register(services: IpcServices, ipc: Pick<IpcMain, "handle"> = ipcMain): void {
   const callBridge: CallBridge = async (method, params) => {
     if (!services.bridge) throw new Error("bridge-subprocess not initialised");
@@ -62,7 +62,7 @@ export function register(services: IpcServices, ipc: Pick<IpcMain, "handle"> = i
   registerWhale(registry);
 }
 
-/** Only the program's own page in the main frame of the main window is answered. */
+/** Returns a check that accepts calls only from the program's own page, in the main frame of the main window. */
 function isMainPage(mainWindow: IpcServices["window"]) {
   return ({ sender, senderFrame }: IpcMainInvokeEvent): boolean => {
     const window = mainWindow.get();

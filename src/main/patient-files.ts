@@ -3,12 +3,15 @@ import { setTimeout } from "node:timers/promises";
 
 const PAUSE_MS = 100;
 const MOST_TRIES = 50;
-/** What Windows answers for a file that another program has open, and for the folder that holds it. */
+/**
+ * The errors that Windows reports for a file that another program has open, and for the folder that contains the file.
+ */
 const HELD: readonly unknown[] = ["EPERM", "EACCES", "EBUSY", "ENOTEMPTY"];
 
 /**
- * Virus scanners and backups open new files for moments, in which Windows lets nobody rename or delete them. So what is
- * refused for that is repeated for some seconds. The first try is made before this returns.
+ * Repeats a file operation for some seconds if another program blocks the file. On Windows, virus scanners and backups
+ * open new files for a moment, and nobody can rename or delete the files during this time. The first attempt runs
+ * synchronously.
  */
 export async function patiently(act: () => unknown): Promise<void> {
   for (let tries = 1; ; tries++) {
@@ -22,7 +25,7 @@ export async function patiently(act: () => unknown): Promise<void> {
   }
 }
 
-/** Deletes what nobody needs any more, a folder with all it holds. Never fails. */
+/** Deletes a file, or a folder with its contents. Never throws. */
 export async function discard(path: string): Promise<void> {
   await patiently(() => rmSync(path, { recursive: true, force: true })).catch(() => {});
 }

@@ -1,10 +1,13 @@
 import type { SafeStorage } from "electron";
 
-/** The system's protection of small secrets. */
+/** The operating system's encryption for small secrets. */
 export type SecureStorage = Pick<SafeStorage, "isEncryptionAvailable" | "encryptString" | "decryptString"> &
   Partial<Pick<SafeStorage, "getSelectedStorageBackend">>;
 
-/** Where Linux has no key store, the shell encrypts with a password that is built into it: as good as plain text. */
+/**
+ * Returns true if the system protects secrets. On Linux without a key store, Electron encrypts with a password that
+ * everybody can read in its code, which is as bad as plain text.
+ */
 export function isProtected(storage: SecureStorage): boolean {
   return storage.isEncryptionAvailable() && storage.getSelectedStorageBackend?.() !== "basic_text";
 }

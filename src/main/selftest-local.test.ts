@@ -28,7 +28,7 @@ const failing = (failure: Error): Partial<SelfTestSources> => ({
 });
 const rowOf = (report: LocalSelfTestReport, id: string) => report.pruefungen.find((row) => row.id === id);
 
-test("a healthy machine has no advice", async () => {
+test("a healthy computer gets no advice", async () => {
   const report = await pruefeLokal(HEALTHY);
   expect(report).toMatchObject({ gesamt: "ok", stand: "2026-01-01T12:00:00.000Z", anzahl: { ok: 6 } });
   expect(report.pruefungen.every(({ hinweisKey }) => hinweisKey === "")).toBe(true);
@@ -61,7 +61,7 @@ test.each<[string, Partial<SelfTestSources>, string, object]>([
   expect(rowOf(report, id)).toMatchObject(expected);
 });
 
-test("a bridge that does not answer is not waited for", async () => {
+test("doesn't wait for a bridge that doesn't answer", async () => {
   vi.useFakeTimers();
   const report = pruefeLokal({ ...HEALTHY, bridgeVersion: () => new Promise(() => {}) });
   await vi.advanceTimersByTimeAsync(2000);
@@ -69,11 +69,11 @@ test("a bridge that does not answer is not waited for", async () => {
   vi.useRealTimers();
 });
 
-test("judges the clock by its whole seconds", () => {
+test("rates the clock by the difference in whole seconds", () => {
   expect([-29, 30, -120, null].map(bewerteUhr)).toEqual(["ok", "warn", "fail", "uebersprungen"]);
 });
 
-test("also asks the other domain's server", () => {
+test("also checks the server at the other domain", () => {
   const product = `https://www.${HOSTS.productDomain}`;
   expect(serverHosts(product)).toEqual([product, `https://${HOSTS.makerDomain}`]);
   const maker = `https://${HOSTS.makerDomain}`;

@@ -21,13 +21,16 @@ export interface SelfTestSources {
   feeds: readonly string[];
   fetchText: (address: string) => Promise<FetchedText>;
   bridgeState: () => string;
-  /** The bridge's answer to `version`; null without a bridge. */
+  /** Returns the bridge's answer to `version`, or null if there is no bridge. */
   bridgeVersion: () => unknown;
   statusLast: () => Pick<ServerBridgeStatus, "state"> | null;
   now: () => number;
 }
 
-/** The checks that only this computer can make. Read-only; a check that fails is a row, never an error. */
+/**
+ * Runs the checks that only this computer can make. Changes nothing. A failed check is a row in the report, not an
+ * error.
+ */
 export async function pruefeLokal(sources: Partial<SelfTestSources> = {}): Promise<LocalSelfTestReport> {
   const { appUrl = APP_URL, feeds = UPDATES_URLS, fetchText = fetchPlainText, now = Date.now } = sources;
   const { bridgeState = () => "idle", bridgeVersion = () => null } = sources;
@@ -66,13 +69,16 @@ export async function pruefeLokal(sources: Partial<SelfTestSources> = {}): Promi
   return { stand: new Date(now()).toISOString(), gesamt, anzahl, pruefungen };
 }
 
-/** The server's origin, and the one of the other domain, which may still answer. */
+/** Returns the server's origin, and the server's origin at the other domain, which may still be reachable. */
 export function serverHosts(appUrl: string = APP_URL): string[] {
   const other = appUrl.includes(HOSTS.productDomain) ? HOSTS.makerDomain : `app.${HOSTS.productDomain}`;
   return ALLOWED_API_HOSTS.includes(other) ? [appUrl, `https://${other}`] : [appUrl];
 }
 
-/** How far the server's clock is ahead, against the middle of the request. */
+/**
+ * Returns by how many seconds the server's clock is ahead, assuming that the server answered halfway through the
+ * request.
+ */
 export function uhrAbweichungSek(date: string | null, now: number, ms: number): number | null {
   const server = date ? Date.parse(date) : Number.NaN;
   return Number.isNaN(server) ? null : Math.round((server - (now - ms / 2)) / 1000);
@@ -103,7 +109,7 @@ function serverRow(host: string, answer: Attempt<FetchedText>): LocalSelfTestRow
   return status === 200 ? make("ok", `http=200; ms=${ms}`) : make("fail", `http=${status}`);
 }
 
-/** A feed that is down is no failure: updates then come from the other one. */
+/** A feed that is down is only a warning, because updates then come from the other feed. */
 function feedRow(host: string, answer: Attempt<FetchedText>): LocalSelfTestRow {
   const make = (status: SelfTestStatus, detail: string) =>
     row(`lokal.feed.${host}`, "n.feed", status, detail, "h.feed", host);
@@ -140,7 +146,7 @@ function row(
   return { id, gruppe: "lokal", status, detail, hinweisKey: status === "ok" ? "" : advice, nameKey, nameSuffix };
 }
 
-/** Redirects are answered, not followed. */
+/** Fetches a text. Returns a redirect as a response instead of following the redirect. */
 async function fetchPlainText(address: string, timeoutMs = TIMEOUT_MS): Promise<FetchedText> {
   const start = Date.now();
   const answer = await exchange({

@@ -45,10 +45,12 @@ const lifecycle = createBridgeLifecycle({
   triggerAfterLogin: () => bridgeUpdater.triggerAfterLogin(),
 });
 
-/** Asked while the page still loads: its first picture needn't wait for the server then. */
+/**
+ * The sign-in status, requested while the page still loads, so that the page's first view needn't wait for the server.
+ */
 let firstAuthStatus: Promise<AuthStatus> | null = null;
 
-/** Creates and connects every service in one piece, so that all handlers exist before the page's first request. */
+/** Creates and connects all services without any wait, so that all handlers exist before the page's first request. */
 export function startServices(): void {
   firstAuthStatus = checkAuth();
   const applyMenu = (t?: menu.Translate) => menu.apply(mainWindow.get, t);
@@ -69,7 +71,7 @@ export function startServices(): void {
   bridge = new BridgeSubprocessManager();
   terminalUpdater.setBeforeInstall(async () => {
     await lifecycle.beginTerminalShutdown("update");
-    // Last, as the user may go on working until the installer runs.
+    // Store the page's data last, because the user may go on working until the installer runs.
     await storePage(mainWindow.get());
   }, lifecycle.resumeAfterFailedUpdate);
   wireManager(bridge, {
@@ -114,7 +116,7 @@ export function startServices(): void {
 export const quit = createQuit({
   hasBridge: () => bridge !== null,
   storePage: async () => {
-    // What he did from now on would be lost.
+    // Hide the window first, because changes that the user makes from now on would be lost.
     mainWindow.hide();
     if (await finishLogout()) await keys.forgetKey();
     await storePage(mainWindow.get());
@@ -127,7 +129,7 @@ export const quit = createQuit({
   quit: () => app.quit(),
   relaunch: () => {
     if (terminalUpdater.restartByInstaller()) return;
-    // An update at the very end may give an AppImage another name.
+    // Wait until the program has quit, because an update can change the name of the AppImage up to the end.
     app.once("quit", () => {
       const { APPIMAGE: image } = process.env;
       if (image) startOnceEnded(image, argumentsOfUser());
@@ -136,12 +138,18 @@ export const quit = createQuit({
   },
 });
 
-/** Whatever the user did for it. During a quit it means a new start: what he does in this one would be lost. */
+/**
+ * Shows the main window. During a quit, starts the program again after its end instead, because changes in this run
+ * would be lost.
+ */
 export function comeForward(): void {
   if (!quit.takeSecondStart()) mainWindow.showOrFocus();
 }
 
-/** Already at the first, held quit: nobody needs them any more. */
+/**
+ * Stops the data streams. Call this at the start of a quit, even if the quit is delayed, because nobody needs the
+ * streams.
+ */
 export function stopStreams(): void {
   cryptoStrom.stoppe();
   marketStreams.stop();
@@ -155,14 +163,14 @@ export function stopServices(): void {
   tray.dispose();
 }
 
-/** It answers one question: a page that is loaded anew must hear what is true by then. */
+/** Returns the early sign-in status, but only once: a page that is loaded again must get the current status. */
 function takeFirstAuthStatus(): Promise<AuthStatus> | null {
   const status = firstAuthStatus;
   firstAuthStatus = null;
   return status;
 }
 
-/** Every answer also tells whose bridge key may be used. */
+/** Checks the sign-in status, and passes the result on to the bridge's keys, because each key belongs to one user. */
 async function checkAuth(): Promise<AuthStatus> {
   const status = await checkAuthStatus();
   keys.noteAuthStatus(status);

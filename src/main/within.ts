@@ -1,6 +1,6 @@
 import { startLimit } from "../page-api/limit";
 
-/** What the promise gives, or nothing once the time is up. */
+/** Returns the result of the promise, or undefined if the promise takes longer than the limit. */
 export async function within<T>(limitMs: number, answer: Promise<T>): Promise<T | undefined> {
   let endLimit = () => {};
   const limit = new Promise<undefined>((resolve) => {

@@ -15,7 +15,10 @@ interface Call {
   reject: (error: Error) => void;
 }
 
-/** The requests that wait for the bridge's answer. Ids are never used twice, so that a late answer meets nobody. */
+/**
+ * The requests that wait for the bridge's response. Ids are never reused, so that a late response can't match another
+ * request.
+ */
 export class BridgeCalls {
   private readonly _open = new Map<string, Call>();
   private _nextId = 1;
@@ -37,7 +40,7 @@ export class BridgeCalls {
     });
   }
 
-  /** An answer that nobody waits for is dropped: a late one, the probe's, the shutdown's. */
+  /** Completes the request with this response. Ignores responses without a waiting request, such as late ones. */
   settle({ id, result, error }: BridgeResponse): void {
     const call = this._take(String(id));
     if (!call) return;
@@ -53,7 +56,7 @@ export class BridgeCalls {
     }
   }
 
-  /** The methods that the bridge still owes an answer to. */
+  /** Returns the methods of all requests that the bridge hasn't answered yet. */
   open(): string[] {
     return [...this._open.values()].map(({ method }) => method);
   }

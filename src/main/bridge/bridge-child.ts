@@ -2,10 +2,10 @@ import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { startLimit } from "../../page-api/limit";
 import { LineSplitter, MAX_LINE_BYTES, SHUTDOWN_REQUEST } from "./bridge-protocol";
 
-/** The answer to the shutdown request, and the time to end after it. */
+/** The time for a clean end: 2 s to answer the shutdown request, and 5 s to end after the answer. */
 const SHUTDOWN_WAIT_MS = 2_000 + 5_000;
 const KILL_DELAY_MS = 2_000;
-/** A killed process is gone at once; when its end isn't reported even so, nobody waits any longer. */
+/** The longest wait for the report that a killed process has ended. */
 const EXIT_REPORT_MS = 500;
 
 const STDERR_LIMIT = 16_384;
@@ -15,16 +15,16 @@ export interface ChildHandlers {
   stdout: (line: string) => void;
   stderr: (line: string) => void;
   stdinError: (error: Error) => void;
-  /** The program can't be started, or can't be signalled. */
+  /** Called if the program can't be started, or can't be sent a signal. */
   error: (error: Error) => void;
-  /** Once, when the process has ended. */
+  /** Called once, when the process has ended. */
   exit: (code: number | null, signal: string | null) => void;
 }
 
-/** One run of the bridge program, with its streams cut into lines and the timers that end it. */
+/** One process of the bridge program. Splits its output into lines, and ends the process when asked to. */
 export class BridgeChild {
   readonly pid: number | undefined;
-  /** Completes after the `exit` handler ran. */
+  /** Resolves after the `exit` handler has run. */
   readonly gone: Promise<void>;
 
   private readonly _stdout = new LineSplitter(2 * MAX_LINE_BYTES, MAX_LINE_BYTES);
@@ -53,7 +53,7 @@ export class BridgeChild {
     };
 
     const { stdin, stdout, stderr } = _process;
-    // Without a listener, writing to a program that closed its input would end in the host's crash net.
+    // Writing to a program that has closed its input causes an error event, which would throw without a listener.
     stdin.on("error", handlers.stdinError);
     stdout.setEncoding("utf8").on("data", (text: string) => {
       this._hasSpoken = true;
@@ -67,21 +67,24 @@ export class BridgeChild {
     _process.on("exit", this._exit);
   }
 
-  /** Throws when the program's input is closed. A write that fails later tells nothing: the program's end will. */
+  /**
+   * Throws if the program's input is closed. A write that fails later isn't reported, because the program then ends
+   * anyway.
+   */
   write(text: string): void {
     const { stdin } = this._process;
     if (!stdin.writable) throw new Error("bridge input closed");
     stdin.write(text);
   }
 
-  /** Whether the program wrote anything since this was asked last. */
+  /** Returns true if the program has written anything since the last call. */
   hasSpoken(): boolean {
     const spoke = this._hasSpoken;
     this._hasSpoken = false;
     return spoke;
   }
 
-  /** Asks the program to end, and makes it end when it doesn't. */
+  /** Asks the program to end. If it doesn't end within some seconds, forces it to end. */
   shutDown(): void {
     if (this._ending !== "no" || this._neverLived()) return;
     this._ending = "asked";
@@ -89,7 +92,7 @@ export class BridgeChild {
       this.write(SHUTDOWN_REQUEST);
       this._process.stdin.end();
     } catch {
-      // It reads nothing any more; the signals below end it.
+      // Ignore the error: the program no longer reads its input, so the timer below ends the program.
     }
     this._endLimit = startLimit(SHUTDOWN_WAIT_MS, () => this.terminate());
   }
@@ -102,7 +105,7 @@ export class BridgeChild {
     this._endLimit = startLimit(KILL_DELAY_MS, () => this.kill());
   }
 
-  /** Ends the program where it stands: what waits in its input is never read. */
+  /** Kills the program at once, so that it never reads what still waits in its input. */
   kill(): void {
     if (this._neverLived()) return;
     this._ending = "terminated";
@@ -112,12 +115,14 @@ export class BridgeChild {
     this._endLimit = startLimit(EXIT_REPORT_MS, () => this._exit(null, "SIGKILL"));
   }
 
-  /** The unfinished lines, long enough that a secret's name still stands before its value. */
+  /**
+   * Returns the unfinished lines. They are long enough to contain the name before a secret, which is needed to mask it.
+   */
   unfinished(): { stdout: string; stderr: string } {
     return { stdout: this._stdout.rest().slice(-TAIL_CONTEXT), stderr: this._stderr.rest().slice(-TAIL_CONTEXT) };
   }
 
-  /** A program that could not be started reports an error but never an exit. */
+  /** Returns true if the program could not be started. Such a program never reports its end, so report the end here. */
   private _neverLived(): boolean {
     if (this.pid !== undefined) return false;
     this._exit(null, null);

@@ -5,7 +5,7 @@ import { startBridge } from "./bridge-process";
 
 vi.mock("node:child_process", async (original) => ({ ...(await original<object>()), execFileSync: vi.fn() }));
 
-test("on Windows every signal ends the whole tree, and no process that got the number later", async () => {
+test("on Windows, every signal ends all processes of the bridge, but no later process with the same id", async () => {
   const platform = Object.getOwnPropertyDescriptor(process, "platform") as PropertyDescriptor;
   onTestFinished(() => void Object.defineProperty(process, "platform", platform));
   Object.defineProperty(process, "platform", { ...platform, value: "win32" });

@@ -4,8 +4,9 @@ import { noteGroup } from "./stale-bridges";
 const TASKKILL_LIMIT_MS = 5_000;
 
 /**
- * Starts a bridge that every signal reaches whole: a program packed as one file runs as two processes, and the second
- * one reads the orders. Left alone, it would carry them out after its end was reported.
+ * Starts the bridge so that every signal reaches all its processes. A program that is packed as one file runs as two
+ * processes, and the second one reads the orders. If only the first one ended, the second one could still carry out
+ * orders after the bridge's end was reported.
  */
 export function startBridge(
   command: string,
@@ -13,21 +14,23 @@ export function startBridge(
   { env }: { env: NodeJS.ProcessEnv },
 ): ChildProcessWithoutNullStreams {
   const isWindows = process.platform === "win32";
-  // Elsewhere it leads a process group of its own. On Windows it must have a console, whose window it hides itself.
+  // On macOS and Linux, the program gets its own process group. On Windows, it needs a console, whose window it hides
+  // itself.
   const program = spawn(command, args, { env, detached: !isWindows });
   const { pid } = program;
   if (pid === undefined) return program;
   if (isWindows) {
     const killFirst = program.kill.bind(program);
     program.kill = (signal) => {
-      // A process that has ended leaves its number to others.
+      // Skip a process that has ended, because another program may have got its id.
       if (program.exitCode === null && program.signalCode === null) endTree(pid);
       return killFirst(signal);
     };
   } else {
     noteGroup(pid);
     program.kill = (signal) => signalGroup(pid, signal);
-    // One that ended in order has taken the second with it, and may have left a MetaTrader to its user.
+    // After a crash, end the second process, too. After a normal end, the group may still contain a MetaTrader that the
+    // user is using.
     program.once("exit", (code) => code !== 0 && signalGroup(pid, "SIGKILL"));
   }
   return program;
@@ -41,12 +44,16 @@ function signalGroup(leader: number, signal?: NodeJS.Signals | number): boolean 
   }
 }
 
-/** Windows knows no milder end. It must be over when this returns: nothing may be read meanwhile. */
+/**
+ * Ends the process and all its child processes, because Windows has no gentler signal. Waits for the end, because the
+ * bridge must not read any more orders.
+ */
 function endTree(pid: number): void {
   try {
     const options = { timeout: TASKKILL_LIMIT_MS, windowsHide: true, stdio: "ignore" } as const;
     execFileSync("taskkill", ["/F", "/T", "/PID", String(pid)], options);
   } catch {
-    // It has just ended by itself, or the caller's own signal ends at least the first.
+    // Ignore the error: the process has just ended by itself, or the caller's own signal ends at least the first
+    // process.
   }
 }

@@ -27,7 +27,7 @@ const places = (more: Partial<ProgramPlaces> = {}): ProgramPlaces => ({
   ...more,
 });
 
-test("the program comes from the first source that has one", () => {
+test("uses the first source that contains a bridge program", () => {
   expect(resolveSpawn(places())).toEqual({ command: null, args: [], env: {}, version: null });
 
   place("bridge-client", "brantel_bridge", "__main__.py");
@@ -44,7 +44,7 @@ test("the program comes from the first source that has one", () => {
   const seed = place("resources", "bridge", "brantel-bridge");
   const shipped = resolveSpawn(places());
   expect(shipped).toMatchObject({ args: ["--terminal-mode"], env: {}, version: "0.3.75" });
-  // Some disks find it by the other spelling first.
+  // On a disk that ignores upper and lower case, the other spelling of the name may be found first.
   expect(shipped.command?.toLowerCase()).toBe(seed.toLowerCase());
   const unversioned = { resolveManagedBinary: () => null, seedVersion: () => "0.0.0" };
   expect(resolveSpawn(places({ versions: unversioned })).version).toBeNull();
@@ -59,7 +59,7 @@ test("the program comes from the first source that has one", () => {
   expect(resolveSpawn(places({ versions, env: { BRANTEL_BRIDGE_PATH: `${override}-gone` } })).command).toBe(managed);
 });
 
-test("an updater that fails only rules itself out", () => {
+test("an error in the updater only excludes the updater's program", () => {
   const seed = place("resources", "bridge", "Brantel-Bridge");
   const fail = () => {
     throw new Error("no shell");
@@ -71,9 +71,9 @@ test("an updater that fails only rules itself out", () => {
 test.each([
   ["0.3.75", 1],
   ["0.3.80", 0],
-  // A program without a version says nothing about its age.
+  // Without a version, nobody knows how old the program is.
   ["0.0.0", 0],
-])("a bridge older than one that ran before is called out: %s", (active, count) => {
+])("logs an error if an earlier bridge was newer than version %s", (active, count) => {
   const errors: unknown[] = [];
   const log = { log: () => {}, error: (_scope: string, line: unknown) => errors.push(line) };
   const versions = { getActiveVersion: () => active, seedVersion: () => active, readHighwater: () => "0.3.80" };

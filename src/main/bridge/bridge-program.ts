@@ -6,14 +6,14 @@ import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions"
 import { cmpVersion, NO_VERSION } from "../updates/version-text";
 
 export interface SpawnChoice {
-  /** Null when no bridge program was found. */
+  /** Null if no bridge program was found. */
   command: string | null;
   args: string[];
   env: Record<string, string>;
   version: string | null;
 }
 
-/** Where a bridge program may lie. */
+/** Where to look for a bridge program. */
 export interface ProgramPlaces {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
@@ -22,26 +22,29 @@ export interface ProgramPlaces {
   versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedVersion">;
 }
 
-/** Set by the build; false for everything that is packaged. */
+/** Set by the build. False in every packaged build. */
 declare const __LOCAL_WORLD__: boolean;
 
 const IS_LOCAL = __LOCAL_WORLD__ && !IS_PACKAGED;
 const TERMINAL_MODE = "--terminal-mode";
 
-/** An override for development comes first, then the newest verified download, the shipped program, and its source. */
+/**
+ * Chooses the bridge program: an override for development, else the newest verified download, the shipped program, or
+ * its source code.
+ */
 export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
   const {
     platform = process.platform,
     env = process.env,
     resourcesPath = process.resourcesPath,
-    // The host's scripts lie two levels below the application folder.
+    // In the build, the main process's file lies two levels below the application folder.
     appFolder = join(import.meta.dirname, "..", ".."),
     versions = bridgeVersions,
   } = places;
   const windows = platform === "win32";
   const node = IS_LOCAL ? env.KESTROVA_LOCAL_NODE : undefined;
   const program = (path: string, version: string | null = null): SpawnChoice => {
-    // The local world's bridges are scripts, and Windows starts none by its path.
+    // The bridges of local tests are scripts, and Windows can't start a script by its path.
     const [command, ...args] = node ? [node, path] : [path];
     return { command, args: [...args, TERMINAL_MODE], env: {}, version };
   };
@@ -71,7 +74,7 @@ export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
   return { command: null, args: [], env: {}, version: null };
 }
 
-/** Tells in the log which version runs, and loudly when it is older than one that ran before. */
+/** Logs which version runs. Logs an error if this version is older than one that ran before. */
 export function logSpawnChoice(
   command: string,
   log: Pick<BridgeLog, "log" | "error">,
@@ -87,13 +90,13 @@ export function logSpawnChoice(
     const downgrade = `gestartete Bridge v${active} ist AELTER als die letzte funktionierende v${highwater}`;
     log.error("bridge", `DOWNGRADE: ${downgrade}`);
   } catch {
-    // It only explains the choice.
+    // Ignore the error: the log lines only explain the choice.
   }
 }
 
 const IMAGE_NAMES = ["Brantel-Bridge.exe", "brantel-bridge.exe"];
 
-/** Null when it throws: whatever fails here only rules out one source. */
+/** Returns null if `run` throws, so that a failure only excludes one source of the program. */
 function attempt<T>(run: () => T): T | null {
   try {
     return run();

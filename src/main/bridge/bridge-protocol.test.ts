@@ -7,7 +7,7 @@ function split(splitter: LineSplitter, ...pieces: string[]): string[] {
   return lines;
 }
 
-test("a stream becomes lines however it is cut", () => {
+test("splits a stream into lines, however the stream is cut", () => {
   const text = "one\r\n\r\ntwo\n\nthree\r\r\nfo";
   for (const size of [1, 2, 5, text.length]) {
     const splitter = new LineSplitter(100, 50);
@@ -17,19 +17,19 @@ test("a stream becomes lines however it is cut", () => {
   }
 });
 
-test("complete lines of a long read survive; only the unfinished rest is trimmed", () => {
+test("complete lines stay complete, and only an unfinished line is shortened", () => {
   const splitter = new LineSplitter(200, 10);
   expect(split(splitter, `ready\n${"a".repeat(300)}\n${"b".repeat(195)}`)).toEqual(["ready", "a".repeat(300)]);
   expect(split(splitter, "0123456789", "!\n")).toEqual([`${"b".repeat(100)}0123456789!`]);
 });
 
-test("an answer of many pieces costs one pass", () => {
+test("a line of many chunks is searched only once", () => {
   const splitter = new LineSplitter(64_000_000, 1);
   const piece = "x".repeat(1_000);
   const started = performance.now();
   for (let count = 0; count < 30_000; count++) splitter.push(piece, () => {});
   expect(split(splitter, "\n")[0]).toHaveLength(30_000_000);
-  // Searching the buffer again on each piece would take a minute and more.
+  // Searching the whole buffer again for each chunk would take more than a minute.
   expect(performance.now() - started).toBeLessThan(10_000);
 });
 
@@ -42,11 +42,11 @@ test.each([
   expect(message && isNotification(message)).toBe(expected);
 });
 
-test.each(["null", "5", '"text"', "[]", '{"jsonrpc":"1.0","method":"x"}'])("%s is no message", (line) => {
+test.each(["null", "5", '"text"', "[]", '{"jsonrpc":"1.0","method":"x"}'])("%s is not a message", (line) => {
   expect(parseMessage(line)).toBeNull();
 });
 
-test("a line that is far too long still says whose answer it is", () => {
+test("a line that is far too long still contains the id of its request", () => {
   const splitter = new LineSplitter(2_000, 1_000);
   for (const head of ['{"jsonrpc":"2.0","id":"7","result":', '{"id": 7, "jsonrpc": "2.0", "result": ']) {
     const [line = ""] = split(splitter, head, ...Array(9).fill("x".repeat(999)), "\n");
@@ -55,7 +55,7 @@ test("a line that is far too long still says whose answer it is", () => {
   expect(answeredId('{"jsonrpc":"2.0","result":{"id":"7"')).toBeUndefined();
 });
 
-test("the length of a line counts in bytes", () => {
+test("measures the length of a line in bytes", () => {
   expect(isOversized("x".repeat(MAX_LINE_BYTES))).toBe(false);
   expect(isOversized("ü".repeat(MAX_LINE_BYTES / 2 + 1))).toBe(true);
 });

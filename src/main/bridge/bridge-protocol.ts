@@ -1,17 +1,22 @@
-/** The wire between the host and the bridge program: JSON-RPC 2.0, one compact object a line, UTF-8 in both directions. */
+/**
+ * The protocol between the main process and the bridge program: JSON-RPC 2.0 in UTF-8, with one JSON object per line.
+ */
 
-/** Counted in UTF-8 bytes. One answer may hold 5,000 bars or a broker's whole symbol list, of 9,000 symbols and more. */
+/**
+ * The size limit for a line, in UTF-8 bytes. A response can contain 5,000 bars, or all symbols of a broker (9,000 and
+ * more).
+ */
 export const MAX_LINE_BYTES = 8 * 1024 * 1024;
-/** It says whose answer a line is. */
+/** The number of characters to keep from the start of a shortened line, because they contain the request's id. */
 const KEPT_BEGINNING = 100;
-/** What the program writes to standard error once it serves. */
+/** The text that the program writes to standard error when it is ready. */
 export const READY_TEXT = "JSON-RPC Server bereit";
 
-/** Any answer shows that the program lives. */
+/** A request without side effects. Any response shows that the program is working. */
 export const PROBE = `{"jsonrpc":"2.0","id":"__ready_probe__","method":"version"}\n`;
 export const SHUTDOWN_REQUEST = `{"jsonrpc":"2.0","id":"sh","method":"shutdown"}\n`;
 
-/** In ASCII alone: on Windows a packed program may read its input in the system's own code page. */
+/** Encodes a request in ASCII, because a packed program on Windows may not read its input as UTF-8. */
 export function encodeRequest(id: string, method: string, params: Record<string, unknown>): string {
   const text = JSON.stringify({ jsonrpc: "2.0", id, method, params });
   return `${text.replace(/[\u0080-\uffff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`)}\n`;
@@ -30,29 +35,29 @@ export interface BridgeResponse {
 }
 export type BridgeMessage = BridgeNotification | BridgeResponse;
 
-/** Throws on text that is no JSON; null for a value that is no message of this protocol. */
+/** Throws if the line isn't JSON. Returns null if the JSON isn't a message of this protocol. */
 export function parseMessage(line: string): BridgeMessage | null {
   const value = JSON.parse(line);
   return typeof value === "object" && value !== null && value.jsonrpc === "2.0" ? value : null;
 }
 
-/** Whatever carries an `id`, null included, is a response. */
+/** Returns true for a notification. A message with an `id` is a response, even if the id is null. */
 export function isNotification(message: BridgeMessage): message is BridgeNotification {
   return !("id" in message) && "method" in message && typeof message.method === "string";
 }
 
 export function isOversized(line: string): boolean {
-  // No character takes more than three bytes per unit, so that short lines needn't be counted.
+  // A character takes at most three bytes per unit of length, so the bytes of short lines needn't be counted.
   return line.length * 3 > MAX_LINE_BYTES && Buffer.byteLength(line) > MAX_LINE_BYTES;
 }
 
-/** Which request a line answers that is too long to be parsed. */
+/** Returns the id of the request that this line answers, for lines that are too long to be parsed. */
 export const answeredId = (line: string): string | undefined =>
   /^{\s*(?:"jsonrpc":\s*"2.0",\s*)?"id":\s*"?(\w+)/.exec(line)?.[1];
 
 /**
- * Cuts a stream into lines. Each piece is searched once and each line joined once, however many pieces it came in.
- * An unfinished line longer than `limit` characters keeps only its beginning and its last `keep`.
+ * Splits a stream into lines. Each chunk is searched only once, and the chunks of a line are joined only once. If an
+ * unfinished line gets longer than `limit`, only its beginning and its last `keep` characters are kept.
  */
 export class LineSplitter {
   private _pieces: string[] = [];
@@ -73,7 +78,7 @@ export class LineSplitter {
     if (start < text.length) this._add(start === 0 ? text : text.slice(start));
   }
 
-  /** The line that has no end yet. */
+  /** Returns the unfinished last line. */
   rest(): string {
     return this._pieces.join("");
   }

@@ -15,10 +15,10 @@ import {
 import { readSnapshot } from "./bridge-snapshot";
 
 const MAX_LOGGED_LINE = 500;
-/** Two lines that differ in it alone are the same. */
+/** Matches the time at the start of a line. Lines that only differ in their time count as repetitions. */
 const LEADING_TIME = /^[[\d\-:.,TZ+\s\]]+/;
 
-/** The notifications that come many times a second and go on unread. */
+/** Notifications that come many times a second, and are forwarded without a check. */
 const PUSHES = new Map<string, "tick" | "positions" | "account">([
   ["event.tick", "tick"],
   ["event.positions", "positions"],
@@ -28,14 +28,14 @@ const PUSHES = new Map<string, "tick" | "positions" | "account">([
 export interface ReaderSinks {
   log: BridgeLog;
   calls: BridgeCalls;
-  /** Called for each sign of life; only the first of a start counts. */
+  /** Called for every sign that the bridge is working. After a start, only the first call has an effect. */
   markReady: (via: "stderr-log" | "stdout-msg") => void;
   onStatus: (snapshot: BridgeStatusSnapshot) => void;
   raise: (event: "tick" | "positions" | "account" | "event", payload: unknown) => void;
   raiseLog: (level: BridgeLogEntry["level"], message: string) => void;
 }
 
-/** Makes answers and events of the bridge's lines. A bad line is logged, and the next one read. */
+/** Turns the bridge's output into responses and events. Logs and skips invalid lines. */
 export class BridgeReader {
   private readonly _leise: LeiseZaehler;
   private readonly _stderr: WiederholDrossel;
@@ -45,7 +45,7 @@ export class BridgeReader {
     this._stderr = new WiederholDrossel((line) => _sinks.log.log("bridge.stderr", line));
   }
 
-  /** Writes the counts of what was kept quiet, so that they stand before what is logged next. */
+  /** Logs the counts of the suppressed lines, so that they come before the next log line. */
   flush(): void {
     this._stderr.flush();
     this._leise.flush();
@@ -103,5 +103,8 @@ export class BridgeReader {
   }
 }
 
-/** The end is cut first: a secret's name then still stands before its value. */
+/**
+ * Shortens a line for the log and masks its secrets. Only cuts the end, because a secret is found by the name before
+ * it.
+ */
 const excerpt = (line: string, length: number) => redactText(line.slice(0, length));

@@ -5,7 +5,7 @@ const silent = (...open: string[]): Look => ({ spoke: false, open });
 const spoke: Look = { spoke: true, open: ["trade"] };
 const times = (count: number, look: Look) => Array<Look>(count).fill(look);
 
-/** The look at which the bridge was found to hang, counted from 1. */
+/** Returns the number of the check that found the bridge hanging, or null. */
 function hangsAt(looks: Look[]): number | null {
   const silence = new BridgeSilence();
   const found = looks.findIndex((look) => silence.judge(look) === "hung");
@@ -30,7 +30,7 @@ test.each<[string, Look[], number | null]>([
   expect(hangsAt(looks)).toBe(expected);
 });
 
-test("a quiet bridge is asked before it is given up", () => {
+test("a silent bridge is asked for a sign of life before it counts as hanging", () => {
   const silence = new BridgeSilence();
   const verdicts = times(10, silent()).map((look) => silence.judge(look));
   expect(verdicts.flatMap((verdict, at) => (verdict === "ask" ? [at + 1] : []))).toEqual([5, 10]);

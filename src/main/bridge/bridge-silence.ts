@@ -1,28 +1,33 @@
-/** A bridge with accounts reports twice a second. One that has none may rest, but it answers when it is asked. */
+/**
+ * The number of silent checks after which the bridge is asked for a sign of life. A bridge with accounts reports twice
+ * a second, but a bridge without accounts can be silent.
+ */
 const ASK_EVERY = 5;
 /**
- * It may be fetching a long history, or wait out the minute that a MetaTrader has to start and sign in, and reports nothing
- * meanwhile. Ended for that, it would begin with the same MetaTrader again, and no account would ever come up.
+ * The number of silent checks after which the bridge counts as hanging. The bridge may be silent for a minute while it
+ * loads a long history, or while a MetaTrader starts and signs in. If it were ended for that, it would begin with the
+ * same MetaTrader again, and no account would ever connect.
  */
 const SILENCE_LIMIT = 90;
 /**
- * What a hung bridge has not read yet, it would carry out whenever it wakes, at the price of that moment. But a broker
- * may take ten seconds and more for one order, and a bridge that waits for it reports nothing either: ended then, its
- * answer would be lost, and an order that was filled would look like one that may not have been. So it has nearly the
- * 15 seconds after which the request itself is given up; later, the trader may already have ordered again.
+ * The limit while the bridge has an unanswered order.
+ * It can't be shorter: a broker may take more than ten seconds for an order, and the bridge is silent while it waits.
+ * If the bridge were ended too early, its answer would be lost, and nobody would know whether the order was filled.
+ * It must be shorter than 15 seconds, when the request times out: the user may then order again, but a hanging bridge
+ * would still carry out the first order if it woke up.
  */
 const TRADE_LIMIT = 13;
 
 export interface Look {
-  /** Whether the bridge wrote anything since the last look. */
+  /** True if the bridge has written anything since the last check. */
   spoke: boolean;
-  /** The methods that it has not answered yet. */
+  /** The methods of all requests that the bridge hasn't answered yet. */
   open: readonly string[];
 }
 
 /**
- * Tells a hung bridge from a quiet or a slow one. Its measure are the looks, one a second, and not the clock: while the
- * computer slept nobody looked.
+ * Decides whether the bridge hangs, or is only quiet or slow. Counts checks, one per second, instead of measuring the
+ * time, because nothing is checked while the computer sleeps.
  */
 export class BridgeSilence {
   private _looks = 0;
@@ -35,7 +40,7 @@ export class BridgeSilence {
       return "fine";
     }
     this._looks += 1;
-    // An order that was given up meanwhile waits in the pipe all the same.
+    // Go on counting after an order's request has timed out, because the order still waits in the bridge's input.
     if (this._looksWithTrade > 0 || open.includes("trade")) this._looksWithTrade += 1;
     if (this._looksWithTrade >= TRADE_LIMIT || this._looks >= SILENCE_LIMIT) return "hung";
     return this._looks % ASK_EVERY === 0 ? "ask" : "fine";

@@ -1,7 +1,7 @@
 import { isRecord, recordsOf } from "../../page-api/is-record";
 import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } from "../../page-api/types";
 
-/** One odd entry must not cost the others. */
+/** Reads a status message of the bridge. Skips invalid accounts, so that the others can still be shown. */
 export function readSnapshot(params: unknown): BridgeStatusSnapshot {
   if (!isRecord(params)) return {};
   return { ...params, connections: recordsOf(params.connections).filter(isAccount).map(named) } as object;
@@ -14,8 +14,8 @@ const named = (account: Record<string, unknown>) =>
   typeof account.label === "string" ? account : { ...account, label: account.id };
 
 /**
- * What is left of a snapshot when the bridge that sent it has ended: its accounts are known, but none of them is live.
- * After a stop on purpose they are off, otherwise they are on their way back.
+ * Returns the last snapshot of a bridge that has ended. Its accounts are still known, but no longer connected. After an
+ * intended stop they count as stopped, otherwise as reconnecting.
  */
 export function withoutLife(last: BridgeStatusSnapshot | null, state: BridgeLifecycleState): BridgeStatusSnapshot {
   const rest = (connection: BridgeConnection): BridgeConnection => {

@@ -26,7 +26,7 @@ function start(options: Partial<StandaloneOptions> = {}) {
   return { started, spawn, child, lines };
 }
 
-test("starts the bridge in a console of its own and hears of a late failure", () => {
+test("starts the bridge with its own console, and logs a late failure", () => {
   const { started, spawn, child, lines } = start();
   expect(started).toBe(true);
   expect(spawn.mock.calls[0]?.slice(0, 2)).toEqual([
@@ -42,7 +42,7 @@ test("starts the bridge in a console of its own and hears of a late failure", ()
   expect(lines.at(-1)).toBe("standalone-start beim Quit FEHLGESCHLAGEN (async): ENOENT");
 });
 
-test("an installer that follows finds none of its files in use", () => {
+test("before an installer, starts a copy of the program, so that the installer can replace the original", () => {
   const { spawn } = start({ installerFollows: true });
   expect(spawn.mock.calls[0]?.[2]).toMatchObject({ env: { BRANTEL_STANDALONE_BRIDGE: "C:\\data\\copy.exe" } });
 });

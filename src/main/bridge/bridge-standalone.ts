@@ -7,7 +7,9 @@ import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions"
 
 export interface StandaloneOptions {
   versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedBinary" | "copySeed">;
-  /** An installer ends every program in the terminal's folder and replaces it. */
+  /**
+   * True if an installer runs next. An installer ends every program in the terminal's folder and replaces the folder.
+   */
   installerFollows: boolean;
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
@@ -19,12 +21,14 @@ export interface StandaloneOptions {
 
 const PROGRAM = "BRANTEL_STANDALONE_BRIDGE";
 
-/** Hands MetaTrader back to the bridge that runs on its own while the terminal is closed. It exists on Windows only. */
+/**
+ * Starts the standalone bridge, which uses MetaTrader while the terminal is closed. This bridge exists only on Windows.
+ */
 export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}): boolean {
   const { platform = process.platform, env = process.env, versions = bridgeVersions } = options;
   const { exists = existsSync, hasConnections = standaloneHatVerbindungen } = options;
   const { log = (line: string) => logger.log("bridge-updater", line) } = options;
-  // A second terminal beside the normal one leaves MetaTrader to that one.
+  // A second terminal with its own data folder leaves MetaTrader to the first terminal.
   if (platform !== "win32" || env.BRANTEL_USERDATA) return false;
   try {
     if (!hasConnections(win32.join(env.APPDATA ?? "", "Brantel-Bridge", "config.json"))) {
@@ -37,10 +41,12 @@ export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}
       log("standalone-start beim Quit: kein Binary aufloesbar");
       return false;
     }
-    // Without a console of its own the bridge's MetaTrader 5 start blocks for ever; conhost gives one that it can hide.
+    // Without its own console, the bridge would hang when it starts MetaTrader 5. `conhost` provides a console that the
+    // bridge can hide.
     const conhost = win32.join(env.SystemRoot ?? "C:\\Windows", "System32", "conhost.exe");
     const viaConhost = exists(conhost);
-    // The shell would take a part of the path for a variable (C:\50%PATH%), but what a variable holds it leaves alone.
+    // Pass the path in a variable. If the path were a part of the command, the shell could replace a part of it, as in
+    // C:\50%PATH%.
     const start = ["start", '""', ...(viaConhost ? [`"${conhost}"`] : []), `"%${PROGRAM}%"`].join(" ");
     const child = (options.spawn ?? spawn)(env.ComSpec ?? "cmd.exe", ["/d", "/s", "/c", `"${start}"`], {
       env: { ...env, [PROGRAM]: program },
@@ -59,7 +65,10 @@ export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}
   }
 }
 
-/** An unreadable configuration counts as one with connections, so that nobody loses prices. */
+/**
+ * Returns true if the user has MetaTrader connections. Returns true for an unreadable file, too, so that nobody loses
+ * prices.
+ */
 export function standaloneHatVerbindungen(configPath: string): boolean {
   if (!existsSync(configPath)) return false;
   try {

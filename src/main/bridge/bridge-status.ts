@@ -1,15 +1,20 @@
 import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } from "../../page-api/types";
 import { withoutLife } from "./bridge-snapshot";
 
-/** What a program hasn't named by then, it doesn't have. */
+/**
+ * The time that a new program has to report its accounts. Accounts that are still missing after this time are removed.
+ */
 const NAMED_WITHIN_MS = 30_000;
 
-/** What is known of the bridge and its accounts. It outlives the program that told it. */
+/** The last status of the bridge and its accounts. The status is kept when the program that sent it ends. */
 export class BridgeStatus {
   private _told: BridgeStatusSnapshot | null = null;
-  /** Whether the program that runs now has told it. */
+  /** True if the current program has sent the status. */
   private _isCurrent = false;
-  /** The accounts of the program before, which this one hasn't named yet: it loads them one after the other. */
+  /**
+   * The previous program's accounts that the current program hasn't reported yet, because it loads its accounts one by
+   * one.
+   */
   private _awaited: readonly BridgeConnection[] = [];
   private _firstTold = 0;
 
@@ -28,7 +33,7 @@ export class BridgeStatus {
     this._isCurrent = false;
   }
 
-  /** Null until a program has told anything. */
+  /** Returns null until a program has sent a status. */
   read(state: BridgeLifecycleState): BridgeStatusSnapshot | null {
     const known = this._known();
     return known && !this._isCurrent ? withoutLife(known, state) : known;

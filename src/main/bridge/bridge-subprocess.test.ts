@@ -4,7 +4,7 @@ import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BridgeSubprocessManager } from "./bridge-subprocess";
 
-/** A bridge process that does only what the test lets it do. */
+/** A fake bridge process that does only what the test tells it to do. */
 class FakeProcess extends EventEmitter {
   readonly stdin = new PassThrough();
   readonly stdout = new PassThrough();
@@ -50,7 +50,7 @@ let manager: BridgeSubprocessManager;
 const settle = () => vi.advanceTimersByTimeAsync(0);
 const living = () => processes.filter((process) => process.alive);
 const current = () => processes.at(-1) as FakeProcess;
-/** The outcome of a promise that a test looks at only later. */
+/** Returns the result of a promise or its error message, so that a test can check either of them later. */
 const outcome = (promise: Promise<unknown>) =>
   promise.then(
     (value) => value ?? "ok",
@@ -95,7 +95,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("answers reach their requests, whatever way they are cut and numbered", async () => {
+test("responses reach their requests, however they are cut, and whether their ids are numbers or strings", async () => {
   const bridge = await startReady();
   bridge.requests();
   const first = manager.call("symbols", { connection_id: "a" });
@@ -113,7 +113,7 @@ test("answers reach their requests, whatever way they are cut and numbered", asy
   expect(await second).toBe("not_connected");
 });
 
-test("ready is shown by a message on standard output too, and the probe asks for one", async () => {
+test("a message on standard output also means ready, and the probe asks for such a message", async () => {
   const start = outcome(manager.start());
   await vi.advanceTimersByTimeAsync(3_000);
   expect(
@@ -132,7 +132,7 @@ test("ready is shown by a message on standard output too, and the probe asks for
   expect(manager.getLastStatus()).toEqual({ connections: [] });
 });
 
-test("a start after a missed deadline waits for the old process, whose end then touches nothing", async () => {
+test("a start after a missed deadline waits for the old process, whose end then has no effect", async () => {
   endsOn = ["SIGKILL"];
   const first = outcome(manager.start());
   await vi.advanceTimersByTimeAsync(10_000);
@@ -166,7 +166,7 @@ test("a stop ends a start that still waits for the old process", async () => {
   expect(manager.getState()).toBe("idle");
 });
 
-test("a stopped start ends when the next one begins, and its deadline is not the next one's", async () => {
+test("a stopped start ends when the next start begins, and its deadline has no effect on the next start", async () => {
   endsOn = [];
   const first = outcome(manager.start());
   await vi.advanceTimersByTimeAsync(5_000);
@@ -181,7 +181,7 @@ test("a stopped start ends when the next one begins, and its deadline is not the
   expect(await second).toBe("ok");
 });
 
-test("a program that cannot be started ends its start at the deadline and blocks no later one", async () => {
+test("a program that can't be started fails at the deadline, and doesn't block a later start", async () => {
   nextPid = () => undefined;
   const first = outcome(manager.start());
   await settle();
@@ -194,7 +194,7 @@ test("a program that cannot be started ends its start at the deadline and blocks
   expect(manager.getState()).toBe("running");
 });
 
-test("a crash fails what is open; the bridge is started again quickly, then slowly, and never given up", async () => {
+test("a crash fails all open requests, and the bridge is restarted without end, first quickly and then slowly", async () => {
   await startReady();
   const pending = outcome(manager.call("history"));
   for (const delay of [1_500, 2_500, 4_500, 60_000, 120_000, 300_000, 300_000]) {
@@ -213,13 +213,13 @@ test("a crash fails what is open; the bridge is started again quickly, then slow
     await vi.advanceTimersByTimeAsync(1_000);
     await current().say({ method: "event.account", params: {} });
   }
-  // It has proved sound, so its next crash is a first one.
+  // The bridge has run long enough, so its next crash counts as the first one.
   current().exit(3);
   await vi.advanceTimersByTimeAsync(1_500);
   expect(living()).toEqual([current()]);
 });
 
-test("a restart that is too slow once is followed by another", async () => {
+test("a restart that takes too long is followed by another restart", async () => {
   await startReady();
   current().exit(null, "SIGKILL");
   await vi.advanceTimersByTimeAsync(1_500 + 10_000);
@@ -232,7 +232,7 @@ test("a restart that is too slow once is followed by another", async () => {
   expect(living()).toEqual([current()]);
 });
 
-test("a bridge that hangs on an order is killed with the order in its pipe, and replaced", async () => {
+test("a bridge that hangs with an order is killed before it can read the order, and replaced", async () => {
   const bridge = await startReady();
   const trade = outcome(manager.call("trade"));
   await vi.advanceTimersByTimeAsync(14_000);
@@ -243,9 +243,9 @@ test("a bridge that hangs on an order is killed with the order in its pipe, and 
   expect(living()).toEqual([current()]);
 });
 
-test("each program is a run of its own, and tells whether an earlier one may still be at work", async () => {
+test("each program gets its own run id, and says whether an earlier program may still be running", async () => {
   const runs = [];
-  // On Windows the list of programs may take too long to read just after booting.
+  // On Windows, reading the list of processes can take too long right after the computer has started.
   for (endsOthers of [false, true, false]) {
     await startReady();
     runs.push(manager.getRun());
@@ -255,7 +255,7 @@ test("each program is a run of its own, and tells whether an earlier one may sti
   expect(new Set(runs.map((run) => run?.run)).size).toBe(3);
 });
 
-test("the accounts of a bridge that ended are known, but not live", async () => {
+test("the accounts of a bridge that has ended are known, but not connected", async () => {
   const account = { id: "a", label: "Demo", platform: "mt5", enabled: true };
   const off = { ...account, id: "b", state: "login_required" };
   const bridge = await startReady();
@@ -275,7 +275,7 @@ test("the accounts of a bridge that ended are known, but not live", async () => 
   expect(manager.getLastStatus()).toEqual(ended("idle", "stopped"));
 });
 
-test("what was only answered is known too, and an account that the next program hasn't named yet is on its way", async () => {
+test("the response to `status` is used, too, and accounts that the next program hasn't reported yet are reconnecting", async () => {
   const account = (id: string, state = "connected") => ({ id, label: id, platform: "mt5", enabled: true, state });
   const states = () => manager.getLastStatus()?.connections?.map(({ id, state }) => `${id} ${state}`);
   const bridge = await startReady();
@@ -295,14 +295,15 @@ test("what was only answered is known too, and an account that the next program 
   await tell(account("a"));
   expect(states()).toEqual(["a connected", "b reconnecting"]);
   expect(told).toEqual([2, 2]);
-  // Once named, it is gone when the program says so; and what is never named isn't there.
+  // A reported account is removed when the program no longer lists it. An account that is never reported is removed
+  // later.
   await tell();
   expect(states()).toEqual(["b reconnecting"]);
   await vi.advanceTimersByTimeAsync(30_000);
   expect(states()).toEqual([]);
 });
 
-test("a crash restart that waits never revives a bridge that was started and stopped meanwhile", async () => {
+test("a pending restart after a crash never starts a bridge that was started and stopped in the meantime", async () => {
   await startReady();
   current().exit(1);
   await startReady();
@@ -314,7 +315,7 @@ test("a crash restart that waits never revives a bridge that was started and sto
   expect(manager.getState()).toBe("idle");
 });
 
-test("a stop fails what is open, asks, then terminates, then kills", async () => {
+test("a stop fails the open requests, asks the bridge to end, then terminates it, then kills it", async () => {
   endsOn = [];
   const bridge = await startReady();
   const pending = outcome(manager.call("trade"));
@@ -333,7 +334,7 @@ test("a stop fails what is open, asks, then terminates, then kills", async () =>
   expect(states).toEqual(["idle"]);
 });
 
-test("no request hangs: without an answer it ends by its time-out, with a closed input at once", async () => {
+test("no request waits forever: without a response it times out, and with a closed input it fails at once", async () => {
   const bridge = await startReady();
   const silent = outcome(manager.call("symbols"));
   await vi.advanceTimersByTimeAsync(15_000);
@@ -349,7 +350,7 @@ test("no request hangs: without an answer it ends by its time-out, with a closed
   expect(await outcome(manager.call("tick"))).toBe("bridge not running (state=crashed)");
 });
 
-test("a sleep costs neither an order its answer nor a start its time", async () => {
+test("the time limits for an order and for a start don't run out while the computer sleeps", async () => {
   const runningFor = performance.now.bind(performance);
   let slept = 0;
   vi.spyOn(performance, "now").mockImplementation(() => runningFor() + slept);
@@ -373,7 +374,7 @@ test("a sleep costs neither an order its answer nor a start its time", async () 
   expect(await order).toBe("filled");
 });
 
-test("high-rate events pass without a line of the log, and a listener's failure costs none of them", async () => {
+test("frequent events aren't logged, and an error in a listener doesn't stop them", async () => {
   const bridge = await startReady();
   const before = lines.length;
   const ticks: unknown[] = [];
@@ -391,7 +392,7 @@ test("high-rate events pass without a line of the log, and a listener's failure 
   expect(lines.slice(before).filter((line) => line.includes("EURUSD"))).toEqual([]);
 });
 
-test("a bridge that repeats itself takes one line of the log and a count", async () => {
+test("repeated lines of the bridge take one log line with a count", async () => {
   const bridge = await startReady();
   for (const second of [1, 2, 3]) bridge.stderr.write(`2026-09-16 12:00:0${second},250 [WARNING] no price for X1\n`);
   bridge.stderr.write("2026-09-16 12:00:04,250 [WARNING] no price for X2\n");
@@ -401,14 +402,14 @@ test("a bridge that repeats itself takes one line of the log and a count", async
   expect(repeated()[2]).toContain("12:00:03,250 [WARNING] no price for X1 (×3 in 60 s)");
 });
 
-test("no secret of the bridge's text reaches the log or the page", async () => {
+test("no secret in the bridge's output reaches the log or the page", async () => {
   const SECRET = "k".repeat(40);
   const bridge = await startReady();
   manager.on("log", (entry) => lines.push(entry.message));
   const call = manager.call("set_bridge_key", { bridge_key: SECRET });
   const refused = outcome(manager.call("logs"));
   bridge.stderr.write(`config {"bridge_key": "${SECRET}"}\n`);
-  // Cut inside the value.
+  // This line is so long that the log cuts it inside the secret.
   bridge.stdout.write(`{"x":"${"x".repeat(460)}","bridge_key":"${SECRET}"\n`);
   await bridge.say(
     { id: "1", result: { bridge_key: SECRET } },
@@ -417,7 +418,7 @@ test("no secret of the bridge's text reaches the log or the page", async () => {
   await call;
   await refused;
   expect(lines.join("\n")).toContain("***redacted***");
-  // The test's own writer doesn't mask records as the log does.
+  // Skip these lines, because only the real log masks secrets in records.
   const texts = lines.filter((line) => !/^bridge\.rpc (→ call|← result)/.test(line)).join("\n");
   expect(texts).not.toContain("kkkk");
 });

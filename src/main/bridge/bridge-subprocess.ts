@@ -28,10 +28,10 @@ import { killStaleBridgeProcesses } from "./stale-bridges";
 
 export { resolveSpawn };
 
-/** Before each start after a failure: the short ones first, then the long ones without end. */
+/** The waits before the restarts after a failure. The last wait is used for all further restarts. */
 const RESTART_WAITS_MS = [1_500, 2_500, 4_500, 60_000, 120_000, 300_000];
 const FAST_RESTARTS = 3;
-/** After a run as long as this a failure is the first one again. */
+/** After a run of this length, the next failure counts as the first one again. */
 const SOUND_RUN_MS = 20_000;
 const READY_TIMEOUT_MS = 10_000;
 
@@ -44,7 +44,7 @@ export interface BridgeEvents {
   positions: [BridgePositionsEvent];
   account: [BridgeAccountEvent];
   log: [BridgeLogEntry];
-  /** Every other notification. */
+  /** All other notifications of the bridge. */
   event: [BridgeNotification];
 }
 
@@ -52,15 +52,18 @@ export interface BridgeManagerOptions {
   resolveSpawn: typeof resolveSpawn;
   killStaleBridgeProcesses: typeof killStaleBridgeProcesses;
   spawn: (command: string, args: string[], options: { env: NodeJS.ProcessEnv }) => ChildProcessWithoutNullStreams;
-  /** A program of this version ended or stayed silent before it was ready. */
+  /** Called if a program of this version ended or stayed silent before it was ready. */
   noteFailedStart: (version: string) => void;
   log: BridgeLog;
 }
 
-/** What was on its way to a former program, and had not been begun when that ended, will never be done. */
+/**
+ * One run of the bridge program. Commands that were sent to an earlier run, but not begun before its end, are never
+ * carried out.
+ */
 export interface BridgeRun {
   run: string;
-  /** Something of a former one may still be at work. */
+  /** True if a process of an earlier run may still be active. */
   hasOthers: boolean;
 }
 
@@ -71,9 +74,8 @@ interface Start {
 }
 
 /**
- * Owns the one bridge program that the host runs. From a start to the next stop it keeps one running: whatever crashes,
- * hangs or doesn't get ready is replaced, however often. What a former child still does (a late line, its end) never
- * touches its successor.
+ * Starts, watches and stops the bridge program. After a start, a program that crashes, hangs or doesn't get ready is
+ * always replaced, until the next stop. Late events of an earlier process never affect its successor.
  */
 export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private readonly _options: BridgeManagerOptions;
@@ -82,11 +84,11 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private _state: BridgeLifecycleState = "idle";
   private _run: BridgeRun | undefined;
   private _child: BridgeChild | null = null;
-  /** Children that were told to end and still live. */
+  /** Processes that were told to end, but are still running. */
   private readonly _dying = new Set<BridgeChild>();
   private _start: Start | null = null;
   private _endReadyLimit = () => {};
-  /** Ends what looks after the child: the questions for its readiness, then the watch for a hang. */
+  /** Stops the current watch over the process: first for its readiness, later for a hang. */
   private _endWatch = () => {};
   private _restartTimer: NodeJS.Timeout | undefined;
   private _failures = 0;
@@ -112,7 +114,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       calls: this._calls,
       markReady: (via) => this._markReady(via),
       onStatus: (snapshot) => {
-        // A program that is being stopped still talks, and would be taken for one that runs.
+        // Ignore the status of a program that is being stopped, because the program would look as if it were running.
         if (this._state === "idle") return;
         this._status.note(snapshot);
         this._raise("status", this.getLastStatus());
@@ -126,12 +128,12 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state;
   }
 
-  /** The one that was started last. */
+  /** Returns the run that was started last. */
   getRun(): BridgeRun | undefined {
     return this._run;
   }
 
-  /** The accounts survive stop, exit and restart; that they are live doesn't. */
+  /** Returns the last status. After the bridge has ended, its accounts are still listed, but not as connected. */
   getLastStatus(): BridgeStatusSnapshot | null {
     return this._status.read(this._state);
   }
@@ -140,19 +142,19 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state === "running";
   }
 
-  /** Null for a program without a known version. */
+  /** Returns the version of the last started program, or null if the version is unknown. */
   getSpawnedVersion(): string | null {
     return this._spawnedVersion;
   }
 
-  /** Completes once the bridge is ready; callers that come meanwhile share the start. */
+  /** Starts the bridge, and resolves when the bridge is ready. Calls during a start share the same start. */
   start(): Promise<void> {
     if (this._state === "running") return Promise.resolve();
     if (this._state === "starting") return this._start?.promise ?? Promise.resolve();
     this._intentionalStop = false;
-    // This start replaces a crash restart that still waits. Fired later, that one could revive a stopped bridge.
+    // Cancel a pending restart after a crash. If it ran later, it could start a bridge that was stopped on purpose.
     clearTimeout(this._restartTimer);
-    // A start that was stopped stays open until its child's end, which from here on concerns nobody.
+    // A stopped start stays open until its process has ended. End it now, because the new start takes its place.
     this._endStart(new Error(beforeReady(null, null)));
     const start = openStart();
     this._start = start;
@@ -162,20 +164,23 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return start.promise;
   }
 
-  /** Completes with the bridge's `result`; an error that the bridge answered carries its `code`, and `rpc`. */
+  /**
+   * Sends a request, and resolves to the bridge's `result`. If the bridge returns an error, rejects with an error that
+   * has the bridge's `code`, and `rpc: true`.
+   */
   call(method: string, params: Record<string, unknown> = {}): Promise<unknown> {
     const child = this._child;
     if (!child || !this.isRunning()) return Promise.reject(new Error(`bridge not running (state=${this._state})`));
     const answer = this._calls.send(method, params, (text) => child.write(text));
     if (method !== "status") return answer;
-    // It may be all that this program ever tells of its accounts.
+    // Also use this response as a status, because the program may never send its accounts again.
     return answer.then((told) => {
       if (child === this._child && this.isRunning()) this._status.note(readSnapshot(told));
       return told;
     });
   }
 
-  /** Completes once the child has ended. Called again meanwhile, it completes at once. */
+  /** Stops the bridge, and resolves when the process has ended. During another stop, resolves at once. */
   async stop(): Promise<void> {
     this._intentionalStop = true;
     this._endWatch();
@@ -191,13 +196,13 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._dying.add(child);
       child.shutDown();
     } else {
-      // Open only when the start still waited for a former child's end.
+      // A start without a process still waits for the end of an earlier process.
       this._endStart(new Error(beforeReady(null, null)));
     }
     await this._allGone();
   }
 
-  /** For an end that can't wait: the program is gone at once, and none follows. */
+  /** Kills the bridge at once, and doesn't restart it. For a program end that can't wait. */
   kill(): void {
     this._intentionalStop = true;
     clearTimeout(this._restartTimer);
@@ -214,7 +219,10 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     await Promise.all([...this._dying].map((child) => child.gone));
   }
 
-  /** Two bridges at once would fight for the accounts and the local port. */
+  /**
+   * Starts the program after all others have ended, because two bridges would compete for the accounts and the local
+   * port.
+   */
   private async _launchAlone(start: Start): Promise<void> {
     await this._allGone();
     if (this._start !== start) return;
@@ -257,7 +265,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
         if (this._child === child) handle(value);
       };
     const process_ = this._options.spawn(command, args, {
-      // A packed program heeds only the last one.
+      // Set all three variables, because a packed program uses only the last one.
       env: { ...process.env, ...env, PYTHONUNBUFFERED: "1", PYTHONIOENCODING: "utf-8", PYTHONUTF8: "1" },
     });
     const child: BridgeChild = new BridgeChild(process_, {
@@ -299,7 +307,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       `READY TIMEOUT (${READY_TIMEOUT_MS}ms) — keine ready-Erkennung. stderr-tail=${tail(stderr)} stdout-tail=${tail(stdout)}`,
     );
     this._endWatch();
-    // From here on its end concerns nobody, and a late sign of readiness no longer counts.
+    // From now on, ignore the end of this process, and also a late sign that it is ready.
     this._child = null;
     this._dying.add(child);
     child.terminate();
@@ -309,14 +317,14 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   }
 
   private _failStart(error: Error): void {
-    // First the version, so that whoever starts again takes another one.
+    // Report the version first, so that the next start uses another version.
     if (this._spawnedVersion) this._options.noteFailedStart(this._spawnedVersion);
     this._endStart(error);
     this._setState("crashed");
     this._scheduleRestart();
   }
 
-  /** Ends the open start, if there is one, and with it the deadline. */
+  /** Completes the open start, if there is one, and ends its time limit. */
   private _endStart(error?: Error): void {
     this._endReadyLimit();
     const start = this._start;
@@ -377,7 +385,9 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     this._raise("log", { level, message, timestamp: Date.now() });
   }
 
-  /** A listener that throws must cost neither the lines after this one nor the step that raised the event. */
+  /**
+   * Calls the listeners of an event. Logs their errors, so that a faulty listener can't stop the bridge's other work.
+   */
   private _raise(event: keyof BridgeEvents, payload: unknown): void {
     try {
       (this as EventEmitter).emit(event, payload);

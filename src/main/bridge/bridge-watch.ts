@@ -9,7 +9,7 @@ const FIRST_PROBE_MS = 400;
 const PROBE_INTERVAL_MS = 1_500;
 const LOOK_MS = 1_000;
 
-/** Asks a starting program for a sign of readiness. Both functions here give back the one that ends them. */
+/** Asks a starting program again and again for a sign that it is ready. Returns a function that stops this. */
 export function askUntilReady(child: BridgeChild, log: BridgeLog): () => void {
   const ask = () => {
     try {
@@ -27,7 +27,10 @@ export function askUntilReady(child: BridgeChild, log: BridgeLog): () => void {
   };
 }
 
-/** Looks after a running program, and tells once when it hangs: with the methods that it still owes an answer to. */
+/**
+ * Checks a running program every second. If it hangs, calls `onHang` once, with the methods of its unanswered requests.
+ * Returns a function that stops the checks.
+ */
 export function watchForHang(
   child: BridgeChild,
   calls: BridgeCalls,
@@ -44,7 +47,7 @@ export function watchForHang(
       try {
         child.write(PROBE);
       } catch {
-        // Its end is on its way, or the next looks find it silent.
+        // Ignore the error: the program is ending, or the next checks will find it silent.
       }
     }
   }, LOOK_MS);

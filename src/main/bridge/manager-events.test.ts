@@ -21,7 +21,7 @@ function setUp() {
   return { manager, sinks };
 }
 
-test("the tray shows the lifecycle before there is a snapshot, and costs the bridge nothing when it fails", () => {
+test("the tray shows the bridge's state before the first snapshot, and an error in the tray doesn't affect the bridge", () => {
   vi.spyOn(console, "error").mockReturnValue();
   const { manager, sinks } = setUp();
   manager.emit("state", "starting");
@@ -35,7 +35,7 @@ test("the tray shows the lifecycle before there is a snapshot, and costs the bri
   expect(sinks.keys.noteStatus).toHaveBeenCalledOnce();
 });
 
-test("a running child gets its key although its version could not be noted", () => {
+test("a running bridge gets its key even if its version could not be stored", () => {
   const { manager, sinks } = setUp();
   manager.emit("state", "running");
   expect(sinks.recordRunningVersion).toHaveBeenCalledWith("1.2.3");

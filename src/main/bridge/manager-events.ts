@@ -18,10 +18,10 @@ type Manager = EventEmitter<BridgeEvents> & {
   getLastStatus(): BridgeStatusSnapshot | null;
 };
 
-/** Carries what the bridge says to the page, the tray and the key coordination. */
+/** Forwards the bridge's events to the page, the tray and the bridge's keys. */
 export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
   const { broadcast, keys, recordRunningVersion } = sinks;
-  /** Always the last step: what the system's tray makes of it must cost the bridge nothing. */
+  /** Always call this last, and catch its errors, because a failure of the system's tray must not affect the bridge. */
   const updateTray = (snapshot: BridgeStatusSnapshot) => {
     try {
       sinks.updateTray(snapshot);
@@ -38,7 +38,7 @@ export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
       try {
         recordRunningVersion(version);
       } catch {
-        // Only the next choice of a version builds on it.
+        // Ignore the error: the stored version is only used to choose a version later.
       }
     }
     updateTray(manager.getLastStatus() ?? withoutLife(null, state));

@@ -22,7 +22,7 @@ async function cleanUp(platform: NodeJS.Platform, list?: string) {
   return { isAlone, kills, lines };
 }
 
-test("left-over bridges are ended once each, with what they started", async () => {
+test("ends each left-over bridge once, together with its child processes", async () => {
   expect(await cleanUp("win32", "11\r\n11\r\n12\r\n\r\nxy\r\n")).toEqual({
     isAlone: true,
     kills: ["/F /T /PID 11"],
@@ -32,7 +32,7 @@ test("left-over bridges are ended once each, with what they started", async () =
   expect(await cleanUp("darwin", "11")).toEqual({ isAlone: true, kills: [], lines: [] });
 });
 
-test("without the list none is ended, as it might be another terminal's, and one may be left", async () => {
+test("reports that a bridge may be left if it can't be ended, or if the list of processes can't be read", async () => {
   expect(await cleanUp("win32", "13")).toMatchObject({ isAlone: false, kills: [] });
   expect(await cleanUp("win32")).toMatchObject({ isAlone: false, kills: [] });
 });

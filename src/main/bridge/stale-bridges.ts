@@ -8,12 +8,12 @@ import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
 
 const RUN_LIMIT_MS = 5_000;
-/** The exit code of `taskkill` for a process that has ended by itself. */
+/** The exit code of `taskkill` for a process that has already ended. */
 const NOT_FOUND = 128;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 /**
- * Names are compared without regard to case. Windows soon gives a process number to another program: whatever started
- * after the bridge is not its parent. And without the first setting a broken service would read as an empty list.
+ * Lists the ids of all bridges whose parent process has ended. Windows reuses process ids, so a process that started
+ * after the bridge isn't its parent. Without the first setting, a broken Windows service would look like an empty list.
  */
 const WINDOWS_LIST =
   "$ErrorActionPreference = 'Stop'; $all = Get-CimInstance Win32_Process; foreach ($one in $all) {" +
@@ -22,15 +22,14 @@ const WINDOWS_LIST =
 
 export interface CleanUpOptions {
   platform: NodeJS.Platform;
-  /** Answers the standard output; fails when the command does, or takes too long. */
+  /** Runs a command and returns its standard output. Rejects if the command fails or takes too long. */
   run: (command: string, args: string[]) => Promise<string>;
   log: Pick<BridgeLog, "log" | "warn">;
 }
 
 /**
- * Ends the bridges whose terminal, or whose own first process, is gone. One of them would keep the local port on which
- * MetaTrader 4 looks for the bridge, and carry out what it has still to read. All others have a terminal. False when one
- * may be left.
+ * Ends bridges whose terminal or first process has ended. Such a bridge could still carry out orders, and would block
+ * the port on which MetaTrader 4 looks for the bridge. Returns false if such a bridge may still be running.
  */
 export async function killStaleBridgeProcesses(options: Partial<CleanUpOptions> = {}): Promise<boolean> {
   const { platform = process.platform, run = runHidden, log = logger } = options;
@@ -67,12 +66,15 @@ async function orphans(run: CleanUpOptions["run"]): Promise<number[]> {
 
 const noteFile = () => join(app.getPath("userData"), "bridge.pid");
 
-/** Elsewhere an orphan can't be told from a terminal's own by its parent. So each terminal notes its bridge's group. */
+/**
+ * Stores the process group of this terminal's bridge. On macOS and Linux, the parent process doesn't show whether a
+ * bridge was left behind, so the next start reads this file instead.
+ */
 export function noteGroup(leader: number): void {
   try {
     writeFileSync(noteFile(), `${leader} ${noteFile()}`);
   } catch {
-    // It is needed only when this terminal ends before its bridge.
+    // Ignore the error: the file is only needed if this terminal ends before its bridge.
   }
 }
 
@@ -80,16 +82,16 @@ async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
   let leader: number;
   try {
     const note = readFileSync(noteFile(), "utf8");
-    // In a copied folder it names the bridge of a terminal that may be at work in the other one.
+    // In a copied data folder, the file names the bridge of another terminal, which may still be running.
     if (!note.endsWith(` ${noteFile()}`)) return [];
     leader = Number.parseInt(note, 10);
-    // Smaller ones, and none at all, would mean every process there is.
+    // With a smaller number or none, `kill` would reach other processes, in the worst case all of them.
     if (!(leader > 1)) return [];
     process.kill(-leader, 0);
   } catch {
     return [];
   }
-  // The number may be another program's by now, or the bridge have left a MetaTrader to its user.
+  // Another program may have this id by now, or only a MetaTrader that the user is using is left in the group.
   const list = await run("ps", ["-A", "-ww", "-o", "pgid=", "-o", "args="]);
   const isBridge = (line: string) => Number.parseInt(line, 10) === leader && line.includes("--terminal-mode");
   return list.split("\n").some(isBridge) ? [leader] : [];
@@ -98,7 +100,7 @@ async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
 async function runHidden(command: string, args: string[]): Promise<string> {
   const options = { timeout: RUN_LIMIT_MS, windowsHide: true, maxBuffer: MAX_LIST_BYTES };
   const run = promisify(execFile)(command, args, options);
-  // PowerShell reads on until its input ends.
+  // PowerShell waits until its input ends.
   run.child.stdin?.end();
   return (await run).stdout;
 }

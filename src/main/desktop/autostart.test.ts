@@ -5,7 +5,7 @@ import { isEnabled, launchedFromAutostart, setEnabled } from "./autostart";
 const real = process.platform;
 const runOn = (platform: string) => Object.defineProperty(process, "platform", { value: platform });
 
-/** As Windows keeps them: by name, and by the program's id for an item without one. */
+/** The login items as Windows stores them: by name, or by the program's id if an item has no name. */
 let registered: Map<string, { enabled: boolean }>;
 const PROGRAM_ID = "com.brantel.terminal";
 const shell = {
@@ -26,22 +26,22 @@ beforeEach(() => {
 });
 afterEach(() => runOn(real));
 
-test("on Windows what was switched on reads as on", () => {
+test("on Windows, a login item that was switched on is reported as on", () => {
   runOn("win32");
   expect([setEnabled(true), isEnabled()]).toEqual([true, true]);
-  // Switched off in the system's own list.
+  // The user has disabled the item in the settings of Windows.
   registered.set("BrantelTerminal", { enabled: false });
   expect(isEnabled()).toBe(false);
   expect([setEnabled(false), isEnabled()]).toEqual([true, false]);
 });
 
-test("on Linux there is none", () => {
+test("on Linux, the start at login isn't available", () => {
   runOn("linux");
   expect([setEnabled(true), setEnabled(false), isEnabled()]).toEqual([false, false, false]);
   expect(registered.size).toBe(0);
 });
 
-test("only the whole switch tells of a start at login", () => {
+test("recognises a start at login only by the exact argument", () => {
   runOn("linux");
   expect(launchedFromAutostart(["program", "--x", "--autostart"])).toBe(true);
   expect(launchedFromAutostart(["program", "--autostart-later"])).toBe(false);

@@ -9,21 +9,21 @@ const isOffered = () => process.platform === "win32" || process.platform === "da
 export function isEnabled(): boolean {
   if (!isOffered()) return false;
   const { openAtLogin, launchItems } = app.getLoginItemSettings({ args: ITEM.args });
-  // On Windows `openAtLogin` looks only for an item under the program's own id, and ours has a name.
+  // On Windows, `openAtLogin` only finds an item that is named after the program's id, but this item has its own name.
   return openAtLogin || Boolean(launchItems?.some(({ name, enabled }) => name === APP_NAME && enabled));
 }
 
-/** Whether the system took the change. */
+/** Switches the start at login on or off. Returns true if the system has applied the change. */
 export function setEnabled(enabled: boolean): boolean {
   if (!isOffered()) return false;
   app.setLoginItemSettings({ ...ITEM, openAtLogin: enabled });
   return isEnabled() === enabled;
 }
 
-/** The arguments of this start, without the one that hides the window. */
+/** Returns the arguments of this start without the switch that hides the window. */
 export const argumentsOfUser = (): string[] => process.argv.slice(1).filter((argument) => argument !== SWITCH);
 
 export function launchedFromAutostart(argv: readonly string[] = process.argv): boolean {
-  // macOS passes no arguments to its login items.
+  // macOS starts login items without arguments.
   return argv.includes(SWITCH) || (process.platform === "darwin" && app.getLoginItemSettings().wasOpenedAtLogin);
 }

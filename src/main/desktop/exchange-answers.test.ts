@@ -11,7 +11,7 @@ test.each([
   ["a frame", { method: "GET", frame: { url: PAGE_URL, parent: OWN } }, false],
   ["a page that is gone", { method: "GET", frame: null }, false],
   ["a question beforehand", { method: "OPTIONS", frame: OWN }, false],
-])("an exchange's answer to %s is opened: %s", (_, request, opened) => {
+])("an exchange's response to %s can be read: %s", (_, request, opened) => {
   const onHeadersReceived = vi.fn();
   letPageReadExchanges({ webRequest: { onHeadersReceived } } as unknown as Session);
   const [filter, listener] = onHeadersReceived.mock.lastCall ?? [];

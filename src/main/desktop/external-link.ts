@@ -4,7 +4,7 @@ import { ALLOWED_NAVIGATION_HOSTS } from "../config";
 const ALLOWED_EXTERNAL_HOSTS = new Set([...ALLOWED_NAVIGATION_HOSTS, EXPLORER_HOST, `www.${EXPLORER_HOST}`]);
 const SUPPORT_MAIL_SUFFIXES = [`@${HOSTS.makerDomain}`, `@${HOSTS.productDomain}`];
 
-/** Whether the page may hand an address to the system: support mail, or a page of a known site. */
+/** Returns true if the page may open the address outside the program: support mail, or a page of a known site. */
 export function isExternalLink(address: unknown): address is string {
   if (typeof address !== "string" || !URL.canParse(address)) return false;
   const url = new URL(address);

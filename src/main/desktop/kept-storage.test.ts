@@ -13,7 +13,7 @@ const start = () => {
   const own = folder;
   return createKeptStorage(() => own);
 };
-/** What a later start finds. */
+/** Returns the data that the next start of the program will find. */
 const found = async () => JSON.parse((await start().all()) ?? "null");
 
 beforeEach(() => {
@@ -22,7 +22,7 @@ beforeEach(() => {
   onTestFinished(() => rmSync(folder, { recursive: true }));
 });
 
-test("what was handed over last is there at the next start, for its user alone, though another program held the file", async () => {
+test("the last changes are there at the next start, and only this user can read the file, even if another program blocked it", async () => {
   const storage = start();
   expect(await storage.all()).toBeNull();
   held.set(file, 2);
@@ -37,9 +37,9 @@ test("what was handed over last is there at the next start, for its user alone, 
   if (process.platform !== "win32") expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
-// The device that is always full plays the disk.
+// The device /dev/full behaves like a full disk.
 test.skipIf(!existsSync("/dev/full"))(
-  "a full disk costs nothing that lay there, and is told until all is kept",
+  "a full disk destroys no stored data, and `keep` returns false until everything is stored",
   async () => {
     const storage = start();
     await storage.keep([["layouts", "one"]]);
@@ -53,7 +53,7 @@ test.skipIf(!existsSync("/dev/full"))(
   },
 );
 
-test("the program's end writes at once, and no write that was still under way takes its place", async () => {
+test("a write at the program's end is immediate, and no earlier write replaces its result", async () => {
   const storage = start();
   await storage.keep([["layouts", "one"]]);
   held.set(file, 1);
@@ -65,7 +65,7 @@ test("the program's end writes at once, and no write that was still under way ta
   expect(await found()).toEqual({ layouts: "three" });
 });
 
-test("a damaged file is put aside, and the browser's entries count", async () => {
+test("a damaged file is renamed, and the browser's data is used instead", async () => {
   writeFileSync(file, '{"layouts":');
   const storage = start();
   expect(await storage.all()).toBeNull();

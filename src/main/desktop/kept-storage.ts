@@ -12,8 +12,8 @@ const DELAY_MS = 300;
 const OWNER_ONLY = 0o600;
 
 /**
- * What the page keeps, in a file that is written whole or not at all. The browser has it too, but on a full disk its
- * storage takes every change, loses them later and others with them, and tells nobody.
+ * Stores the page's data in a file that is only replaced as a whole. localStorage contains the same data, but when the
+ * disk is full, it accepts every change and later loses data without any error.
  */
 export function createKeptStorage(folder: () => string) {
   const path = () => join(folder(), "page-storage.json");
@@ -21,7 +21,7 @@ export function createKeptStorage(folder: () => string) {
   const all = () => JSON.stringify(Object.fromEntries(texts));
   let reading: Promise<void> | undefined;
   let changes = 0;
-  /** So many of the changes lie on the disk. */
+  /** The number of changes that are on the disk. */
   let stored = 0;
   let hasFailed = false;
   let next: Promise<boolean> | undefined;
@@ -46,7 +46,7 @@ export function createKeptStorage(folder: () => string) {
     const temporary = `${path()}.tmp`;
     try {
       await writeFile(temporary, all(), { mode: OWNER_ONLY, flush: true });
-      // The program's end may have written more meanwhile.
+      // `keepNow` may have written newer changes in the meantime. Don't replace them with older ones.
       await patiently(() => stored < upTo && renameSync(temporary, path()));
       stored = Math.max(stored, upTo);
       hasFailed = false;
@@ -60,13 +60,13 @@ export function createKeptStorage(folder: () => string) {
   }
 
   return {
-    /** As JSON; null until a page has handed something over. */
+    /** Returns the stored data as JSON, or null if no page has stored anything yet. */
     async all(): Promise<string | null> {
       reading ??= read();
       await reading;
       return texts.size > 0 ? all() : null;
     },
-    /** Completes with whether all that was handed over lies on the disk. */
+    /** Stores the changes. Resolves to true if all changes up to now are on the disk. */
     async keep(changed: readonly KeptText[]): Promise<boolean> {
       for (const [key, text] of changed) {
         if (text === (texts.get(key) ?? null)) continue;
@@ -85,7 +85,10 @@ export function createKeptStorage(folder: () => string) {
         });
       return next;
     },
-    /** For an end that waits for nothing. */
+    /**
+     * Writes all changes at once and synchronously, for a program end that can't wait. Returns false if the write
+     * failed.
+     */
     keepNow(): boolean {
       if (stored === changes) return true;
       const temporary = `${path()}.last`;

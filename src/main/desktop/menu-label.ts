@@ -1,4 +1,4 @@
-/** Native menus take a single "&" for the mark of an access key. */
+/** Doubles each "&", because native menus use a single "&" to mark an access key. */
 export function plainLabel(text: string): string {
   return text.replaceAll("&", "&&");
 }

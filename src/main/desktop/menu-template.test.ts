@@ -18,7 +18,7 @@ const actions: MenuActions = {
 const flatten = (items: Item[]): Item[] =>
   items.flatMap((item) => [item, ...(Array.isArray(item.submenu) ? flatten(item.submenu) : [])]);
 
-test("every command stands once and no key is taken twice", () => {
+test("the menu contains every command once, and no two commands share a key", () => {
   const items = flatten(menuTemplate((key) => key, actions, true));
   const ids = items.flatMap((item) => item.id ?? []);
   const accelerators = items.flatMap((item) => item.accelerator ?? []);
@@ -27,8 +27,8 @@ test("every command stands once and no key is taken twice", () => {
   expect(items.find((item) => item.id === "trade.closeAll")?.accelerator).toBeUndefined();
 });
 
-test("its keys are the texts that the page has for it", () => {
-  // The About box has a button of its own.
+test("the menu uses exactly the texts that the page has for menus", () => {
+  // This text isn't in the menu, but on a button of the About dialog.
   const keys = ["menu.helpNotices"];
   const t = (key: string) => keys[keys.push(key) - 1] ?? "";
   menuTemplate(t, actions, true, "darwin");
@@ -40,7 +40,7 @@ test("its keys are the texts that the page has for it", () => {
   );
 });
 
-test("every panel can be opened from it", () => {
+test("the menu contains a command for every panel", () => {
   const ids = flatten(menuTemplate((key) => key, actions, false)).map(({ id }) => id);
   const rows = readFileSync("page/frame/panels.ts", "utf8").matchAll(/^ {4}menu: "(.+)"/gm);
   const named = [...rows].map(([, id]) => id);
@@ -48,7 +48,7 @@ test("every panel can be opened from it", () => {
   expect(named.filter((id) => !ids.includes(id))).toEqual([]);
 });
 
-test("macOS alone needs menus for the keys of program, windows and clipboard", () => {
+test("only macOS gets menus for the program, the windows and the clipboard", () => {
   expect(menuTemplate((key) => key, actions, false, "darwin")[0]?.role).toBe("appMenu");
   const roles = (platform: NodeJS.Platform) =>
     flatten(menuTemplate((key) => key, actions, false, platform)).flatMap(({ role }) => role ?? []);
@@ -58,7 +58,7 @@ test("macOS alone needs menus for the keys of program, windows and clipboard", (
   expect(roles("win32")).not.toContain("paste");
 });
 
-test("an accelerator sends its own command, and labels keep their ampersand", () => {
+test("an accelerator sends its own command, and labels keep their ampersands", () => {
   const items = flatten(
     menuTemplate((key) => (key === "menu.helpFeedback" ? "Feedback & Wünsche" : key), actions, false),
   );

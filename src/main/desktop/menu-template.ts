@@ -4,7 +4,7 @@ import { plainLabel } from "./menu-label";
 type Item = MenuItemConstructorOptions;
 type Click = () => void;
 
-/** What the items do that the host serves itself; all others send their command to the page. */
+/** The actions of the menu items. `command` sends a command to the page; the main process handles all others itself. */
 export interface MenuActions {
   command(id: string): void;
   openDocs: Click;
@@ -17,7 +17,7 @@ export interface MenuActions {
 
 const TIMEFRAMES = ["M1", "M5", "M15", "M30", "H1", "H4", "D1", "W1", "MN"];
 
-/** The whole menu bar. `t` gives the label for a text key. */
+/** Returns the whole menu bar. `t` returns the label for a text key. */
 export function menuTemplate(
   t: (key: string) => string,
   actions: MenuActions,
@@ -34,8 +34,8 @@ export function menuTemplate(
     ...(accelerator && { accelerator: `CmdOrCtrl+${accelerator}` }),
   });
   const line: Item = { type: "separator" };
-  // On macOS the first menu bears the program's name, and the keys of windows and clipboard work only where a menu has
-  // them, in the sign-in window too.
+  // On macOS, the first menu has the program's name. The keys for windows and for the clipboard work only if a menu
+  // contains them, and this also applies to the sign-in window.
   const program: Item = {
     role: "appMenu",
     submenu: [
@@ -117,7 +117,7 @@ export function menuTemplate(
     menu("trade", [
       item("trade.quickBuy", "tradeQuickBuy", "B"),
       item("trade.quickSell", "tradeQuickSell", "Shift+B"),
-      // Never bound to a key: nobody may close everything by a slip of the hand.
+      // Never give this command a key, because nobody should close all positions by accident.
       item("trade.closeAll", "tradeCloseAll"),
     ]),
     menu("view", [

@@ -14,7 +14,7 @@ type GetWindow = () => BrowserWindow | null;
 let adminVisible = false;
 let applied: { getWindow: GetWindow; t: Translate } | null = null;
 
-/** Without a translator every label is its own key, until the page sends its texts. */
+/** Builds the menu bar. Without `t`, the labels are the text keys, until the page sends its texts. */
 export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
   applied = { getWindow, t };
   const menu = Menu.buildFromTemplate(menuTemplate(t, actionsFor(getWindow, t), adminVisible));
@@ -22,13 +22,13 @@ export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
   else getWindow()?.setMenu(menu);
 }
 
-/** A text of the menu bar, for menus elsewhere. */
+/** Returns a label of the menu bar, for use in other menus. */
 export const menuLabel = (name: string) => plainLabel(applied ? applied.t(`menu.${name}`) : name);
 
-/** Every window would get the shell's own menu otherwise. To be called before the shell is ready. */
+/** Removes Electron's default menu, which every window would get otherwise. Call before the app is ready. */
 export const endDefaultMenu = (): void => Menu.setApplicationMenu(null);
 
-/** Only hides the way to the admin page: the server checks the role itself. */
+/** Shows or hides the link to the admin page. This is no protection: the server checks the user's role itself. */
 export function setAdmin(value: unknown): void {
   if (adminVisible === (value === true)) return;
   adminVisible = value === true;
@@ -52,11 +52,11 @@ async function sendCommand(window: BrowserWindow | null, command: MenuCommand): 
   if (!window || window.isDestroyed()) return;
   const channel: PushChannel = "terminal:menu:command";
   try {
-    // A page may open a file chooser only after a press in it, and one in the menu is none.
+    // A page may open a file chooser only after a click in the page. This call with `true` counts as such a click.
     if (command.id === "workspace.import") await window.webContents.executeJavaScript("0", true);
     window.webContents.send(channel, command);
   } catch {
-    // The page is on its way out.
+    // Ignore the error: the page is closing.
   }
 }
 
@@ -77,9 +77,11 @@ async function showAbout(window: BrowserWindow | null, t: Translate): Promise<vo
     if (response === 1) openOutside(ABOUT.chartKitSite);
     if (response === 2) await shell.openPath(noticesFile());
   } catch {
-    // The window was closed under the box.
+    // Ignore the error: the window was closed while the dialog was open.
   }
 }
 
-/** The package holds it beside its archive, as the system can open nothing inside. */
+/**
+ * In the package, this file lies outside the program's archive, because the system can't open files inside the archive.
+ */
 const noticesFile = () => join(PAGE_FOLDER.replace("app.asar", "app.asar.unpacked"), "notices.txt");

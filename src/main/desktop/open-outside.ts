@@ -1,6 +1,6 @@
 import { shell } from "electron";
 
-/** Hands an address to the system's browser or mail program. Where there is none, nothing happens. */
+/** Opens an address in the system's browser or mail program. Does nothing if there is no such program. */
 export function openOutside(address: string): void {
   shell.openExternal(address).catch(() => {});
 }

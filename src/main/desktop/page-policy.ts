@@ -1,8 +1,9 @@
 import { EXCHANGE_HOSTS } from "../../page-api/hosts";
 
 /**
- * What the page may load and reach, should foreign script ever get into it. The server is reached through the host alone.
- * The page's own code comes from its own files; the dock, the dialogs and the charts set styles as they go.
+ * Limits what the page may load and which hosts it may contact, in case a foreign script gets into the page. The server
+ * isn't on the list, because only the main process contacts the server. Inline styles are allowed, because the
+ * libraries for panels, dialogs and charts need them.
  */
 export const PAGE_POLICY = [
   "default-src 'none'",

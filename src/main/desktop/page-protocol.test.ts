@@ -27,7 +27,7 @@ test.each([
   ["kestrova://terminal/..%2fsecret.txt", null],
   ["kestrova://terminal/..%2fdist-more%2fsecret.txt", null],
   ["kestrova://terminal/%E0%A4%A", null],
-])("%s gives %s", async (address, content) => {
+])("%s returns %s", async (address, content) => {
   const answer = await answerPage(address, join(folder, "dist"));
   expect([answer.status, await answer.text()]).toEqual(content ? [200, content] : [404, ""]);
   if (content) expect(answer.headers.get("Content-Security-Policy")).toContain("script-src 'self'");

@@ -18,10 +18,13 @@ const TYPES: Record<string, string> = {
   ".svg": "image/svg+xml",
   ".woff2": "font/woff2",
 };
-/** The build puts a hash of the content into these names. */
+/** The build adds a hash of the content to the names of these files, so the browser may cache them for long. */
 const HASHED = /^\/assets\//;
 
-/** Must happen before the shell is ready. The page gets the rights of a secure site, and its compiled code is kept. */
+/**
+ * Gives the page the rights of a secure site, and lets the browser cache its compiled code. Call before the app is
+ * ready.
+ */
 export function announcePageProtocol(): void {
   const privileges = { standard: true, secure: true, supportFetchAPI: true, codeCache: true };
   protocol.registerSchemesAsPrivileged([{ scheme: SCHEME, privileges }]);
@@ -32,18 +35,19 @@ export function servePage(): void {
     const answer = await answerPage(url);
     return url === PAGE_URL ? withKept(answer, await keptStorage.all()) : answer;
   });
-  // Loads the runtime's web classes while the window opens; else the page's first request would wait for them.
+  // Load Node's classes for web responses while the window opens. Otherwise the page's first request would wait for
+  // them.
   setImmediate(() => new Response());
 }
 
-/** The page finds what it has kept in its own document, before its code runs. */
+/** Adds the page's stored data to the page's document, so that the data is there before the page's code runs. */
 async function withKept(answer: Response, kept: string | null): Promise<Response> {
   const data = `<script type="application/json" id="${KEPT_ELEMENT}">${kept?.replaceAll("<", "\\u003c") ?? null}</script>`;
   const html = (await answer.text()).replace("</head>", (end) => data + end);
   return new Response(html, { status: answer.status, headers: answer.headers });
 }
 
-/** A file of the built page and nothing else. */
+/** Returns a file of the built page. Returns status 404 for everything else. */
 export async function answerPage(address: string, folder = PAGE_FOLDER): Promise<Response> {
   const url = new URL(address);
   const path = fileOf(url, folder);

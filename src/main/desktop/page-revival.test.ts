@@ -18,7 +18,7 @@ function openWindow() {
   return { window, load, die };
 }
 
-test("a page that dies at each load is tried three times a minute, without end", () => {
+test("a page that crashes at each load is loaded about three times a minute, without end", () => {
   const { load, die } = openWindow();
   load.mockImplementation(() => setTimeout(die, 100));
   die();
@@ -29,7 +29,7 @@ test("a page that dies at each load is tried three times a minute, without end",
   expect(load.mock.calls.length).toBeLessThan(3 * 62);
 });
 
-test("whoever shows the window needn't wait, and a living page is left alone", () => {
+test("showing the window loads a crashed page at once, but not a running page", () => {
   const { window, load, die } = openWindow();
   for (let times = 0; times < 4; times++) die();
   expect(load).toHaveBeenCalledTimes(3);

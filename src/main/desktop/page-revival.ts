@@ -6,8 +6,9 @@ const PERIOD_MS = 60_000;
 const LOADS_IN_PERIOD = 3;
 
 /**
- * Loads a page again whose process died: at once, but one that dies each time only a few times a minute, so that it
- * doesn't take the machine from the bridge. Whoever looks at the window needn't wait.
+ * Loads the page again when its process has crashed. A page that crashes again and again is loaded only three times a
+ * minute, so that enough computing time is left for the bridge. If the user shows the window, the page is loaded at
+ * once.
  */
 export function keepPageAlive(window: BrowserWindow, load: () => void): void {
   let loads: number[] = [];
@@ -25,7 +26,7 @@ export function keepPageAlive(window: BrowserWindow, load: () => void): void {
     warn("window", `renderer process gone: ${reason} (${exitCode})`);
     const [first = 0] = loads;
     const wait = loads.length < LOADS_IN_PERIOD ? 0 : Math.max(0, first + PERIOD_MS - performance.now());
-    // Never from within the event: the shell is still taking the dead page down.
+    // Don't load the page within the event, because Electron is still removing the crashed page.
     clearTimeout(timer);
     timer = setTimeout(revive, wait);
   });
@@ -34,7 +35,7 @@ export function keepPageAlive(window: BrowserWindow, load: () => void): void {
   offerEnd(window);
 }
 
-/** A page that hangs doesn't die by itself, and only its user knows whether it is worth waiting for. */
+/** Asks the user whether to reload a page that hangs, because only the user knows whether waiting makes sense. */
 function offerEnd(window: BrowserWindow): void {
   const contents = window.webContents;
   let box: AbortController | undefined;
@@ -42,7 +43,7 @@ function offerEnd(window: BrowserWindow): void {
   contents.on("responsive", withdraw);
   contents.on("render-process-gone", withdraw);
   contents.on("unresponsive", async () => {
-    // The shell tells it again with every further click.
+    // Electron sends this event again with every further click.
     if (box) return;
     box = new AbortController();
     const { signal } = box;
@@ -62,7 +63,7 @@ function offerEnd(window: BrowserWindow): void {
       warn("window", "the page hangs and is loaded anew");
       contents.forcefullyCrashRenderer();
     } catch {
-      // The window was closed under the box.
+      // Ignore the error: the window was closed while the dialog was open.
     } finally {
       box = undefined;
     }

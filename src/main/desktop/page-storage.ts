@@ -9,13 +9,13 @@ import { discard } from "../patient-files";
 import { within } from "../within";
 import { keptStorage } from "./kept-storage";
 
-/** A page or disk that hangs must not keep the program from ending for good. */
+/** A limit for storing the page's data, so that a hanging page or disk can't keep the program from ending. */
 const STORE_LIMIT_MS = 10_000;
 const LOOK_MS = 50;
-/** Windows ends programs that let it wait for more than some seconds. */
+/** A limit for the end of a Windows session, because Windows kills programs that take longer than some seconds. */
 const HOLD_AT_SESSION_END_MS = 2_000;
 
-/** Completes once all that the page holds back or has just changed lies on the disk. */
+/** Writes the page's unsaved changes to the disk. Resolves when they are written, or when the time limit is over. */
 export async function storePage(window: BrowserWindow | null): Promise<void> {
   const stored = Promise.all([takeLastChanges(window), session.defaultSession.cookies.flushStore()]);
   try {
@@ -23,20 +23,20 @@ export async function storePage(window: BrowserWindow | null): Promise<void> {
   } catch (failure) {
     warn("window", "the page's last changes may be lost:", messageOf(failure));
   }
-  // Another program may hold the file up for moments.
+  // Another program may be blocking the file for a moment, so `keep` tries again for some seconds.
   if (!keptStorage.keepNow()) await within(STORE_LIMIT_MS, keptStorage.keep([]));
 }
 
 async function takeLastChanges(window: BrowserWindow | null): Promise<void> {
-  // A dead page never answers, and has handed over all but its last moment.
+  // A crashed page never answers. Its changes were already sent, except for those of the last moment.
   if (!window || window.isDestroyed() || window.webContents.isCrashed()) return;
-  // What it holds back it hands over when it is left, and that arrives before this answer does.
+  // This event makes the page send its pending changes. They arrive before this call returns.
   await window.webContents.executeJavaScript('dispatchEvent(new Event("pagehide"))');
 }
 
 /**
- * The system gives its programs little time to end, and some systems none. Windows asks first, and ends this process
- * as soon as it has heard of the end.
+ * Stores the page's data when the system shuts down, because some systems leave programs little or no time for a normal
+ * quit. Windows first asks with one event, and kills this process right after the handlers of the second event.
  */
 export function storeAtShutdown(window: BrowserWindow): void {
   window.on("query-session-end", () => void storePage(window));
@@ -58,19 +58,20 @@ function quitInOrder(event?: Electron.Event): void {
 }
 
 /**
- * Earlier versions showed the page as a file, and a page sees only the storage of its own address. So what such a page
- * had kept is carried over, once; there it stays as well, for whoever goes back to the version before.
+ * Copies the stored data of earlier program versions, which loaded the page from a file. The browser keeps separate
+ * data for each origin. The old data also stays in its place, for users who go back to the earlier version.
  */
 export async function carryOldStorage(window: BrowserWindow): Promise<void> {
   if (!hasBrowserStorage() || (await keptStorage.all()) !== null) return;
-  // Any file will do, but none inside the program's archive: only this program's own protocol reads there.
+  // Any file address can read the old data. The file must be outside the program's archive, because a file address
+  // can't read inside the archive.
   const oldPlace = join(app.getPath("userData"), "old-page.html");
   writeFileSync(oldPlace, "<!doctype html>");
   try {
     await window.loadURL(pathToFileURL(oldPlace).href);
     const entries: unknown = await window.webContents.executeJavaScript("Object.entries(localStorage)");
     await window.loadURL(`${PAGE_ORIGIN}/empty.html`);
-    // A version between then and now may have carried them over already, and its user deleted some.
+    // An earlier version may already have copied the entries, and the user may have deleted some of them since then.
     await window.webContents.executeJavaScript(`
       if (localStorage.getItem("storage-carried") === null) {
         for (const [key, text] of ${JSON.stringify(entries)}) localStorage.getItem(key) ?? localStorage.setItem(key, text);
@@ -82,7 +83,7 @@ export async function carryOldStorage(window: BrowserWindow): Promise<void> {
   }
 }
 
-/** A folder or a database, as the browser's version has it. */
+/** Returns true if there is stored browser data. Its name depends on the browser version. */
 function hasBrowserStorage(): boolean {
   const place = session.defaultSession.storagePath ?? app.getPath("userData");
   try {

@@ -10,7 +10,10 @@ export interface ProxyUser {
   password: string;
 }
 
-/** The shell has no box to type into, so this is a small window. Null when it is closed or cancelled. */
+/**
+ * Asks the user for the proxy's user name and password. Uses a small window, because Electron has no dialog with text
+ * fields. Returns null if the user closes or cancels the window.
+ */
 export async function askProxyUser(host: string, isRefused: boolean): Promise<ProxyUser | null> {
   const window = new BrowserWindow({
     width: 360,
@@ -20,7 +23,8 @@ export async function askProxyUser(host: string, isRefused: boolean): Promise<Pr
     minimizable: false,
     maximizable: false,
     fullscreenable: false,
-    // The terminal's own window comes up at the same time, and without an answer it stays empty.
+    // Keep this window on top, because the terminal's own window opens at the same time and stays empty without an
+    // answer.
     alwaysOnTop: true,
     title: "Kestrova Terminal",
     backgroundColor: "#0b0e14",
@@ -44,7 +48,7 @@ export async function askProxyUser(host: string, isRefused: boolean): Promise<Pr
   }
 }
 
-/** Runs in the box, to which it is sent as text: it uses nothing from outside itself. */
+/** Runs inside the window's page. The function is sent to the page as text, so it can't use anything from outside. */
 function runForm(language: string, texts: Record<string, string>): Promise<ProxyUser | null> {
   document.documentElement.lang = language;
   for (const [id, text] of Object.entries(texts)) document.getElementById(id)?.replaceChildren(text);

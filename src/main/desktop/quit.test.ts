@@ -18,7 +18,7 @@ function setUp(given: Partial<QuitSteps> = {}) {
   return { steps, event, quit: createQuit(steps) };
 }
 
-test("the first quit waits for the bridge, the next one passes", async () => {
+test("the first quit waits for the bridge, and the next quit isn't delayed", async () => {
   let stopped = () => {};
   const { steps, event, quit } = setUp({ shutDownBridge: () => new Promise((done) => (stopped = done)) });
   const held = quit.hold(event);
@@ -33,7 +33,7 @@ test("the first quit waits for the bridge, the next one passes", async () => {
   expect(steps.quit).toHaveBeenCalledOnce();
 });
 
-test("who asks twice waits for no bridge, but what he did is on the disk", async () => {
+test("a second quit doesn't wait for the bridge, but still waits until the user's changes are stored", async () => {
   let written = () => {};
   const { steps, event, quit } = setUp({
     storePage: () => new Promise((done) => (written = done)),
@@ -50,7 +50,7 @@ test("who asks twice waits for no bridge, but what he did is on the disk", async
   expect(steps.spawnStandalone).not.toHaveBeenCalled();
 });
 
-test("a quit for an update waits for nothing, and its installer finds no bridge running", async () => {
+test("a quit for an installer isn't delayed, and kills the bridge first", async () => {
   const { steps, event, quit } = setUp({ isQuittingForUpdate: () => true, isInstallerCalled: () => true });
   await quit.hold(event);
   expect(event.preventDefault).not.toHaveBeenCalled();
@@ -59,7 +59,7 @@ test("a quit for an update waits for nothing, and its installer finds no bridge 
   expect(steps.spawnStandalone).not.toHaveBeenCalled();
 });
 
-test("who quits before the installer runs takes no order from the bridge's hands", async () => {
+test("a quit before the installer runs gives the bridge time to finish its orders", async () => {
   const { steps, event, quit } = setUp({ isQuittingForUpdate: () => true });
   await quit.hold(event);
   expect(event.preventDefault).toHaveBeenCalledOnce();
@@ -68,13 +68,13 @@ test("who quits before the installer runs takes no order from the bridge's hands
   expect(steps.quit).toHaveBeenCalledOnce();
 });
 
-test("a start during the quit is made up for when all else has ended, and only one", async () => {
+test("a start during the quit leads to exactly one new start after everything else has ended", async () => {
   let stopped = () => {};
   const { steps, event, quit } = setUp({ shutDownBridge: () => new Promise((done) => (stopped = done)) });
   expect(quit.takeSecondStart()).toBe(false);
   const held = quit.hold(event);
   expect([quit.takeSecondStart(), quit.takeSecondStart()]).toEqual([true, true]);
-  // What follows may be an installer, which ends every program in the terminal's folder.
+  // An installer may still run after this, and would end every program in the terminal's folder.
   expect(steps.relaunch).not.toHaveBeenCalled();
   stopped();
   await held;
@@ -82,14 +82,14 @@ test("a start during the quit is made up for when all else has ended, and only o
   expect(steps.relaunch).toHaveBeenCalledOnce();
 });
 
-test("a start in the last moment of a quit counts too", async () => {
+test("a start in the last moment of a quit counts, too", async () => {
   const { steps, event, quit } = setUp();
   await quit.hold(event);
   expect(quit.takeSecondStart()).toBe(true);
   expect(steps.relaunch).toHaveBeenCalledOnce();
 });
 
-test("before there is a bridge the program ends at once", async () => {
+test("the program quits without a delay if there is no bridge yet", async () => {
   const { steps, event, quit } = setUp({ hasBridge: () => false });
   await quit.hold(event);
   expect(event.preventDefault).not.toHaveBeenCalled();

@@ -1,25 +1,28 @@
 export interface QuitSteps {
-  /** False before the shell was ready: then there is no bridge to stop. */
+  /** Returns false if the app isn't ready yet, because there is no bridge to stop then. */
   hasBridge: () => boolean;
-  /** Takes the window away and brings what the user did to the disk; bounded. */
+  /** Hides the window and writes the user's changes to the disk. Has a time limit. */
   storePage: () => Promise<void>;
   shutDownBridge: () => Promise<void>;
-  /** Ends the bridge without waiting for anything. */
+  /** Ends the bridge at once, without a clean stop. */
   killBridge: () => void;
-  /** An update is to be installed, now or in some seconds. */
+  /** Returns true if an update will be installed now or in some seconds. */
   isQuittingForUpdate: () => boolean;
-  /** The installer waits for the program's end. */
+  /** Returns true if the installer has been started and waits for the program's end. */
   isInstallerCalled: () => boolean;
   spawnStandalone: () => void;
   quit: () => void;
-  /** Has the program started again once this run has ended. Called when nothing but that end is left. */
+  /** Starts the program again after this run has ended. Called only when nothing else is left to do. */
   relaunch: () => void;
 }
 
 export interface Quit {
-  /** Holds the quit until the page is stored, the bridge has stopped and the standalone one has taken over. */
+  /** Delays the quit until the page's data is stored, the bridge has stopped, and the standalone bridge has started. */
   hold(event: { preventDefault(): void }): Promise<void>;
-  /** The program was started again. False when this run goes on and can serve that start itself. */
+  /**
+   * Call when the user starts the program again. Returns false if no quit is in progress, so that this run can show its
+   * window.
+   */
   takeSecondStart(): boolean;
 }
 
@@ -31,13 +34,13 @@ export function createQuit(steps: QuitSteps): Quit {
   let startsAgain = false;
 
   function respawnStandalone(): void {
-    // An installer may have to replace the bridge program.
+    // Don't start the standalone bridge before an update, because the installer may have to replace the bridge program.
     if (respawned || steps.isQuittingForUpdate()) return;
     respawned = true;
     try {
       steps.spawnStandalone();
     } catch {
-      // The user starts it, or the next login does.
+      // Ignore the error: the standalone bridge starts at the next login, or the user starts it.
     }
   }
 
@@ -49,13 +52,13 @@ export function createQuit(steps: QuitSteps): Quit {
       }
       if (mayEnd) return;
       if (!inProgress && steps.isInstallerCalled()) {
-        // The bridge and the page have had their time before it was called.
+        // The bridge and the page were already shut down in an orderly way before the installer was started.
         inProgress = mayEnd = true;
         steps.killBridge();
         return;
       }
       event.preventDefault();
-      // Whoever asks again does not want to wait for the bridge. What he did is kept all the same.
+      // On a second quit, the user doesn't want to wait for the bridge any longer. Still store the user's changes.
       const isFirst = !inProgress;
       inProgress = true;
       stored ??= steps.storePage();

@@ -6,7 +6,7 @@ const MAX_SIDE = 8000;
 const MAX_PNG_BYTES = 1_400_000;
 const SCALED_WIDTH = 1600;
 
-/** A part of the page as PNG, small enough to be sent to the journal. */
+/** Captures a part of the page as a PNG that is small enough to be sent to the journal. */
 export async function capture(window: BrowserWindow | null, wanted: unknown): Promise<ScreenshotResult> {
   if (!window || window.isDestroyed()) return { error: "kein_fenster" };
   const given = (typeof wanted === "object" && wanted !== null ? wanted : {}) as Record<string, unknown>;

@@ -22,14 +22,14 @@ test.each([
   expect(judgeNavigation(address)).toBe(verdict);
 });
 
-test("a new window opens only other sites, and only in the system browser", () => {
+test("a new window opens only other sites, and only in the system's browser", () => {
   const opened = ["https://elsewhere.test/", "http://elsewhere.test/", "https://app.brantel.test/", PAGE_URL].filter(
     opensOutside,
   );
   expect(opened).toEqual(["https://elsewhere.test/"]);
 });
 
-test("no page keeps its window from closing", () => {
+test("no page can keep its window from closing", () => {
   const contents = Object.assign(new EventEmitter(), { setWindowOpenHandler: () => {} });
   applyContentsHardening(contents as unknown as WebContents);
   const preventDefault = vi.fn();

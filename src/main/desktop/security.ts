@@ -8,8 +8,8 @@ import { offerTextMenu } from "./text-menu";
 const PERMISSIONS = new Set(["clipboard-sanitized-write", "notifications"]);
 
 /**
- * Guards every way by which a window's content could leave what the program shows. `takesOver` may answer true for an
- * address and do something else about it.
+ * Limits where the page in a window can navigate, and which windows it can open. If `takesOver` returns true for an
+ * address, the address is blocked, and the caller handles it.
  */
 export function applyContentsHardening(contents: WebContents, takesOver = (_address: string) => false): void {
   contents.on("will-navigate", (event) => {
@@ -19,7 +19,7 @@ export function applyContentsHardening(contents: WebContents, takesOver = (_addr
     if (verdict === "outside") openOutside(event.url);
   });
   contents.on("will-redirect", (event) => {
-    // A frame inside leads the window nowhere, and the sign-in pages' captchas are such frames.
+    // Redirects inside a frame don't change the window's page, and the captchas of the sign-in pages need them.
     if (!event.isMainFrame) return;
     if (takesOver(event.url) || judgeNavigation(event.url) !== "allow") event.preventDefault();
   });
@@ -27,14 +27,14 @@ export function applyContentsHardening(contents: WebContents, takesOver = (_addr
     if (!takesOver(url) && opensOutside(url)) openOutside(url);
     return { action: "deny" };
   });
-  // By itself the shell would let a page refuse to be closed, without a word, and with it keep the program from ending.
+  // Otherwise Electron would let a page refuse to close, without a message, and the program could not quit.
   contents.on("will-prevent-unload", (event) => event.preventDefault());
   offerTextMenu(contents);
   contents.on("will-attach-webview", (event) => event.preventDefault());
   if (IS_PRODUCTION) contents.on("devtools-opened", () => contents.closeDevTools());
 }
 
-/** The main window and the sign-in window share this context. */
+/** Limits the permissions of all pages. The main window and the sign-in window share this session. */
 export function applySessionHardening(
   context: Pick<Session, "setPermissionRequestHandler" | "setPermissionCheckHandler"> = session.defaultSession,
 ): void {
@@ -50,7 +50,9 @@ function isAuthProviderHost(host: string): boolean {
   return AUTH_PROVIDER_HOSTS.includes(host);
 }
 
-/** "outside" is refused in the window and handed to the system browser. */
+/**
+ * Decides whether a window may show an address. "outside" means that the system's browser opens the address instead.
+ */
 export function judgeNavigation(address: string): "allow" | "refuse" | "outside" {
   const url = URL.parse(address);
   if (!url) return "refuse";
@@ -60,7 +62,7 @@ export function judgeNavigation(address: string): "allow" | "refuse" | "outside"
   return url.protocol === "https:" ? "outside" : "refuse";
 }
 
-/** Whether a request for a new window leads to the system browser; everything else opens nothing. */
+/** Returns true if the system's browser should open the address of a new window. All other new windows are blocked. */
 export function opensOutside(address: string): boolean {
   const url = URL.parse(address);
   return url?.protocol === "https:" && !isAllowedHost(url.hostname, true);

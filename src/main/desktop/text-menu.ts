@@ -1,7 +1,10 @@
 import { Menu, type MenuItemConstructorOptions, type WebContents } from "electron";
 import { menuLabel } from "./menu";
 
-/** The shell itself shows no menu on a right click, and that is how many people paste keys and passwords. */
+/**
+ * Adds a menu for copy and paste to the right click, because Electron has none, and many people paste passwords this
+ * way.
+ */
 export function offerTextMenu(contents: WebContents): void {
   contents.on("context-menu", (_event, { isEditable, selectionText, editFlags, frame }) => {
     const copy = { role: "copy", label: menuLabel("editCopy"), enabled: editFlags.canCopy } as const;

@@ -26,20 +26,20 @@ test.each([
   expect([computeColor(given), tooltipFor(given)]).toEqual([color, tooltip]);
 });
 
-test("a server that only the bridge doesn't get through to is not called out of reach", () => {
+test("if only the bridge can't reach the server, the tooltip doesn't call the server unreachable", () => {
   const told = "Kestrova — Verbindungs-Dienst kommt nicht zum Server durch";
   expect(tooltipFor(snapshot("running", "disconnected", "connected"), true)).toBe(told);
   expect(tooltipFor(snapshot("crashed", "disconnected"), true)).toContain("abgestuerzt");
 });
 
-test("lists the first ten connections, by id where the label is missing", () => {
+test("lists the first ten connections, and shows the id of a connection without a label", () => {
   const connections = [connection("not_found", ""), ...Array.from({ length: 11 }, () => connection("ea_required"))];
   const lines = connectionLines({ connections });
   expect(lines).toHaveLength(10);
   expect(lines.slice(0, 2)).toEqual(["  ∘ mt5-1", "  🟡 Konto"]);
 });
 
-test("can be fed from the server's view", () => {
+test("builds a snapshot from the server's status", () => {
   const status = { state: "connected" as const, online: true, fetchedAt: 1, message: null };
   const connections = [{ id: "", broker: "b", platform: "", label: "A", status: "connected" }];
   const made = snapshotFromServer({ ...status, connections }, snapshot("starting", "connected"));

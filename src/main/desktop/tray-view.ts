@@ -14,7 +14,7 @@ const SYMBOLS: Record<string, string> = {
   disabled: "⚪",
 };
 
-/** Green only when prices and orders really go through. */
+/** Returns the colour of the tray icon. Green means that prices and orders can really get through. */
 export function computeColor(snapshot: BridgeStatusSnapshot | null): TrayColor {
   const state = snapshot?.bridge?.state;
   if (!snapshot?.bridge || state === "crashed" || state === "error") return "red";
@@ -42,14 +42,14 @@ export function tooltipFor(snapshot: BridgeStatusSnapshot | null, isBridgeKeptOu
   }
 }
 
-/** One menu line for each of the first connections. */
+/** Returns a menu line for each of the first ten connections. */
 export function connectionLines(snapshot: BridgeStatusSnapshot | null): string[] {
   return connectionsOf(snapshot)
     .slice(0, MAX_CONNECTIONS)
     .map(({ state, label, id }) => `  ${SYMBOLS[state] ?? "∘"} ${label || id}`);
 }
 
-/** What the tray would show if it only knew the server's view of the bridge. */
+/** Builds a snapshot from the server's status of the bridge, for when the bridge itself reports nothing. */
 export function snapshotFromServer(
   status: ServerBridgeStatus,
   last: BridgeStatusSnapshot | null,

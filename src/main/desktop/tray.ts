@@ -23,16 +23,16 @@ export function init(given: TrayHandlers): void {
   handlers = { onShow: guarded(given.onShow), onQuit: guarded(given.onQuit) };
   last = null;
   build();
-  // On macOS a click opens the menu, and the window would come up with it.
+  // On macOS, a click opens the tray's menu, so the click must not show the window, too.
   if (process.platform === "darwin") return;
   tray?.on("click", handlers.onShow);
   tray?.on("double-click", handlers.onShow);
 }
 
-/** Before `init` and after `dispose` there is nothing to update. */
+/** Shows a new status in the tray. Does nothing before `init` and after `dispose`. */
 export function update(snapshot: BridgeStatusSnapshot | null): void {
   if (!tray) return;
-  // A bridge that was stopped on purpose is not on its way, and its last accounts are nobody's.
+  // The bridge was stopped on purpose, so don't show it as connecting, and don't list its last accounts.
   last = snapshot?.bridge?.state === "idle" ? null : snapshot;
   build();
 }
@@ -85,7 +85,7 @@ function guarded(handler: () => void): () => void {
     try {
       handler();
     } catch {
-      // The tray must stay usable: it is the way to the window and to the end of the program.
+      // Ignore the error: the tray must stay usable, because the user needs it to show the window and to quit.
     }
   };
 }

@@ -23,7 +23,7 @@ test.each([
   expect(initialBounds(area, false)).toEqual(bounds);
 });
 
-test("a maximized window fills the screen of Windows and macOS", () => {
+test("only Linux needs a maximum size for a maximized window", () => {
   expect((["win32", "darwin", "linux"] as const).map((platform) => needsMaximum(platform))).toEqual([
     false,
     false,
@@ -31,6 +31,6 @@ test("a maximized window fills the screen of Windows and macOS", () => {
   ]);
 });
 
-test("without a work area there is no maximum", () => {
+test("without a work area, there is no maximum size", () => {
   expect(initialBounds(null)).toEqual({ width: 1480, height: 900, minWidth: 1024, minHeight: 600 });
 });

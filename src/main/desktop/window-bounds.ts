@@ -15,12 +15,15 @@ export interface WindowBounds {
 }
 
 /**
- * Windows and macOS leave their taskbar free by themselves. There a maximum would also hold for the invisible frame, for a
- * larger display and for the full screen, and leave a strip free in each.
+ * Returns true if the window needs a maximum size, so that a maximized window leaves the taskbar free. Windows and
+ * macOS do this by themselves. There, a maximum size would also limit the full screen and leave a gap.
  */
 export const needsMaximum = (platform = process.platform): boolean => platform !== "win32" && platform !== "darwin";
 
-/** The main window in the middle of the work area, never larger than it. Without a work area the system places it. */
+/**
+ * Returns the size of the main window, in the middle of the work area and never larger than the work area. Without a
+ * work area, the system chooses the position.
+ */
 export function initialBounds(area: Rectangle | null, hasMaximum = needsMaximum()): WindowBounds {
   if (!area) return { ...PREFERRED, minWidth: MINIMUM.width, minHeight: MINIMUM.height };
   const width = Math.min(PREFERRED.width, area.width);

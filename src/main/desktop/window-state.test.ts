@@ -22,7 +22,7 @@ test.each([
   const window = Object.assign(new EventEmitter(), { webContents });
   const system = new EventEmitter();
   tellWindowState(window as unknown as BrowserWindow, system as never);
-  // Each tells only what is its own.
+  // Emit each event on all three objects, because each object only has listeners for its own events.
   for (const event of events) for (const teller of [window, webContents, system]) teller.emit(event);
   expect(heard.at(-1)).toEqual({ maximized: false, seen });
 });

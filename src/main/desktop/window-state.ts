@@ -4,7 +4,7 @@ import type { WindowState } from "../../page-api/types";
 
 const CHANNEL: PushChannel = "terminal:window:state";
 
-/** Tells the page how its window stands: at each change, and each new page once it listens. */
+/** Tells the page whether its window is maximized and can be seen: after each change, and when a page has loaded. */
 export function tellWindowState(window: BrowserWindow, system: Pick<typeof powerMonitor, "on"> = powerMonitor): void {
   const known = { maximized: false, isShown: false, isLocked: false };
   const state = (): WindowState => ({ maximized: known.maximized, seen: known.isShown && !known.isLocked });
@@ -12,7 +12,7 @@ export function tellWindowState(window: BrowserWindow, system: Pick<typeof power
     try {
       window.webContents.send(CHANNEL, state());
     } catch {
-      // The page is gone; the next one is told.
+      // Ignore the error: the page is gone, and the next page gets the state when it has loaded.
     }
   };
   const become = (change: Partial<typeof known>) => () => {
@@ -24,11 +24,12 @@ export function tellWindowState(window: BrowserWindow, system: Pick<typeof power
   window.on("unmaximize", become({ maximized: false }));
   window.on("show", become({ isShown: true }));
   window.on("restore", become({ isShown: true }));
-  // All that Windows tells when a full screen comes back from the taskbar. And who works in it has unlocked the screen.
+  // When a full-screen window comes back from the taskbar, Windows sends only this event. A focused window also shows
+  // that the screen isn't locked.
   window.on("focus", become({ isShown: true, isLocked: false }));
   window.on("hide", become({ isShown: false }));
   window.on("minimize", become({ isShown: false }));
-  // Windows leaves the window shown behind the lock, often for the night.
+  // Windows still counts the window as shown while the screen is locked, often for a whole night.
   system.on("lock-screen", become({ isLocked: true }));
   system.on("unlock-screen", become({ isLocked: false }));
   window.webContents.on("did-finish-load", push);

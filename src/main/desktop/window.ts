@@ -12,7 +12,7 @@ import { tellWindowState } from "./window-state";
 let mainWindow: BrowserWindow | null = null;
 let mayClose = false;
 
-/** The main window, with all its guards and listeners; an existing one is brought to the front. */
+/** Creates the main window with all its listeners. If the window exists already, brings it to the front. */
 export function create({ startHidden = false } = {}): BrowserWindow {
   const existing = live();
   if (existing) {
@@ -28,7 +28,8 @@ export function create({ startHidden = false } = {}): BrowserWindow {
     darkTheme: true,
     show: false,
     autoHideMenuBar: false,
-    // Elsewhere the menu bar belongs to the system's own title bar. The overlay tells the page how much room to leave.
+    // Hide the title bar only on macOS, because the menu bar is a part of it on other systems. The overlay tells the
+    // page how much space the window's buttons need.
     ...(process.platform === "darwin" && { titleBarStyle: "hiddenInset", titleBarOverlay: true }),
     webPreferences: {
       preload: PAGE_SCRIPT,
@@ -40,7 +41,7 @@ export function create({ startHidden = false } = {}): BrowserWindow {
       allowRunningInsecureContent: false,
       experimentalFeatures: false,
       webviewTag: false,
-      // Prices and alarms go on while the window is covered or in the tray.
+      // Prices and alerts must go on while the window is covered or hidden in the tray.
       backgroundThrottling: false,
       spellcheck: false,
     },
@@ -68,7 +69,7 @@ async function open(window: BrowserWindow, startHidden: boolean): Promise<void> 
   try {
     await carryOldStorage(window);
   } catch (failure) {
-    // The next start tries again.
+    // The next start of the program tries again.
     warn("window", "the former page's storage could not be carried over:", messageOf(failure));
   }
   if (window.isDestroyed()) return;
@@ -90,7 +91,7 @@ export function showOrFocus(): void {
     create();
     return;
   }
-  // A page of the maker's site may have taken the window, and none of them leads back.
+  // The window may show a page of the maker's website, and these pages have no link back to the terminal.
   const address = window.webContents.getURL();
   if (/^https?:/.test(address) && !isOwnPage(address, PAGE_URL)) loadPage(window);
   if (window.isMinimized()) window.restore();
@@ -98,17 +99,17 @@ export function showOrFocus(): void {
   window.focus();
 }
 
-/** To the tray. Its page goes on there: the price alarms live in it. */
+/** Hides the window in the tray. The page keeps running, because price alerts need it. */
 export function hide(): void {
   const window = live();
   if (process.platform === "darwin" && window?.isFullScreen()) {
-    // The full screen would stay behind, black.
+    // Leave the full screen first, because otherwise an empty black screen would stay.
     window.once("leave-full-screen", () => window.hide());
     window.setFullScreen(false);
   } else window?.hide();
 }
 
-/** True when the window is now maximized. */
+/** Maximizes or restores the window. Returns true if the window is maximized now. */
 export function toggleMaximize(): boolean {
   const window = live();
   if (!window) return false;
@@ -120,17 +121,19 @@ export function toggleMaximize(): boolean {
   return true;
 }
 
-/** The program quits: from now on closing the window no longer means hiding it in the tray. */
+/** Call when the program quits. From now on, closing the window no longer hides it in the tray. */
 export function letClose(): void {
   mayClose = true;
 }
 
 const live = () => (mainWindow && !mainWindow.isDestroyed() ? mainWindow : null);
 
-/** A maximized window must never cover the taskbar, also after it was dragged to another display. */
+/**
+ * Sets the window's maximum size to the work area of its display, so that a maximized window never covers the taskbar.
+ */
 function updateMaxToWorkArea(): void {
   const window = live();
-  // Some systems restore a maximized window when its maximum changes.
+  // Some systems restore a maximized window when its maximum size changes, so skip it.
   if (!window || window.isMaximized() || window.isFullScreen()) return;
   const area = workAreaForWindow(window);
   if (area) window.setMaximumSize(area.width, area.height);

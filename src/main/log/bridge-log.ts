@@ -1,4 +1,4 @@
-/** What the bridge's modules need of the host's log. */
+/** The part of the main process's log that the bridge modules use. */
 export interface BridgeLog {
   log(scope: string, ...parts: unknown[]): void;
   warn(scope: string, ...parts: unknown[]): void;

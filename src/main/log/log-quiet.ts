@@ -1,6 +1,6 @@
-/** Tools that keep the log quiet. They hold no file: each hands its finished lines to an output function. */
+/** Tools that keep the log short. They don't write to the log file, but pass each line to an output function. */
 
-/** Notifications of the bridge that come many times a second. */
+/** Notifications that the bridge sends many times a second. */
 export const LEISE_METHODEN = ["event.tick", "event.positions", "event.account"] as const;
 export type LeiseMethode = (typeof LEISE_METHODEN)[number];
 
@@ -10,14 +10,14 @@ const COUNTED_LISTS = new Set(["bars", "deals", "ticks"]);
 
 const NEEDLES = LEISE_METHODEN.map((method) => [method, `"method":"${method}"`] as const);
 
-/** The high-rate notification that a raw line holds, without parsing it. */
+/** Returns the frequent notification that a line contains, or null. Doesn't parse the line, because there are many. */
 export function leiseMethode(line: unknown): LeiseMethode | null {
   if (typeof line !== "string") return null;
   for (const [method, needle] of NEEDLES) if (line.includes(needle)) return method;
   return null;
 }
 
-/** Replaces the long lists of a bridge result by their lengths. */
+/** Replaces the long lists in a bridge result by their lengths. */
 export function ergebnisKurz(result: unknown): unknown {
   if (typeof result !== "object" || result === null || Array.isArray(result)) return result;
   const isLong = ([name, value]: [string, unknown]) => COUNTED_LISTS.has(name) && Array.isArray(value);
@@ -34,11 +34,11 @@ function writeTo(output: Output, line: string): void {
   try {
     output(line);
   } catch {
-    // Counting must never disturb what is counted.
+    // Ignore the error: a log line that can't be written must not disturb the caller.
   }
 }
 
-/** Counts high-rate notifications and writes one summary line a minute instead of a line each. */
+/** Counts frequent notifications, and writes one line per minute with all counts. */
 export class LeiseZaehler {
   private readonly _counts = new Map<string, number>();
   private _since = 0;
@@ -72,7 +72,7 @@ export class LeiseZaehler {
   }
 }
 
-/** Writes a repeated line once, then once a minute with its count. */
+/** Writes a line at once. Repetitions in the following minute are counted and written as one line. */
 export class WiederholDrossel {
   private readonly _open = new Map<string, { count: number; line: string; timer: NodeJS.Timeout }>();
 

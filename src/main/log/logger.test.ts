@@ -20,14 +20,14 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test("writes one line for each call, with records masked and texts as they stand", () => {
+test("writes one line per call, with secrets masked in records and strings unchanged", () => {
   makeLogger().warn("bridge", "state:", { token: "S3", n: 1 }, undefined, 10n);
   expect(read()).toMatch(
     /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}] \[WARN] \[bridge] state: {"token":"\*{3}redacted\*{3}","n":1} {2}10\n$/,
   );
 });
 
-test("moves a full file aside, counting bytes and not characters", () => {
+test("starts a new file when the old one is full, measured in bytes and not in characters", () => {
   const logger = makeLogger();
   logger.log("app", "first");
   writeFileSync(join(folder, "logs", "main.1.log"), "older");
@@ -40,7 +40,7 @@ test("moves a full file aside, counting bytes and not characters", () => {
   expect(read("main.2.log")).toBe("older");
 });
 
-test("a file that another program reads costs no older one", () => {
+test("keeps all older files while another program blocks the current file", () => {
   const logger = makeLogger();
   logger.log("app", "first");
   for (const number of [1, 2, 3]) writeFileSync(join(folder, "logs", `main.${number}.log`), `copy ${number}`);
@@ -53,7 +53,7 @@ test("a file that another program reads costs no older one", () => {
   expect(read()).toMatch(/^.* afterwards\n$/);
   expect([2, 3].map((number) => read(`main.${number}.log`))).toEqual(["copy 1", "copy 2"]);
 
-  // Refused again in the middle of moving them all.
+  // This time, another program blocks a file halfway through the rotation.
   const older = () => [2, 3].map((number) => read(`main.${number}.log`));
   writeFileSync(join(folder, "logs", "main.1.log"), "copy 0");
   writeFileSync(join(folder, "logs", "main.0.log"), "moved aside");
@@ -66,7 +66,7 @@ test("a file that another program reads costs no older one", () => {
   expect([read("main.1.log"), ...older()]).toEqual(["moved aside", "copy 0", "copy 1"]);
 });
 
-test("gives the last lines, and none before the first was written", () => {
+test("returns the last lines, and no lines before the first one was written", () => {
   const logger = makeLogger();
   expect(logger.tail(5)).toEqual([]);
   for (const line of ["one", "two", "x".repeat(400)]) logger.log("app", line);
@@ -76,7 +76,7 @@ test("gives the last lines, and none before the first was written", () => {
   expect(logger.tail(1)[0]).toHaveLength(300);
 });
 
-test("a folder that can't be made silences the log and nothing else", () => {
+test("loses its lines if the folder can't be created, but throws no error", () => {
   const file = join(folder, "file");
   writeFileSync(file, "");
   const logger = createLogger(

@@ -9,22 +9,22 @@ const MAX_BACKUPS = 3;
 const MAX_TAIL_LINE = 300;
 
 type Level = "INFO" | "WARN" | "ERROR";
-/** Answers false when the line could not be written; hardly anybody needs to know. */
+/** Writes a line. Returns false if the line could not be written, but most callers ignore this. */
 type Write = (scope: string, ...parts: unknown[]) => unknown;
 
 export interface Logger {
-  /** Prepares folder and file. Needn't be called: the first line does it. */
+  /** Creates the log folder. Calling this is optional, because the first line does the same. */
   init(): void;
-  /** Texts are written as they stand, every other part masked: put what may hold a secret into a record. */
+  /** Writes strings unchanged, but masks secrets in all other values. So put possible secrets into a record. */
   log: Write;
   warn: Write;
   error: Write;
-  /** The last lines of the current file. */
+  /** Returns the last lines of the current file, each cut to 300 characters. */
   tail(lines: number): string[];
   openLogDir(): boolean;
 }
 
-/** The host's log: written synchronously, bounded in size. It never disturbs its callers, so it swallows its own failures. */
+/** Creates the main process's log. The log writes synchronously, limits its size, and never throws. */
 export function createLogger(dataFolder: () => string, openPath: (path: string) => unknown): Logger {
   let folder: string | null = null;
   let file: string | null = null;
@@ -39,7 +39,7 @@ export function createLogger(dataFolder: () => string, openPath: (path: string) 
       size = sizeOf(path);
       file = path;
     } catch {
-      // The next line tries again.
+      // Ignore the error: the next line tries again.
     }
   }
 
@@ -57,7 +57,7 @@ export function createLogger(dataFolder: () => string, openPath: (path: string) 
       size += bytes;
       return true;
     } catch {
-      // A full disk must not stop trading.
+      // Ignore the error: a full disk must not stop trading.
       return false;
     }
   }
@@ -93,29 +93,32 @@ function baseFolder(dataFolder: () => string): string {
     const folder = dataFolder();
     if (folder) return folder;
   } catch {
-    // Outside the shell there is no such folder.
+    // Electron isn't running, so there is no data folder.
   }
   return join(tmpdir(), "brantel-terminal");
 }
 
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
-/** While another program reads a file, Windows won't have it moved: then no older one may give way for nothing. */
+/**
+ * Renames the full log file to `main.1.log` and deletes the oldest copy. Windows refuses to rename a file that another
+ * program reads. In this case, no copy may be deleted.
+ */
 function rotate(folder: string): void {
   const copy = (number: number) => join(folder, `main.${number}.log`);
   try {
-    // One that an earlier rotation moved aside goes first.
+    // If `main.0.log` exists, an earlier rotation was interrupted. Finish that rotation first.
     if (!existsSync(copy(0))) renameSync(join(folder, "main.log"), copy(0));
-    // Only up to the first place that is free, as an interrupted rotation leaves one.
+    // Rename copies only up to the first free number, because an interrupted rotation leaves a gap.
     let last = 1;
     while (last < MAX_BACKUPS && existsSync(copy(last))) last++;
     for (let number = last; number >= 1; number--) {
-      // Windows refuses to rename onto an existing file.
+      // Windows refuses to rename a file to the name of an existing file.
       rmSync(copy(number), { force: true });
       renameSync(copy(number - 1), copy(number));
     }
   } catch {
-    // What could not be moved is tried again with the next line.
+    // Ignore the error: the next line tries the rotation again.
   }
 }
 

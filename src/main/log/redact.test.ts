@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { redact, redactText } from "./redact";
 
-test("masks whatever stands under a secret name and keeps the rest", () => {
+test("masks the values of secret names and keeps the others", () => {
   const record = {
     bridge_key: "k",
     server_url: "wss://x",
@@ -21,7 +21,7 @@ test("masks whatever stands under a secret name and keeps the rest", () => {
   });
 });
 
-test("cuts long texts, long lists and deep records", () => {
+test("shortens long strings, long lists and deep records", () => {
   expect(redact({ text: "x".repeat(2500) })).toEqual({ text: `${"x".repeat(2000)}…(+500)` });
   expect(redact(Array(80).fill(1))).toHaveLength(50);
   expect(redact({ a: { b: { c: { d: { e: { f: 1 } } } } } })).toEqual({ a: { b: { c: { d: { e: { f: "…" } } } } } });

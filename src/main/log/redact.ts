@@ -6,7 +6,7 @@ const MAX_DEPTH = 5;
 const MAX_TEXT = 2000;
 const MAX_ITEMS = 50;
 
-/** What of a value may stand in the log: secrets masked, long data cut. */
+/** Returns a copy of the value for the log, with secrets masked and long data shortened. */
 export function redact(value: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return "…";
   if (typeof value === "string") {
@@ -19,14 +19,18 @@ export function redact(value: unknown, depth = 0): unknown {
   );
 }
 
-// Quotes may be escaped (a record inside a text) or single (a printed Python dict). The end of a value may be missing,
-// because the text was cut. A record or list is masked to the end of the text: where it ends can't be told by a pattern.
+// Quotes may be escaped (a record inside a string) or single (a printed Python dict). The end of a value may be
+// missing, because the text was shortened. A record or list is masked up to the end of the text, because a pattern
+// can't find its end.
 const SECRET_MEMBER = new RegExp(
   `(\\\\{0,7}["'])([^"'\\\\]*(?:${SECRET_WORDS})[^"'\\\\]*)\\1(\\s*:\\s*)(?:\\1(?:(?!\\1)(?:\\\\.|[^]))*(?:\\1|$)|[[{][^]*|[^\\s,}\\]]+)`,
   "gi",
 );
 
-/** Masks `"name": value` in raw text under the names that `redact` masks. Cut the end off first if the text is long, never the front. */
+/**
+ * Masks `"name": value` in a text, for the names that `redact` masks. Shorten a long text only at its end: at the
+ * start, a name could be cut off from its secret value.
+ */
 export function redactText(text: string): string {
   return text.replace(SECRET_MEMBER, (_all, quote: string, name: string, colon: string) => {
     return `${quote}${name}${quote}${colon}${quote}${MASK}${quote}`;

@@ -8,7 +8,7 @@ test.each([
   [{ status: 401, ok: false, data: { admin: true } }, false],
   [{ status: 0, ok: false, error: "timeout" }, false],
   [new Error("refused"), false],
-])("the role from %o", async (answer: ApiFetchResult | Error, admin) => {
+])("shows the link to the admin page only for an administrator: %o", async (answer: ApiFetchResult | Error, admin) => {
   const show = vi.fn();
   createAdminRole(async () => {
     if (answer instanceof Error) throw answer;
@@ -17,7 +17,7 @@ test.each([
   await vi.waitFor(() => expect(show.mock.calls).toEqual([[admin]]));
 });
 
-test("an administrator's late answer isn't taken for the role of the next user", async () => {
+test("a late answer isn't taken for the role of the next user", async () => {
   const show = vi.fn();
   const answers: ((admin: boolean) => void)[] = [];
   const role = createAdminRole(

@@ -5,21 +5,21 @@ import { APP_URL } from "../config";
 const REFRESH_MS = 15 * 60_000;
 
 export interface AdminRole {
-  /** Asks once more, without waiting for the answer. */
+  /** Requests the role again, without waiting for the answer. */
   refresh(): void;
-  /** Asks now and every 15 minutes. */
+  /** Requests the role now, and then every 15 minutes. */
   start(): void;
   stop(): void;
 }
 
-/** Shows the menu's way to the admin page to those whom the server calls administrators. */
+/** Shows the menu's link to the admin page if the server says that the user is an administrator. */
 export function createAdminRole(
   fetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>,
   show: (admin: boolean) => void,
 ): AdminRole {
   let timer: NodeJS.Timeout | undefined;
 
-  // Another user may have signed in meanwhile.
+  // Only the newest answer counts, because another user may have signed in since an older request.
   const question = latest();
   const refresh = () => {
     const isNewest = question();

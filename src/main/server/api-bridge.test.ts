@@ -26,7 +26,7 @@ test.each([
   [{ url: url("/api/x"), method: "post", body: "x".repeat(262_145) }, "body too large"],
   [{ url: url("/api/x"), method: "PUT", body: "€".repeat(100_000) }, "body too large"],
   [{ url: `http://elsewhere.test${KEY_ROUTE}?a=1` }, `endpoint not exposed to renderer: ${KEY_ROUTE}`],
-])("refuses %j", async (request, message) => {
+])("rejects %j", async (request, message) => {
   await expect(apiFetch(request as ApiFetchRequest)).rejects.toThrow(message);
 });
 
@@ -37,11 +37,11 @@ test.each([
   "/API/bridge//keys/issue",
   "/api%2Fbridge/keys/issue",
   "/api/x%2F..%2Fbridge/keys/issue",
-])("keeps the key route from the page when it is written %s", async (path) => {
+])("the page can't call the key route when it is written as %s", async (path) => {
   await expect(apiFetch({ url: url(path) })).rejects.toThrow("endpoint not exposed to renderer");
 });
 
-test("the host itself may ask for a key", async () => {
+test("the main process may request a key", async () => {
   const result = await internalApiFetch({ url: url(KEY_ROUTE) }, await loopbackNet(echo));
   expect(result).toMatchObject({ status: 200, ok: true, data: { path: KEY_ROUTE }, text: null });
 });
@@ -61,7 +61,7 @@ test.each([
   expect(asked).toEqual(["/api/alias"]);
 });
 
-test("a chart picture may be as large as the host makes them, and nothing else", async () => {
+test("only a chart picture may be larger than other request bodies", async () => {
   const send = await loopbackNet(async (request, response) => {
     const body = (await request.toArray()).join("");
     response.end(String(body.length));
@@ -72,7 +72,7 @@ test("a chart picture may be as large as the host makes them, and nothing else",
   for (const change of refused) await expect(apiFetch({ ...picture, ...change }, send)).rejects.toThrow("too large");
 });
 
-test("follows a redirect inside the server", async () => {
+test("follows a redirect within the server", async () => {
   const send = await loopbackNet((request, response) => {
     if (request.url === "/api/old") response.writeHead(307, { Location: "/api/new" }).end();
     else echo(request, response);
@@ -80,7 +80,7 @@ test("follows a redirect inside the server", async () => {
   expect(await apiFetch({ url: url("/api/old") }, send)).toMatchObject({ ok: true, data: { path: "/api/new" } });
 });
 
-test("lets only harmless headers of the page pass and adds its own", async () => {
+test("sends only harmless headers of the page, and adds its own headers", async () => {
   const send = await loopbackNet(echo);
   const headers = { Authorization: "x", Cookie: "x", "x-client-timeout-ms": "1", "X-Idempotency-Key": "7", accept: 3 };
   const request = { url: url("/api/ai/coach/"), method: "post", body: { a: 1 }, headers: headers as never };
@@ -104,7 +104,7 @@ test.each([
   ["POST", "/api/bridge/order", 15_000],
   ["GET", "/api/crypto/trade/plan-order", 120_000],
   ["POST", "/api/workspaces", 120_000],
-])("%s %s stays on the line for %d ms, and the server knows it", async (method, path, limit) => {
+])("%s %s waits %d ms for an answer, and tells the server this limit", async (method, path, limit) => {
   vi.useFakeTimers();
   const abort = vi.fn();
   const line = { on: () => line, write: () => true, end: () => {}, abort };
@@ -121,7 +121,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test("an empty text body gets no content type", async () => {
+test("a request with an empty body gets no content type", async () => {
   const { data } = await apiFetch({ url: url("/api/x"), method: "POST", body: "" }, await loopbackNet(echo));
   expect((data as { headers: object }).headers).not.toHaveProperty("content-type");
 });
@@ -136,7 +136,7 @@ test.each([
   ["/api/personal-journal/analyse", 2 * 1024 * 1024, true],
   ["/api/workspaces", 2 * 1024 * 1024, true],
   ["/api/crypto/trade/holdings", 2 * 1024 * 1024, true],
-])("%s may answer %d bytes: %s", async (path, bytes, fits) => {
+])("accepts an answer of %s with %d bytes: %s", async (path, bytes, fits) => {
   const send = await loopbackNet((_request, response) => response.writeHead(201).end(Buffer.alloc(bytes, "a")));
   const result = await apiFetch({ url: url(path) }, send);
   if (fits) expect(result).toMatchObject({ ok: true, data: null });
@@ -147,14 +147,14 @@ test.each([
   ["application/json", "{broken", { data: null, text: "{broken" }],
   ["text/plain", "über", { data: null, text: "über" }],
   ["image/png; v=1", "PNG", { data: { bild: "UE5H", contentType: "image/png" }, text: null }],
-])("reads a %s answer, and the server's clock", async (type, body, expected) => {
+])("reads a %s answer, and the server's time", async (type, body, expected) => {
   const headers = { "Content-Type": type, Date: "Mon, 05 Jan 2026 12:00:00 GMT" };
   const send = await loopbackNet((_request, response) => response.writeHead(500, headers).end(body));
   const answeredAt = Date.UTC(2026, 0, 5, 12);
   expect(await apiFetch({ url: url("/api/x") }, send)).toEqual({ status: 500, ok: false, ...expected, answeredAt });
 });
 
-test("a connection lost inside the body keeps the status", async () => {
+test("a connection that breaks during the body keeps the status", async () => {
   const send = await loopbackNet((_request, response) => {
     response.writeHead(200, { "Content-Length": 100 });
     response.write("half", () => response.destroy());
@@ -166,7 +166,7 @@ test("a connection lost inside the body keeps the status", async () => {
   });
 });
 
-test("no connection is status 0", async () => {
+test("a failed connection has the status 0", async () => {
   const send = await loopbackNet((request) => request.socket.destroy());
   expect(await apiFetch({ url: url("/api/x") }, send)).toMatchObject({
     status: 0,
@@ -188,7 +188,7 @@ test.each([
   expect(await checkAuthStatus((request) => internalApiFetch(request, send), signedInCookies)).toEqual(expected);
 });
 
-test("a server that takes the question and never answers is no word on the session", async () => {
+test("a server that never answers says nothing about the session", async () => {
   vi.useFakeTimers();
   const asked = checkAuthStatus(() => new Promise(() => {}), { get: async () => [] });
   await vi.advanceTimersByTimeAsync(10_000);

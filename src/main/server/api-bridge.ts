@@ -11,7 +11,10 @@ import { isSessionCookie, serverCookies } from "./server-cookies";
 
 const failures = new WiederholDrossel((line) => warn("api", line));
 
-/** A server request of the page, with the user's cookies. Throws what validation refuses; all else is a result. */
+/**
+ * Sends a server request of the page, with the user's cookies. Throws if the request isn't allowed. All other failures
+ * are returned as a result.
+ */
 export async function apiFetch(request: ApiFetchRequest, send?: SendRequest): Promise<ApiFetchResult> {
   const result = await doFetch(request, true, send);
   if (!result.ok) {
@@ -24,16 +27,21 @@ export async function apiFetch(request: ApiFetchRequest, send?: SendRequest): Pr
   return result;
 }
 
-/** The same for the host itself, which may also ask for a bridge key. */
+/** Sends a server request of the main process, which may also request a bridge key. */
 export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequest): Promise<ApiFetchResult> {
   return doFetch(request, false, send);
 }
 
-/** A server that accepts the question and never answers it must keep neither window nor bridge waiting. */
+/**
+ * Limits the wait for a server that accepts requests but never answers, so that the window and the bridge can go on.
+ */
 const STATUS_LIMIT_MS = 10_000;
 const NAME_LIMIT_MS = 5_000;
 
-/** The one sign-in test. Only the server's own 401 and 403 mean signed out; without its answer `error` says why. */
+/**
+ * Checks whether the user is signed in. Only a 401 or 403 from the server itself means "signed out". If the server
+ * didn't answer, `error` contains the reason.
+ */
 export async function checkAuthStatus(
   fetch = internalApiFetch,
   cookies: Pick<Cookies, "get"> = session.defaultSession.cookies,

@@ -6,10 +6,10 @@ import { ALLOWED_API_HOSTS } from "../config";
 const METHODS = new Set(["GET", "POST", "PUT", "DELETE", "PATCH", "HEAD"]);
 const HEADERS = new Set(["content-type", "accept", "x-requested-with", "cache-control", "x-idempotency-key"]);
 const MAX_BODY_BYTES = 256 * 1024;
-/** The largest chart picture, as base64 inside JSON. */
+/** The size limit for a chart picture, as base64 inside JSON. */
 const MAX_PICTURE_BYTES = 2.5 * 1024 * 1024;
 const PICTURES_PATH = "/api/personal-journal/screenshot";
-/** Routes that answer a key in the clear. */
+/** Routes that return a bridge key as plain text, so the page must not call them. */
 const RENDERER_BLOCKED_PATHS: readonly string[] = ["/api/bridge/keys/issue"];
 
 export interface CheckedRequest {
@@ -21,7 +21,10 @@ export interface CheckedRequest {
   maxBytes: number;
 }
 
-/** What of a request may go to the server. Throws an error whose message is for the caller. */
+/**
+ * Checks a request, and returns the parts that may be sent to the server. Throws an error with a message for the
+ * caller.
+ */
 export function checkRequest(request: ApiFetchRequest, fromPage: boolean): CheckedRequest {
   const url = typeof request.url === "string" ? URL.parse(request.url) : null;
   if (fromPage && url && isBlockedPath(url.pathname)) {
@@ -42,19 +45,22 @@ export function checkRequest(request: ApiFetchRequest, fromPage: boolean): Check
   const names = new Set(Object.keys(headers).map((name) => name.toLowerCase()));
   if (body && !names.has("content-type")) headers["Content-Type"] = "application/json";
   if (!names.has("accept")) headers.Accept = "application/json";
-  // The server sizes its own budget by it.
+  // The server limits its own work to this time.
   headers["x-client-timeout-ms"] = String(timeoutMs);
   return { url, method, headers, body, timeoutMs, maxBytes: capOf(url.pathname) };
 }
 
-/** A redirect must not lead where a request may not go. */
+/** Returns true if a redirect may be followed. Its target must be allowed for requests, too. */
 export function mayFollow(target: string, fromPage: boolean): boolean {
   const url = URL.parse(target);
   if (url?.protocol !== "https:" || !ALLOWED_API_HOSTS.includes(url.hostname)) return false;
   return !(fromPage && isBlockedPath(url.pathname));
 }
 
-/** Compares as a server may read the path: escapes, dots, doubled slashes and letter case don't hide a route. */
+/**
+ * Returns true for a blocked route. Decodes the path first, because the server may accept a route with escapes, dots,
+ * double slashes or capital letters, too.
+ */
 function isBlockedPath(path: string): boolean {
   const decoded = path.replace(/%([0-9a-f]{2})/gi, (_escape, hex) => String.fromCharCode(Number.parseInt(hex, 16)));
   return RENDERER_BLOCKED_PATHS.includes(posix.normalize(decoded).replace(/\/$/, "").toLowerCase());
@@ -75,13 +81,13 @@ function allowedHeaders(headers: unknown): Record<string, string> {
 function capOf(path: string): number {
   if (path.startsWith("/api/market/history/")) return 24 * 1024 * 1024;
   if (path === PICTURES_PATH) return MAX_PICTURE_BYTES;
-  // Up to 5,000 events of several kilobytes, each with its explanation and with what a model makes of it.
+  // An answer has up to 5,000 events of several kilobytes, each with an explanation and an AI analysis.
   if (path === "/api/market/ereignisse") return 32 * 1024 * 1024;
   return GROWING_PATHS.test(path) ? 4 * 1024 * 1024 : 1024 * 1024;
 }
 
 /**
- * A year may have thousands of trades and notes, and what coins cost on average follows from every purchase and sale of the
- * pair. Drawings, settings and layouts come all at once, each as large as a request may be.
+ * Routes whose answers grow with the user's data: thousands of trades and notes per year, all purchases and sales of a
+ * coin (for its average price), and all workspaces in one answer.
  */
 const GROWING_PATHS = /^\/api\/(personal-journal\/|workspaces$|crypto\/trade\/holdings$)/;

@@ -37,7 +37,7 @@ function open({ stored = [] as Cookie[], checkAuth = async () => ({ authenticate
   return { window, visit, ask, result };
 }
 
-test("a page behind the sign-in closes the window once the server confirms", async () => {
+test("a page after the sign-in closes the window once the server confirms the session", async () => {
   const { window, visit, ask, result } = open();
   visit("/de/login");
   expect(ask).not.toHaveBeenCalled();
@@ -48,7 +48,7 @@ test("a page behind the sign-in closes the window once the server confirms", asy
   expect(result).toHaveBeenCalledExactlyOnceWith({ closed: true, reason: "did-navigate" });
 });
 
-test("a cookie only makes the host ask, again and again", async () => {
+test("a session cookie alone doesn't close the window, but the server is asked again and again", async () => {
   let authenticated = false;
   const stored = [sessionCookie("x".repeat(10))];
   const { ask, result } = open({ stored, checkAuth: async () => ({ authenticated }) });
@@ -65,7 +65,7 @@ test("a cookie only makes the host ask, again and again", async () => {
   expect(ask).toHaveBeenCalledTimes(3);
 });
 
-test("a confirmation that hangs is given up after 5 s and its late answer ignored", async () => {
+test("stops waiting for a confirmation after 5 s, and ignores the late answer", async () => {
   const answers: ((status: { authenticated: boolean }) => void)[] = [];
   const { visit, ask, result } = open({ checkAuth: () => new Promise((resolve) => answers.push(resolve)) });
   visit("/");
@@ -81,7 +81,7 @@ test("a confirmation that hangs is given up after 5 s and its late answer ignore
   expect(result).toHaveBeenCalledOnce();
 });
 
-test("nothing happens any more after the user closed the window", async () => {
+test("nothing happens after the user has closed the window", async () => {
   let confirm = (_status: { authenticated: boolean }) => {};
   const checkAuth = () => new Promise<{ authenticated: boolean }>((resolve) => (confirm = resolve));
   const { window, visit, result } = open({ checkAuth });
@@ -120,7 +120,7 @@ function cookieStore() {
   return { cookies, store: { get: async () => [...cookies], remove, flushStore } };
 }
 
-test("sign-out ends the session at the server and deletes its cookies", async () => {
+test("a sign-out ends the session on the server and deletes the server's cookies", async () => {
   const { cookies, store } = cookieStore();
   const fetch = vi.fn(async () => ({ ok: true, data: { csrfToken: "a&b" } }));
   expect(await logout(fetch, store)).toEqual({ ok: true });
@@ -131,7 +131,7 @@ test("sign-out ends the session at the server and deletes its cookies", async ()
   expect(flushStore).toHaveBeenCalledAfter(store.remove);
 });
 
-test("without a token no session cookie stays behind either", async () => {
+test("without a CSRF token, the session cookies are deleted, too", async () => {
   const { cookies, store } = cookieStore();
   const fetch = vi.fn(async () => ({ status: 500, ok: false }));
   expect(await logout(fetch, store)).toEqual({ ok: false, error: "no_csrf" });
@@ -139,12 +139,12 @@ test("without a token no session cookie stays behind either", async () => {
   expect(cookies.map(({ name }) => name)).toEqual(["other"]);
 });
 
-test("a server that never answers keeps nobody signed in", async () => {
+test("the user is signed out even if the server never answers", async () => {
   const { cookies, store } = cookieStore();
   const token = { status: 200, ok: true, data: { csrfToken: "a" } };
   const fetch = vi.fn(() => new Promise<never>(() => {})).mockResolvedValueOnce(token as never);
   const result = logout(fetch, store);
-  // The program may end meanwhile.
+  // The program may end while the sign-out still waits for the server.
   await finishLogout(store);
   expect(cookies.map(({ name }) => name)).toEqual(["other"]);
   await vi.advanceTimersByTimeAsync(10_000);

@@ -7,10 +7,10 @@ import { checkAuthStatus, internalApiFetch } from "./api-bridge";
 import { deleteServerCookies, isSessionCookie, serverCookies } from "./server-cookies";
 
 const COOKIE_POLL_MS = 1_500;
-/** A server that hangs must hold up neither the next try nor a sign-out. */
+/** Limits for a server that doesn't answer, so that it can't block the next sign-in or a sign-out. */
 const CONFIRM_LIMIT_MS = 5_000;
 const LOGOUT_LIMIT_MS = 10_000;
-/** Behind an optional language, as in /de/login. */
+/** The paths of the sign-in pages. They may begin with a language, as in /de/login. */
 const AUTH_PATH_RE = /^\/(?:[a-z]{2}\/)?(?:login|register|forgot-password|reset-password|verify-email)(?!\w)/;
 
 export interface LoginWindowResult {
@@ -26,8 +26,8 @@ export interface LoginParts {
 }
 
 /**
- * Shows the server's own sign-in pages until the server confirms a session or the user closes the window.
- * Neither a cookie nor an address proves a session, so both only make the host ask.
+ * Shows the server's sign-in pages until the server confirms a session or the user closes the window. A cookie or a
+ * visited page doesn't prove a session, so both only make the main process ask the server.
  */
 export function openLoginModal(
   parentWindow: BrowserWindow | null,
@@ -45,9 +45,9 @@ export function openLoginModal(
       if (done) return;
       done = true;
       clearInterval(cookiePoll);
-      // A page may refuse to be closed; behind it the main window would stay locked.
+      // Don't use `close`: a page can refuse to close, and the main window would stay locked behind this window.
       if (!window.isDestroyed()) window.destroy();
-      // By itself the store is written every half minute: a power cut would end, or bring back, a session.
+      // Store the cookies now. The browser stores them only every 30 seconds, so a power cut could undo the sign-in.
       cookies.flushStore().catch(() => {});
       resolve({ closed: true, reason });
     };
@@ -69,14 +69,17 @@ export function openLoginModal(
     contents.on("did-navigate-in-page", (_event, address) => visited(address));
     contents.on("did-frame-finish-load", () => visited(contents.getURL()));
     window.on("closed", () => finish("user-closed"));
-    // A page that does not load leaves the window for the user to close.
+    // If the page doesn't load, the user can close the window.
     window.loadURL(APP_URL + LOGIN_PATH).catch(() => {});
   });
 }
 
 let isSigningOut = false;
 
-/** Ends the session at the server and here. Without a CSRF token only here, and the answer says so. */
+/**
+ * Signs out on the server and on this computer. If the server sends no CSRF token, signs out only on this computer and
+ * returns an error.
+ */
 export async function logout(
   fetch = internalApiFetch,
   cookies: Pick<Cookies, "get" | "remove" | "flushStore"> = session.defaultSession.cookies,
@@ -85,14 +88,14 @@ export async function logout(
   try {
     return (await endAtServer(fetch)) ? { ok: true } : { ok: false, error: "no_csrf" };
   } finally {
-    // In any case: the page shows "signed out", and the next start must not open the account again.
+    // Always delete the cookies: the page shows "signed out", so the next start must not be signed in.
     await deleteServerCookies(cookies);
     isSigningOut = false;
     await cookies.flushStore().catch(() => {});
   }
 }
 
-/** False without a token. */
+/** Returns false if the server sent no CSRF token. */
 async function endAtServer(fetch: typeof internalApiFetch): Promise<boolean> {
   const answer = await within(LOGOUT_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/csrf` }));
   const token = answer?.ok ? (answer.data as { csrfToken?: unknown } | null)?.csrfToken : null;
@@ -108,8 +111,8 @@ async function endAtServer(fetch: typeof internalApiFetch): Promise<boolean> {
 }
 
 /**
- * For the program's end, which doesn't wait for the server as a sign-out does. Answers whether one was under way; the
- * cookies are still to be flushed.
+ * Completes a running sign-out at the program's end, without waiting for the server. Returns true if a sign-out was
+ * running. The caller must then write the cookies to the disk.
  */
 export async function finishLogout(
   cookies: Pick<Cookies, "get" | "remove"> = session.defaultSession.cookies,
@@ -118,7 +121,7 @@ export async function finishLogout(
   return isSigningOut;
 }
 
-/** Whether the window is still inside the sign-in pages. */
+/** Returns true if the address belongs to the sign-in pages. */
 export function isAuthPath(address: string): boolean {
   const url = URL.parse(address);
   return !url || AUTH_PATH_RE.test(url.pathname);
@@ -135,7 +138,7 @@ async function isConfirmed(checkAuth: LoginParts["checkAuth"]): Promise<boolean>
 function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
   const window = new BrowserWindow({
     parent: parent ?? undefined,
-    // On macOS such a window has no close button, and the main one would stay locked.
+    // On macOS, a modal window has no close button, so the main window would stay locked.
     modal: process.platform !== "darwin",
     width: 1080,
     height: 800,
@@ -162,8 +165,8 @@ function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
 }
 
 /**
- * For whoever chose a provider that may refuse this window. An account made there may have no password yet, and perhaps gets
- * none: then the provider is the only way in.
+ * Suggests a password to users who chose a sign-in provider that often refuses this window. The provider can still be
+ * used, because an account that was created there may have no password.
  */
 async function offerPassword(window: BrowserWindow, insist: () => string): Promise<void> {
   const { title, message, detail, byEmail, newPassword, tryIt } = hostTexts().google;
@@ -171,9 +174,10 @@ async function offerPassword(window: BrowserWindow, insist: () => string): Promi
   const box = { type: "info" as const, title, message, detail, buttons, defaultId: 0, cancelId: 0, noLink: true };
   try {
     const { response } = await dialog.showMessageBox(window, box);
-    // Anew in all cases: the page behind the box still waits for the provider.
+    // Always load a page, because the page behind the dialog still waits for the provider.
     await window.loadURL(response === 2 ? insist() : APP_URL + (response === 1 ? NEW_PASSWORD_PATH : LOGIN_PATH));
   } catch {
-    // The window was closed under the box, or the page doesn't load and the user closes it.
+    // Ignore the error: the window was closed while the dialog was open, or the page didn't load and the user can close
+    // the window.
   }
 }

@@ -8,19 +8,21 @@ import { type SendRequest, sendRequest } from "./http-exchange";
 import { cutRecords } from "./sse-records";
 
 const WACHE_MS = 10_000;
-/** The server sends a comment every 20 s. */
+/** After a longer silence, the connection counts as lost. The server sends a comment every 20 s. */
 const STILLE_MAX_MS = 60_000;
 
 export interface StreamEvents {
   opened?(): void;
   record(record: unknown): void;
-  /** Once, and never after the stream was ended from here. "unreachable": no answer came at all. */
+  /**
+   * Called once, but not if the caller has ended the stream. "unreachable" means that the server didn't respond at all.
+   */
   closed(why: "unreachable" | `http_${number}` | "verbindung_beendet"): void;
 }
 
 /**
- * One connection to an event stream of the server, with the user's cookies, which the page's own requests would lack.
- * Answers how to end it; null for an address that is not the server's.
+ * Opens an event stream of the server, with the user's cookies. The page can't do this, because its requests have no
+ * cookies. Returns a function that ends the stream, or null if the address isn't the server's.
  */
 export function openStream(path: string, events: StreamEvents, send: SendRequest = sendRequest): (() => void) | null {
   const url = new URL(path, APP_URL);
@@ -39,13 +41,13 @@ export function openStream(path: string, events: StreamEvents, send: SendRequest
     clearInterval(watch);
     request?.abort();
   };
-  /** An end, an error, an abort and a long silence may all come for one request. */
+  /** Reports the end only once, although one request can cause several events: end, error, abort and a long silence. */
   const close = (why: Parameters<StreamEvents["closed"]>[0]) => {
     if (isOver) return;
     end();
     events.closed(why);
   };
-  // From the request on: a server may also take it and never answer.
+  // Start the timer before the response, because the server may accept the request but never respond.
   const watch = setInterval(() => {
     if (steadyNow() - heardAt <= STILLE_MAX_MS) return;
     warn("strom", "zu lange still - baue neu auf");
@@ -75,7 +77,7 @@ export function openStream(path: string, events: StreamEvents, send: SendRequest
     request = send({ url: url.href, headers, useSessionCookies: true, cache: "no-store" });
     request.on("response", (response) => {
       isAnswered = true;
-      // An error that nobody hears would end the host.
+      // An error event without a listener would throw in the main process.
       response.on("error", () => {});
       if (isOver) return;
       if (response.statusCode === 200) return read(response);
@@ -83,7 +85,7 @@ export function openStream(path: string, events: StreamEvents, send: SendRequest
       close(`http_${response.statusCode}`);
     });
     request.on("error", (failure) => {
-      // Once there is an answer, its end reports.
+      // Once there is a response, the response's own events report the end.
       if (isOver || isAnswered) return;
       warn("strom", `Fehler: ${messageOf(failure)}`);
       close("unreachable");
@@ -91,7 +93,7 @@ export function openStream(path: string, events: StreamEvents, send: SendRequest
     request.end();
   } catch (failure) {
     warn("strom", "Start fehlgeschlagen", messageOf(failure));
-    // Whoever opens the stream must have got its end first.
+    // Report the failure later, because the caller must first get the function that ends the stream.
     queueMicrotask(() => close("unreachable"));
   }
   return end;

@@ -4,7 +4,7 @@ import { exchange } from "./http-exchange";
 
 const options = { url: "https://a.test/", cache: "no-store", timeoutMs: 1000, maxBytes: 99 } as const;
 
-test("the time limit covers the body, and what comes later changes nothing", async () => {
+test("the time limit includes the body, and later events change nothing", async () => {
   vi.useFakeTimers();
   const net = scriptedNet();
   const result = exchange(options, net.send);
@@ -18,7 +18,7 @@ test("the time limit covers the body, and what comes later changes nothing", asy
   vi.useRealTimers();
 });
 
-test("a request that can't be made is a result, too", async () => {
+test("a request that can't be created returns a failure instead of throwing", async () => {
   const result = exchange(options, () => {
     throw new Error("bad header");
   });

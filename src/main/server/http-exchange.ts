@@ -3,7 +3,7 @@ import { HOSTS } from "../../page-api/hosts";
 import { startLimit } from "../../page-api/limit";
 import { proxyLogin } from "./proxy-login";
 
-/** The shell's HTTP client: it shares name resolution, proxy and cookies with the windows. */
+/** Electron's HTTP client, which uses the same name resolution, proxy and cookies as the windows. */
 export type SendRequest = typeof net.request;
 
 export const sendRequest: SendRequest = (options) => {
@@ -17,15 +17,17 @@ export interface ExchangeOptions {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
-  /** Sends the cookies that the sign-in window received. */
+  /** True to send the cookies that the sign-in window received. */
   cookies?: boolean;
   cache: NonNullable<ClientRequestConstructorOptions["cache"]>;
-  /** For the whole exchange, from sending to the end of the body. */
+  /** The time limit for the whole exchange, from the request to the end of the response's body. */
   timeoutMs: number;
   maxBytes: number;
-  /** "report" answers the redirect itself; a function says which targets may be followed. */
+  /**
+   * "report" returns the redirect itself as the response. A function returns true for each target that may be followed.
+   */
   redirects?: "follow" | "report" | ((target: string) => boolean);
-  /** Ends the exchange at the headers of every status but 200; the body is then empty. */
+  /** True to read the body only for status 200. For every other status, the returned body is empty. */
   only200?: boolean;
 }
 
@@ -36,23 +38,23 @@ export interface ExchangeAnswer {
   body: Buffer;
 }
 export interface ExchangeFailure {
-  /** "create": nothing was sent. "network": no answer came. "response": the answer broke off. */
+  /** "create": the request wasn't sent. "network": there was no response. "response": the response was incomplete. */
   failure: "create" | "send" | "network" | "timeout" | "response" | "too_large" | "redirect";
-  /** 0 before the headers. */
+  /** The HTTP status; 0 for a timeout, or if no response came. */
   status: number;
-  /** The transport's own words; empty when it gave none. */
+  /** The error message of the HTTP client; empty if there is none. */
   message: string;
 }
 
 /**
- * Must happen before the shell is ready. The browser keeps six connections to a host that speaks HTTP/1.1. Streams and
- * the AI's long answers would hold them all, and an order would wait.
+ * Removes the browser's limit of six connections to the server. Otherwise, data streams and slow AI answers could use
+ * all six, and an order would have to wait. Call before the app is ready.
  */
 export function liftConnectionLimit(): void {
   app.commandLine.appendSwitch("ignore-connections-limit", `${HOSTS.productDomain},${HOSTS.makerDomain}`);
 }
 
-/** One request with a bounded answer, held in memory. Never throws; whatever happens first settles it. */
+/** Sends one request and returns the whole response, up to a maximum size. Never throws, but returns failures. */
 export function exchange(
   options: ExchangeOptions,
   send: SendRequest = sendRequest,
@@ -102,7 +104,7 @@ export function exchange(
     });
     request.on("response", (response) => {
       status = response.statusCode;
-      // Stays attached after the end: an error that nobody hears would end the host.
+      // Keep this listener after the end, because an error event without a listener would throw in the main process.
       response.on("error", (error) => fail("response", error));
       response.on("aborted", () => fail("response"));
       if (only200 && status !== 200) {
@@ -129,7 +131,7 @@ export function exchange(
   });
 }
 
-/** A header's values joined by blanks; empty when it is missing. */
+/** Returns a header's values, joined by spaces. Returns an empty string if the header is missing. */
 export function headerOf(headers: ExchangeAnswer["headers"], name: string): string {
   const value = headers[name] ?? Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1];
   return [value ?? ""].flat().join(" ");

@@ -2,17 +2,17 @@ import { session } from "electron";
 import { DEFAULT_SERVER_ORIGIN } from "../../page-api/hosts";
 import { IS_PACKAGED } from "../config";
 
-/** Set by the build; false for everything that is packaged. */
+/** Set by the build. False in every packaged build. */
 declare const __LOCAL_WORLD__: boolean;
 
-/** The demo user's, as "name=value". A packaged build takes no session from outside. */
+/** The session cookie of the demo user, as "name=value". A packaged build ignores this variable. */
 export const LOCAL_SESSION = __LOCAL_WORLD__ && !IS_PACKAGED ? process.env.KESTROVA_WORLD_SESSION : undefined;
 
-/** In a local world its demo user is signed in from the start. */
+/** Signs in the demo user of the local test servers. */
 export async function takeLocalSession(text: string): Promise<void> {
   const at = text.indexOf("=");
   const cookie = { name: text.slice(0, at), value: text.slice(at + 1), secure: true, httpOnly: true };
-  // As the server sets it.
+  // Use the same attributes as the server.
   const details = { url: DEFAULT_SERVER_ORIGIN, ...cookie, sameSite: "no_restriction" as const };
   await session.defaultSession.cookies.set(details).catch(() => {});
 }

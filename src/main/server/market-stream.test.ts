@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { scriptedNet } from "../testing/scripted-net";
 import { MarketStreams } from "./market-stream";
 
-test("hands on the prices of each list with the user's cookies, and tells of its beginning and end", () => {
+test("forwards the prices of each list of instruments, and reports when the stream begins and ends", () => {
   const net = scriptedNet();
   const pushed: unknown[] = [];
   const streams = new MarketStreams((_channel, event) => pushed.push(event), net.send);

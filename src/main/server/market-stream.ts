@@ -2,10 +2,10 @@ import type { Broadcast } from "../broadcast";
 import { openStream } from "./event-stream";
 import type { SendRequest } from "./http-exchange";
 
-/** Ids joined by commas. */
+/** Matches a list of instrument ids, separated by commas. */
 const INSTRUMENTS = /^[A-Z0-9_]{2,24}(,[A-Z0-9_]{2,24}){0,99}$/;
 
-/** The server's price streams, one for each list of instruments. When to try again is the page's decision. */
+/** The server's price streams, one for each list of instruments. The page decides when to connect again. */
 export class MarketStreams {
   private readonly _ends = new Map<string, () => void>();
 
@@ -14,7 +14,7 @@ export class MarketStreams {
     private readonly _send?: SendRequest,
   ) {}
 
-  /** False for a list that is none. */
+  /** Opens the stream for a list of instruments. Returns false if the list is invalid. */
   start(instruments: unknown): boolean {
     if (typeof instruments !== "string" || !INSTRUMENTS.test(instruments)) return false;
     this.stop(instruments);
@@ -36,7 +36,7 @@ export class MarketStreams {
     return end !== null;
   }
 
-  /** Without a list: all of them. */
+  /** Ends the stream for this list. Without a list, ends all streams. */
   stop(instruments?: string): void {
     for (const name of instruments === undefined ? [...this._ends.keys()] : [instruments]) {
       this._ends.get(name)?.();

@@ -16,7 +16,7 @@ function open() {
   return { net, pushed, stroeme };
 }
 
-test("hands on each record once it is whole, with its exchange", () => {
+test("forwards each record when it is complete, with the name of the exchange", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte(" BitGet ");
   stroeme.starte("bitget");
@@ -39,7 +39,7 @@ test.each(["b", "x".repeat(25), "bit get"])("ignores the exchange name %s", (nam
   expect(net.requests).toHaveLength(0);
 });
 
-test("asks again slowly after a refusal, quickly after a break", () => {
+test("reconnects slowly after a rejection, and quickly after a lost connection", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   for (const wait of [10_000, 18_000, 30_000, 30_000]) {
@@ -62,7 +62,7 @@ test("asks again slowly after a refusal, quickly after a break", () => {
   expect(net.requests).toHaveLength(before + 1);
 });
 
-test("a connection that never comes about is tried with growing waits and pushes nothing", () => {
+test("if the connection fails, retries with growing waits and sends nothing to the page", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   for (const wait of [1000, 1800, 3240, 5832, 10498, 18896, 30_000, 30_000]) {
@@ -76,7 +76,7 @@ test("a connection that never comes about is tried with growing waits and pushes
   expect(pushed).toEqual([]);
 });
 
-test("cuts a silent stream off; a heartbeat keeps it", () => {
+test("ends a silent stream, but a heartbeat keeps the stream open", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   const answer = net.last().respond(200);
@@ -91,7 +91,7 @@ test("cuts a silent stream off; a heartbeat keeps it", () => {
   expect(net.requests).toHaveLength(2);
 });
 
-test("asks again when a server takes the request and never answers", () => {
+test("reconnects if the server accepts the request but never responds", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   vi.advanceTimersByTime(71_000);
@@ -101,7 +101,7 @@ test("asks again when a server takes the request and never answers", () => {
   expect(pushed.at(-1)).toEqual({ art: "orders", boerse: "okx" });
 });
 
-test("nothing of a stopped stream reaches the page", () => {
+test("a stopped stream sends nothing to the page", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   stroeme.starte("bitget");

@@ -8,7 +8,7 @@ const WARTE_FAKTOR = 1.8;
 const WARTE_ABGELEHNT_MS = 10_000;
 const BOERSE_RE = /^[a-z0-9-]{2,24}$/;
 
-/** One positions stream per exchange, so that two panels never cut each other's off. */
+/** The streams of positions, one per exchange. If two panels need the same exchange, they share its stream. */
 export class PositionsStroeme {
   private readonly _stroeme = new Map<string, PositionsStrom>();
 
@@ -28,7 +28,7 @@ export class PositionsStroeme {
     strom.starte();
   }
 
-  /** Without a name: all of them. */
+  /** Ends the stream of this exchange. Without a name, ends all streams. */
   stoppe(boerse?: string | null): void {
     const names = typeof boerse === "string" ? [boerse.trim().toLowerCase()] : [...this._stroeme.keys()];
     for (const name of names) {
@@ -42,7 +42,7 @@ export class PositionsStroeme {
   }
 }
 
-/** Holds the server's event stream of one exchange open and hands its records on unread. */
+/** Keeps the server's stream of one exchange open, and forwards each record to the page without checking it. */
 class PositionsStrom {
   private _gestoppt = true;
   private _warte = WARTE_START_MS;

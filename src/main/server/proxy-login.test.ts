@@ -8,7 +8,7 @@ import { answerProxies, askAgain, hasProxyTurnedAway, proxyLogin } from "./proxy
 const PROXY = { isProxy: true, host: "proxy.test", port: 8080 } as AuthInfo;
 const USER = { name: "trader", password: "secret" };
 
-test("who declined isn't asked again before he opens a window, and one answer serves all", async () => {
+test("a user who declined is asked again only when a page is opened, and one answer serves all requests", async () => {
   const ask = vi.fn(async (): Promise<ProxyUser | null> => null);
   const shell = new EventEmitter();
   answerProxies(shell as unknown as App, ask);
@@ -19,7 +19,7 @@ test("who declined isn't asked again before he opens a window, and one answer se
     return { prevented, given: answer.mock.lastCall };
   };
 
-  // A site's own question is none of the proxy's.
+  // A website that asks for a sign-in isn't a proxy.
   expect((await login({}, { ...PROXY, isProxy: false })).prevented).not.toHaveBeenCalled();
   expect((await login({})).given).toEqual([]);
   const answer = vi.fn();
@@ -36,12 +36,13 @@ test("who declined isn't asked again before he opens a window, and one answer se
   expect(answers.map(({ given }) => given)).toEqual(answers.map(() => ["trader", "secret"]));
   expect(ask).toHaveBeenCalledTimes(3);
 
-  // Refused by the proxy: the same answer would go round for ever.
+  // The proxy has refused this answer, so the user must be asked again. Otherwise the same answer would be sent
+  // forever.
   await login({ firstAuthAttempt: false });
   expect(ask).toHaveBeenLastCalledWith("proxy.test", true);
 });
 
-test("what was entered for one proxy is told no other", async () => {
+test("a password is sent only to the proxy for which the user has entered it", async () => {
   const ask = vi.fn(async (): Promise<ProxyUser | null> => USER);
   const answer = vi.fn();
   const office = { isProxy: true, host: "office.test", port: 8080 } as AuthInfo;

@@ -5,28 +5,31 @@ import { askProxyUser, type ProxyUser } from "../desktop/proxy-box";
 type Answer = (name: string, password: string) => void;
 
 interface Proxy {
-  /** What its user entered last; never written down. */
+  /** The user name and password that the user entered last. They are never written to the disk. */
   user: ProxyUser | null;
   question?: Promise<void>;
-  /** The terminal asks for something every few seconds, and a user who said no must not hear of each. */
+  /**
+   * True if the user declined to sign in. The terminal sends requests every few seconds, and must not ask for each of
+   * them.
+   */
   isDeclined: boolean;
 }
 
-/** By their addresses: the office's password is not for the proxy of a hotel. */
+/** The proxies by address, because the password for the office's proxy must not be sent to the proxy of a hotel. */
 const proxies = new Map<string, Proxy>();
 let lastTurnedAway = Number.NEGATIVE_INFINITY;
 
-/** Whether a proxy has let something through no more since then, because its user said no. */
+/** Returns true if a proxy has blocked a request since then, because the user didn't sign in to the proxy. */
 export const hasProxyTurnedAway = (since: number): boolean => lastTurnedAway >= since;
 
-/** For a user who wants to be asked after all. */
+/** Asks the user at the next request, even if the user has declined before. */
 export function askAgain(): void {
   for (const proxy of proxies.values()) proxy.isDeclined = false;
 }
 
 /**
- * Answers the proxy for one request, or for requests that come one after the other. Asked again, it knows that the
- * answer before was wrong.
+ * Returns a handler that signs in to the proxy for one request, or for several requests in a row. If the proxy asks
+ * again, the last answer was wrong, so the handler asks the user again.
  */
 export function proxyLogin(ask = askProxyUser) {
   let given: ProxyUser | null = null;
@@ -36,13 +39,15 @@ export function proxyLogin(ask = askProxyUser) {
   };
 }
 
-/** The same for what windows load. Without it the shell gives such requests up. */
+/**
+ * Signs in to the proxy for everything that the windows load. Without this listener, Electron cancels these requests.
+ */
 export function answerProxies(shell: Pick<App, "on"> = app, ask = askProxyUser): void {
   shell.on("login", async (event, _contents, { firstAuthAttempt, isRequestForNavigation }, info, answer) => {
     if (!info.isProxy) return;
     event.preventDefault();
     const proxy = proxyOf(info);
-    // Whoever opens the sign-in wants to get through.
+    // A user who opens a page wants to get a connection, so ask again.
     if (isRequestForNavigation) proxy.isDeclined = false;
     reply(await userOf(info, firstAuthAttempt ? null : proxy.user, ask), answer);
   });

@@ -8,7 +8,7 @@ const SESSION_COOKIE_NAMES = new Set([
   "next-auth.session-token",
 ]);
 
-/** Every cookie of the store that the server's host sets or receives. */
+/** Returns all cookies that belong to the server's host, or to a domain above or below this host. */
 export async function serverCookies(store: Pick<Cookies, "get">): Promise<Cookie[]> {
   const host = new URL(APP_URL).hostname;
   return (await store.get({})).filter((cookie) => {
@@ -19,7 +19,7 @@ export async function serverCookies(store: Pick<Cookies, "get">): Promise<Cookie
 
 export const isSessionCookie = ({ name, value }: Cookie) => SESSION_COOKIE_NAMES.has(name) && value.length > 10;
 
-/** Never fails: what can't be deleted is skipped. */
+/** Deletes all cookies of the server. Never throws, but skips cookies that can't be deleted. */
 export async function deleteServerCookies(store: Pick<Cookies, "get" | "remove">): Promise<void> {
   const found = await serverCookies(store).catch(() => []);
   await Promise.allSettled(

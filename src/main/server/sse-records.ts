@@ -1,7 +1,10 @@
-/** A sender that never ends a record must not fill the memory. */
+/** The size limit for an unfinished record, so that a faulty stream can't fill the memory. */
 const MAX_OPEN_CHARACTERS = 1_000_000;
 
-/** Cuts the complete records off a server-sent event stream. What is no JSON, a heartbeat included, is left out. */
+/**
+ * Returns the complete records of a server-sent event stream, and the unfinished rest. Skips records that aren't JSON,
+ * such as heartbeats.
+ */
 export function cutRecords(text: string): { records: unknown[]; rest: string } {
   const parts = text.split("\n\n");
   const rest = parts.pop() ?? "";

@@ -15,7 +15,7 @@ test.each([
   expect(mapResponse(body, 1)).toMatchObject({ state, online, fetchedAt: 1, message: null });
 });
 
-test("only absent fields of a connection fall back", () => {
+test("only the missing fields of a connection get a default", () => {
   const connections = [
     { connectionId: 7, brokerType: "mt5" },
     { id: "a", broker: "b", accountLabel: "", status: "x" },
@@ -26,7 +26,7 @@ test("only absent fields of a connection fall back", () => {
   ]);
 });
 
-test("an umlaut split between two pieces arrives whole", async () => {
+test("an umlaut that is split between two chunks is read correctly", async () => {
   const body = Buffer.from(bodyOf({ status: "connected", connections: [{ accountLabel: "Müller" }] }));
   const cut = body.indexOf("ü") + 1;
   const send = await loopbackNet((_request, response) => {
@@ -38,7 +38,7 @@ test("an umlaut split between two pieces arrives whole", async () => {
 test.each([
   [403, { state: "logged_out", message: null }],
   [502, { state: "error", message: "HTTP 502" }],
-])("HTTP %d goes to every listener, also past one that throws", async (status, expected) => {
+])("HTTP %d is reported to all listeners, even if one of them throws", async (status, expected) => {
   const poller = new StatusPoller(await loopbackNet((_request, response) => response.writeHead(status).end()));
   const heard = vi.fn();
   poller.onUpdate(({ fetchedAt }) => {
@@ -53,7 +53,7 @@ test.each([
   expect(heard).toHaveBeenCalledTimes(2);
 });
 
-test("a slow server is heard out, and an old answer never follows a newer one", async () => {
+test("waits for a slow server, and an old answer never replaces a newer one", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const answers: ServerResponse[] = [];
   const poller = new StatusPoller(await loopbackNet((_request, response) => answers.push(response)));

@@ -8,7 +8,7 @@ import { hasProxyTurnedAway } from "./proxy-login";
 
 type Listener = (status: ServerBridgeStatus) => void;
 
-/** Asks the server every few seconds how it sees the user's bridge. */
+/** Asks the server every few seconds for the status of the user's bridge. */
 export class StatusPoller {
   private _timer: NodeJS.Timeout | null = null;
   private _last: ServerBridgeStatus = record("unknown", null);
@@ -21,7 +21,7 @@ export class StatusPoller {
   start(): void {
     if (this._timer) return;
     void this.refresh();
-    // A server that takes longer would never be heard out.
+    // Don't ask again during a request. Only the newest answer counts, so a slow server's answers would all be ignored.
     this._timer = setInterval(() => this._running === 0 && void this.refresh(), STATUSBAR_POLL_INTERVAL_MS);
   }
 
@@ -45,7 +45,7 @@ export class StatusPoller {
       try {
         listener(status);
       } catch {
-        // The others are still to hear of it.
+        // Ignore the error, because the other listeners must still be called.
       }
     }
     return status;
@@ -55,7 +55,7 @@ export class StatusPoller {
     return this._last;
   }
 
-  /** Also calls back at once with what is known. */
+  /** Registers a listener and calls it at once with the last status. Returns a function that ends the subscription. */
   onUpdate(listener: Listener): () => void {
     this._listeners.add(listener);
     listener(this._last);
@@ -92,7 +92,7 @@ export function mapResponse(body: string, fetchedAt: number): ServerBridgeStatus
   };
 }
 
-/** Only an absent field falls back: an empty label is a label. */
+/** Reads a connection. Only a missing field gets a default, so an empty label stays empty. */
 function connectionOf(entry: Record<string, unknown> | null): ServerBridgeConnection {
   const { id, connectionId, broker, brokerType, platform, accountLabel, label, status } = entry ?? {};
   return {

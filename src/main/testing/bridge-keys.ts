@@ -1,4 +1,4 @@
-/** For tests: the key and lifecycle coordinators round a bridge and a server that do what the test says. */
+/** For tests: the modules for the bridge's key and lifecycle, with a fake bridge and a fake server. */
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,10 +9,10 @@ import { createKeyStatusReporter } from "../bridge-key/bridge-key-status";
 export class FakeManager {
   state: BridgeLifecycleState = "idle";
   lastStatus: BridgeStatusSnapshot | null = null;
-  /** What happened, in order. */
+  /** The calls that the bridge received, in order. */
   readonly log: string[] = [];
   onState: (state: BridgeLifecycleState) => void = () => {};
-  /** Replaced by tests that hold or break an operation. */
+  /** Tests replace these functions to delay an operation or to make it fail. */
   starting: () => Promise<void> = async () => {};
   stopping: () => Promise<void> = async () => {};
   calling: (params: Record<string, unknown>) => Promise<unknown> = async () => ({});
@@ -53,7 +53,7 @@ export function createKeyFixture() {
   const server = { issued: 0, answer: null as ApiFetchResult | null, hold: async () => {}, isUp: true };
   const reports: string[] = [];
   const status = createKeyStatusReporter(({ quelle, reason }) => reports.push(`${quelle} ${reason ?? "ok"}`));
-  // Reversed text stands for the system's encryption: it must only not be the text itself.
+  // Reversed strings replace the system's encryption. The tests only need a result that differs from the input.
   const flip = (text: string) => [...text].reverse().join("");
   const encryption = {
     available: true,
@@ -63,7 +63,7 @@ export function createKeyFixture() {
   };
   const silent = { log: () => {}, warn: () => {}, error: () => {} };
 
-  /** The state of a new run of the program on the same data folder. */
+  /** Creates the keys as a new run of the program does. All runs use the same data folder. */
   const createKeys = () =>
     createBridgeKeys({
       getManager: () => manager,

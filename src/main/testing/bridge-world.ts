@@ -20,7 +20,7 @@ interface TestFeed {
   publishBridge(release: { version: string }): void;
 }
 
-/** A data folder of its own, the update feed on loopback, and the updater between them. */
+/** Creates a data folder, a local update feed, and a bridge updater that uses both. */
 export async function bridgeWorld<Feed extends TestFeed>(createFeed: (options: { dataDir: string }) => Feed) {
   const folder = tempFolder();
   const feed = createFeed({ dataDir: folder });
@@ -37,7 +37,7 @@ export async function bridgeWorld<Feed extends TestFeed>(createFeed: (options: {
   });
   const base = `https://${feed.hosts[0]}/`;
   const updater = new BridgeUpdater(versions, send, () => base);
-  /** Publishes a version and lets one cycle take it. */
+  /** Publishes a version and runs one update cycle. */
   const update = async (version: string, more = {}) => {
     feed.publishBridge({ version, ...more });
     await updater.runCycle("manual");

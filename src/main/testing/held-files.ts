@@ -1,12 +1,12 @@
 import { sep } from "node:path";
 
 /**
- * For tests: files that another program has open, each with how often that is still in the way. As on Windows, nobody
- * may rename or delete them, nor the folders that they lie in.
+ * For tests: files that another program has open, and how many more times each file blocks an operation. As on Windows,
+ * these files can't be renamed or deleted, and neither can the folders that contain them.
  */
 export const held = new Map<string, number>();
 
-/** Put this in the place of `node:fs`. */
+/** Returns a replacement for `node:fs` in which the files in `held` can't be renamed or deleted. */
 export function refuseHeld(fs: typeof import("node:fs")): typeof import("node:fs") {
   const check = (path: unknown) => {
     for (const [file, times] of held) {

@@ -5,7 +5,7 @@ import type { ClientRequestConstructorOptions } from "electron";
 import { onTestFinished } from "vitest";
 import type { SendRequest } from "../server/http-exchange";
 
-/** The shell's HTTP client for tests: every host's answers come from `handler`, over a real socket. */
+/** Electron's HTTP client for tests. `handler` answers the requests to all hosts, over a real socket. */
 export async function loopbackNet(handler: RequestListener): Promise<SendRequest> {
   const server = createServer(handler);
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

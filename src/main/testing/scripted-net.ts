@@ -3,7 +3,7 @@ import type { ClientRequestConstructorOptions } from "electron";
 import { vi } from "vitest";
 import type { SendRequest } from "../server/http-exchange";
 
-/** The shell's HTTP client for tests with set time: the test itself answers each request, piece by piece. */
+/** Electron's HTTP client for tests with fake timers. The test answers each request itself, piece by piece. */
 export function scriptedNet() {
   const requests: ScriptedRequest[] = [];
   const send = ((options: ClientRequestConstructorOptions) => {
@@ -23,7 +23,7 @@ export class ScriptedRequest extends EventEmitter {
     super();
   }
 
-  /** Begins the answer; emit "data", "end" or "error" on what comes back. */
+  /** Starts the response. Emit "data", "end" or "error" on the returned object. */
   respond(statusCode: number, headers: Record<string, string> = {}): EventEmitter {
     const response = Object.assign(new EventEmitter(), { statusCode, headers, pause() {}, resume() {} });
     this.emit("response", response);

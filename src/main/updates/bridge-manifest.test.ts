@@ -29,7 +29,7 @@ test.each<[string, Partial<BridgePayload>, object | null, object]>([
     { update: true, version: "1.3", protocol: 2 },
   ],
   ["one byte too many", {}, { ...ARTIFACT, size: 256 * MIB + 1 }, { reason: "no_artifact_for_platform" }],
-])("an offer with %s", (_case, payload, artifact, expected) => {
+])("decides about an offer with %s", (_case, payload, artifact, expected) => {
   expect(decide(payload, artifact)).toMatchObject(expected);
 });
 
@@ -41,10 +41,10 @@ test.each([
   [`https://updates.${HOSTS.makerDomain}:8443/x`, null],
   ["https://elsewhere.test/x", null],
   ["", null],
-])("downloads %s from %s", (url, expected) => {
+])("the address %s leads to the download %s", (url, expected) => {
   expect(artifactUrl(url, BASE)).toBe(expected);
 });
 
-test("asks no feed outside the update hosts", async () => {
+test("requests no feed outside the update hosts", async () => {
   await expect(fetchManifest("https://elsewhere.test/")).rejects.toThrow("manifest_url_not_allowed");
 });

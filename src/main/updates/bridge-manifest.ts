@@ -22,7 +22,10 @@ export type BridgeUpdateDecision =
   | { update: false; reason: "no_artifact_for_platform"; key: PlatformKey }
   | { update: true; version: string; protocol: unknown; artifact: BridgeArtifact; key: PlatformKey };
 
-/** Throws an error whose message is the failure's code; a 404 carries `code` 404. */
+/**
+ * Downloads the bridge's manifest and checks its signature. Throws an error with a code as its message. If the feed has
+ * no manifest, the error's `code` is 404.
+ */
 export async function fetchManifest(
   base: string = aktiveBasis(),
   send?: SendRequest,
@@ -32,7 +35,7 @@ export async function fetchManifest(
   return checkBridgeManifest(await httpGetBuffer(url, MANIFEST_MAX_BYTES, send));
 }
 
-/** Whether this machine takes the offered version. Never an older one: there is no downgrade through the feed. */
+/** Decides whether this computer installs the offered version. An older version is never installed. */
 export function decideUpdate(
   payload: BridgePayload,
   versions: Pick<BridgeVersions, "versionToStart" | "isBad">,
@@ -51,20 +54,20 @@ export function decideUpdate(
   return { update: true, version, protocol, artifact, key };
 }
 
-/** The feed that the terminal's own updates come from, with a "/" at its end. */
+/** Returns the feed that the terminal's own updates come from, with a "/" at the end. */
 export function aktiveBasis(): string {
   const base = terminalUpdater.aktiverFeed() || UPDATES_URL;
   return base.endsWith("/") ? base : `${base}/`;
 }
 
-/** The one address that may be downloaded for a package, or null. */
+/** Returns the full address of a package, or null if this address isn't allowed. */
 export function artifactUrl(url: string, base: string = aktiveBasis()): string | null {
   if (!url) return null;
   if (/^https?:\/\//i.test(url)) return enforceAllowedUrl(url);
   return enforceAllowedUrl(base.replace(/\/$/, "") + (url.startsWith("/") ? url : `/${url}`));
 }
 
-/** A port other than the default makes another host of it. */
+/** Returns the address if its host is an update host. A port other than the default port isn't allowed. */
 export function enforceAllowedUrl(address: string): string | null {
   const url = URL.parse(address);
   return url?.protocol === "https:" && UPDATE_HOSTS.includes(url.host) ? url.href : null;

@@ -6,7 +6,7 @@ import type { BridgeArtifact } from "./bridge-manifest";
 import type { BridgeVersions } from "./bridge-versions";
 import { type SignedEnvelope, sha256File } from "./manifest-verify";
 
-/** Throws unless the file is exactly what the signed manifest names. */
+/** Throws an error unless the file has the size and the hash that the signed manifest contains. */
 export async function checkPackage(path: string, { size, sha256 }: BridgeArtifact): Promise<void> {
   if (statSync(path).size !== size) throw new Error("size_mismatch_after_download");
   if ((await sha256File(path)) !== sha256) throw new Error("sha256_mismatch");
@@ -21,8 +21,8 @@ export interface CheckedPackage {
 }
 
 /**
- * Makes a checked file a version of its own. It is put together in the staging folder and appears with one rename, so a
- * half-done install never looks like a version.
+ * Installs a checked package as a new version. The version is built in the staging folder and then renamed, so that an
+ * interrupted install never looks like a complete version.
  */
 export async function install(
   { version, partFile, artifact, protocol, outer }: CheckedPackage,
@@ -52,7 +52,10 @@ export async function install(
   attempt(() => writeFileSync(join(root, "active.json"), JSON.stringify({ version, updatedAt: Date.now() }, null, 2)));
 }
 
-/** A rename does not reach another volume. Whoever downloaded the file deletes what is left of it. */
+/**
+ * Moves a file. A rename doesn't work between two disks, so the file is copied in that case. The caller deletes the
+ * original.
+ */
 function move(from: string, to: string): void {
   try {
     renameSync(from, to);
@@ -65,7 +68,7 @@ function makeRunnable(binary: string): void {
   if (process.platform === "win32") return;
   attempt(() => chmodSync(binary, 0o755));
   if (process.platform !== "darwin") return;
-  // macOS refuses to start a program that still carries the mark of a download.
+  // macOS refuses to start a program that is still marked as a download.
   attempt(() => execFileSync("xattr", ["-d", "com.apple.quarantine", binary], { stdio: "ignore" }));
 }
 
@@ -73,6 +76,6 @@ function attempt(action: () => void): void {
   try {
     action();
   } catch {
-    // Not needed for the version to work.
+    // Ignore the error: the version also works without this step.
   }
 }

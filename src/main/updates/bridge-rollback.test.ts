@@ -8,13 +8,13 @@ import { createBridgeLifecycle } from "../bridge/lifecycle/bridge-lifecycle";
 import { createKeyFixture } from "../testing/bridge-keys";
 import { bridgeWorld, tempFolder } from "../testing/bridge-world";
 
-/** Gets ready at once, if at all, and ends with its input or on request. */
+/** A bridge program that gets ready at once or never. It ends when its input ends or when it is asked to. */
 const PROGRAM = `
 if (!process.env.KESTROVA_BRIDGE_NEVER_READY) console.error("JSON-RPC Server bereit");
 process.stdin.on("data", (line) => String(line).includes("shutdown") && process.exit()).on("end", () => process.exit());
 `;
 
-test("an update that never gets ready gives way to the version before", async () => {
+test("an update that never gets ready is replaced by the version before it", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
   for (const method of ["log", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const program = join(tempFolder(), "program.cjs");

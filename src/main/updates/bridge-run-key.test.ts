@@ -12,12 +12,12 @@ test.each([
   ["of the shipped bridge", "C:\\Program Files\\Kestrova\\resources\\bridge\\Brantel-Bridge.exe", null],
   ["in another folder", "D:\\bridge\\0.3.77\\Brantel-Bridge.exe", null],
   ["without a version", `${ROOT}\\.staging\\Brantel-Bridge.exe`, null],
-])("reads a path %s", async (_case, path, expected) => {
+])("reads the version from a path %s", async (_case, path, expected) => {
   const runKey = new BridgeRunKey({ platform: "win32", reg: async () => output(path) });
   expect(await runKey.version(ROOT)).toBe(expected);
 });
 
-test("a missing value is none, one that can't be read isn't, and other systems have no such key", async () => {
+test("a missing entry returns null, an unreadable entry throws, and other systems have no entry", async () => {
   const reg = vi.fn().mockRejectedValueOnce(Object.assign(new Error("exit 1"), { code: 1 }));
   const runKey = new BridgeRunKey({ platform: "win32", reg });
   expect(await runKey.version(ROOT)).toBeNull();

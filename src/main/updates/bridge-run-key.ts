@@ -4,16 +4,18 @@ import { isVersionText } from "./version-text";
 
 const RUN_KEY_PATH = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
 const RUN_KEY_NAME = "Brantel-Bridge";
-/** The exit code of a query for what is not there. */
+/** The exit code of reg.exe for an entry that doesn't exist. */
 const NO_ENTRY = 1;
 
 export interface RunKeyOptions {
   platform: NodeJS.Platform;
-  /** Runs reg.exe and answers its output with one character per byte; fails with the exit code in `code`. */
+  /** Runs reg.exe and returns its output, with one character per byte. Rejects with the exit code in `code`. */
   reg: (args: string[]) => Promise<string>;
 }
 
-/** The autostart entry that the standalone bridge made for itself on Windows. */
+/**
+ * The entry that starts the standalone bridge at the Windows login. The standalone bridge creates this entry itself.
+ */
 export class BridgeRunKey {
   private readonly _options: RunKeyOptions;
 
@@ -21,7 +23,10 @@ export class BridgeRunKey {
     this._options = { platform: process.platform, reg: runReg, ...options };
   }
 
-  /** The managed version that the entry starts; null when there is none or it points anywhere else. Fails when nobody can tell. */
+  /**
+   * Returns the downloaded version that the entry starts. Returns null if there is no entry, or if it starts another
+   * program. Rejects if the entry can't be read.
+   */
   async version(managedRoot: string): Promise<string | null> {
     if (this._options.platform !== "win32") return null;
     let output: string;
@@ -42,8 +47,8 @@ export class BridgeRunKey {
 }
 
 /**
- * reg.exe writes in the console's code page, which differs from machine to machine. An umlaut in the user's name thus
- * can't be compared: whatever is not ASCII in the root matches anything there.
+ * Returns the version in a command that starts a program below `root`. reg.exe uses the console's encoding, which
+ * differs between computers, so characters outside ASCII can't be compared. They match any text.
  */
 function versionBelow(root: string, command: string): string | null {
   const pattern = root

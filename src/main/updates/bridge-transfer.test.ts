@@ -27,7 +27,7 @@ function download(expectedSize: number) {
   return { net, path, percents, outcome };
 }
 
-test("a slow download goes on as long as it moves", async () => {
+test("a slow download continues as long as data arrives", async () => {
   const { net, path, percents, outcome } = download(4);
   const response = net.last().respond(200);
   for (const piece of ["ab", "cd", "ef"]) {
@@ -40,7 +40,7 @@ test("a slow download goes on as long as it moves", async () => {
   expect(readFileSync(path, "utf8")).toBe("abcdef");
 });
 
-test("one that stands still for a minute ends and leaves no file", async () => {
+test("a download without new data for a minute fails, and its file is deleted", async () => {
   const { net, path, outcome } = download(4);
   net.last().respond(200).emit("data", Buffer.from("ab"));
   vi.advanceTimersByTime(60_000);
@@ -52,7 +52,7 @@ test("one that stands still for a minute ends and leaves no file", async () => {
 test.each([
   [404, {}, "http_404"],
   [200, { "content-length": "5" }, "content_length_mismatch"],
-])("HTTP %d with %j writes nothing", async (status, headers, message) => {
+])("HTTP %d with %j writes no file", async (status, headers, message) => {
   const { net, path, outcome } = download(4);
   net.last().respond(status, headers as Record<string, string>);
   expect(await outcome).toBe(message);
@@ -62,12 +62,12 @@ test.each([
 test.each([
   [404, "not_found"],
   [500, "http_500"],
-])("a small answer with HTTP %d is %s", async (status, message) => {
+])("a small request with HTTP %d throws %s", async (status, message) => {
   const send = await loopbackNet((_request, response) => response.writeHead(status).end("x".repeat(100)));
   await expect(httpGetBuffer(URL, 10, send)).rejects.toMatchObject({ message, code: status });
 });
 
-test("a small answer has its limit", async () => {
+test("a small request has a size limit", async () => {
   const send = await loopbackNet((_request, response) => response.end("x".repeat(11)));
   expect((await httpGetBuffer(URL, 11, send)).length).toBe(11);
   await expect(httpGetBuffer(URL, 10, send)).rejects.toThrow("response_too_large");

@@ -10,7 +10,10 @@ const HTTP_TIMEOUT_MS = 20_000;
 const DOWNLOAD_STALL_MS = 60_000;
 export const DOWNLOAD_MAX_BYTES = 256 * 1024 * 1024;
 
-/** A small answer into memory. Throws an error whose message is a code; `code` holds the HTTP status if that was it. */
+/**
+ * Downloads a small file into memory. Throws an error with a code as its message. For an HTTP error, `code` is the
+ * status.
+ */
 export async function httpGetBuffer(url: string, maxBytes: number, send?: SendRequest): Promise<Buffer> {
   const headers = { "User-Agent": userAgent() };
   const answer = await exchange(
@@ -25,7 +28,9 @@ export async function httpGetBuffer(url: string, maxBytes: number, send?: SendRe
   throw httpError(answer.status, answer.status === 404 ? "not_found" : undefined);
 }
 
-/** Streams a package to disk, however long that takes while it moves. No file is left of a failed download. */
+/**
+ * Downloads a package to a file. There is no time limit as long as data arrives. After a failure, the file is deleted.
+ */
 export function httpDownloadToFile(
   url: string,
   path: string,
@@ -44,7 +49,7 @@ export function httpDownloadToFile(
       settled = true;
       stall.end();
       request.abort();
-      // The file is deleted once it is closed: Windows keeps an open one.
+      // Delete the file after it is closed, because Windows can't delete an open file.
       const cleanUp = () => void discard(path).then(() => reject(failure));
       if (!file || file.closed) cleanUp();
       else file.once("close", cleanUp).destroy();
@@ -62,7 +67,7 @@ export function httpDownloadToFile(
       const output = createWriteStream(path);
       file = output;
       output.on("error", fail);
-      // The shell's response is a stream, though its types don't say so.
+      // Electron's response is a readable stream, although its type doesn't say so.
       const body = response as unknown as Readable;
       output.on("drain", () => body.resume());
       response.on("data", (chunk) => {
@@ -75,7 +80,7 @@ export function httpDownloadToFile(
       });
       response.on("end", () => {
         if (settled) return;
-        // A slow disk is no stalled download.
+        // All data has arrived, so a slow disk must not count as a stalled download.
         stall.end();
         output.end();
         output.once("close", () => {

@@ -29,7 +29,7 @@ test("installs a signed bridge that can be started", async () => {
 test.each([
   ["bridge-manifest", "manifest_signature_invalid"],
   ["bridge-package", "sha256_mismatch"],
-] as const)("refuses one flipped byte in the %s", async (flipped, message) => {
+] as const)("rejects the %s if one byte was changed", async (flipped, message) => {
   const { update, feed, versions, root } = await bridgeWorld(createFeed);
   await update("1.0.0");
   feed.faults.flipped = flipped;
@@ -38,7 +38,7 @@ test.each([
   expect(readdirSync(join(root, ".staging"))).toEqual([]);
 });
 
-test("a lost download leaves nothing behind, and the next cycle succeeds", async () => {
+test("an interrupted download leaves no files behind, and the next update works", async () => {
   const { update, feed, root } = await bridgeWorld(createFeed);
   feed.faults.dropAfterBytes = 200_000;
   expect(await update("1.0.0")).toMatchObject({ phase: "error", activeVersion: "0.0.0" });
@@ -47,13 +47,13 @@ test("a lost download leaves nothing behind, and the next cycle succeeds", async
   expect(await update("1.0.0")).toMatchObject({ phase: "staged" });
 });
 
-test("a virus scanner that looks at the new program costs no download", async () => {
+test("a virus scanner that blocks the new program doesn't make the update fail", async () => {
   const { update, versions, root } = await bridgeWorld(createFeed);
   held.set(join(root, ".staging", "1.0.0.partdir", versions.binaryName()), 3);
   expect(await update("1.0.0")).toMatchObject({ phase: "staged", activeVersion: "1.0.0" });
 });
 
-test("a feed that was out of reach is asked again half an hour later, also when the clock is set back", async () => {
+test("after a failed request, the feed is asked again half an hour later, even if the clock is set back", async () => {
   vi.useFakeTimers({ toFake: ["Date", "performance", "setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const { versions, base } = await bridgeWorld(createFeed);
@@ -69,7 +69,7 @@ test("a feed that was out of reach is asked again half an hour later, also when 
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
-test("a version that does not come up is rolled back and not started again", async () => {
+test("a version that doesn't get ready is replaced by the version before it", async () => {
   const { update, updater, versions, root } = await bridgeWorld(createFeed);
   await update("1.0.0");
   const requestRestart = vi.fn(async (version: string) => {
@@ -88,7 +88,7 @@ test.each<[string, object, Partial<BridgeUpdateStatus>]>([
   ["took it", { ok: true }, { phase: "updated" }],
   ["is trading", { ok: false, reason: "busy_connections" }, { phase: "staged", reason: "busy_connections" }],
   ["gives no reason", { ok: false }, { phase: "staged", reason: "busy" }],
-])("a running bridge that %s", async (_case, result, expected) => {
+])("reports the status of an update while the running bridge %s", async (_case, result, expected) => {
   const { update, updater, runKey } = await bridgeWorld(createFeed);
   updater.init({ ...running, requestRestart: async () => result as { ok: boolean } });
   runKey.version.mockResolvedValue("0.9.0");
@@ -97,7 +97,7 @@ test.each<[string, object, Partial<BridgeUpdateStatus>]>([
   updater.dispose();
 });
 
-test("a waiting terminal update keeps the running bridge alone", async () => {
+test("the running bridge isn't restarted while a terminal update is ready", async () => {
   const { update, updater } = await bridgeWorld(createFeed);
   const requestRestart = vi.fn();
   updater.init({ ...running, requestRestart, isTerminalUpdateReady: () => true });
@@ -106,7 +106,7 @@ test("a waiting terminal update keeps the running bridge alone", async () => {
   updater.dispose();
 });
 
-test("tells each whole percent once", async () => {
+test("reports each whole percent once", async () => {
   const { update, updater } = await bridgeWorld(createFeed);
   const heard: BridgeUpdateStatus[] = [];
   updater.init({ broadcast: (status) => heard.push(status) });
@@ -124,7 +124,7 @@ test("tells each whole percent once", async () => {
 });
 
 test.each(["startup", "manual"] as const)(
-  "asks at most every half hour after %s, unless a person asks",
+  "checks at most every half hour after %s, unless the user asks",
   async (first) => {
     const { updater } = await bridgeWorld(createFeed);
     const heard = vi.fn();

@@ -24,7 +24,10 @@ export interface BridgeUpdaterDependencies {
 }
 type CycleReason = "startup" | "interval" | "after-login" | "manual";
 
-/** Keeps the bridge current: fetches, checks and installs a new version beside the old ones, then has it started. */
+/**
+ * Keeps the bridge up to date: downloads, checks and installs new versions beside the old ones, and then restarts the
+ * bridge.
+ */
 export class BridgeUpdater {
   private _dependencies: Partial<BridgeUpdaterDependencies> = {};
   private _status: BridgeUpdateStatus = { phase: "idle" };
@@ -48,7 +51,7 @@ export class BridgeUpdater {
     ];
   }
 
-  /** A bridge has just started with its key: look for a newer one when it has settled. */
+  /** Call when a bridge has started with its key. Looks for a newer version a few seconds later. */
   triggerAfterLogin(): void {
     setTimeout(() => void this.runCycle("after-login"), AFTER_START_DELAY_MS);
   }
@@ -68,11 +71,11 @@ export class BridgeUpdater {
     clearTimeout(this._repetition);
   }
 
-  /** One at a time; what comes meanwhile is dropped. */
+  /** Runs one update. A call during another update does nothing. */
   async runCycle(reason: CycleReason): Promise<void> {
     if (this._inFlight) return;
     if (reason !== "manual" && steadyNow() - this._lastFetchAt < MANIFEST_THROTTLE_MS) return;
-    // Set before the fetch: a feed that is down is not to be asked more often.
+    // Set the time before the request, so that a feed that is down isn't asked more often.
     this._lastFetchAt = steadyNow();
     this._inFlight = true;
     try {
@@ -92,7 +95,7 @@ export class BridgeUpdater {
     const feed = this._feed();
     const manifest = await fetchManifest(feed, send).catch((failure) => {
       if (failure.code === 404) return null;
-      // A computer that sleeps a lot is always just waking up when a look is due, and has no network yet.
+      // Try again later: after a sleep, the computer often has no network yet when a check is due.
       clearTimeout(this._repetition);
       this._repetition = setTimeout(() => void this.runCycle("interval"), MANIFEST_THROTTLE_MS);
       throw failure;
@@ -125,12 +128,15 @@ export class BridgeUpdater {
       await discard(partFile);
     }
     if (!(await this._activate(version))) return;
-    // Only now: until it is known to run, the version before must stay to go back to.
+    // Delete old versions only now. Until the new version runs, the bridge may have to go back to the old one.
     await versions.syncRunKey(version);
     await versions.gc();
   }
 
-  /** True when the new version runs. Otherwise the next start takes it, unless it was found broken. */
+  /**
+   * Restarts the bridge with the new version. Returns true if the new version runs. If it can't run yet, the next start
+   * of the bridge uses it.
+   */
   private async _activate(version: string): Promise<boolean> {
     const { getManager, isTerminalUpdateReady, requestRestart } = this._dependencies;
     if (getManager?.()?.getState() !== "running" || !requestRestart) {
@@ -138,7 +144,7 @@ export class BridgeUpdater {
       return false;
     }
     if (isTerminalUpdateReady?.()) {
-      // That one restarts everything anyway.
+      // The terminal's own update restarts the bridge anyway.
       this._setStatus({ phase: "staged", version, reason: "deferred_terminal_update_ready" });
       return false;
     }
@@ -160,7 +166,7 @@ export class BridgeUpdater {
     try {
       this._dependencies.broadcast?.(status);
     } catch {
-      // A page that can't be reached asks for the status later.
+      // Ignore the error: the page requests the status later.
     }
   }
 }

@@ -21,7 +21,7 @@ async function installed(...names: string[]) {
   return { ...world, folder, seed };
 }
 
-test("a program changed on disk is not started; the version below takes its place", async () => {
+test("a program that was changed on the disk isn't started, and the version below is used instead", async () => {
   const { versions, folder } = await installed("0.3.80", "0.3.81");
   expect(versions.getActiveVersion()).toBe("0.3.81");
   appendFileSync(join(folder("0.3.81"), versions.binaryName()), "x");
@@ -29,7 +29,7 @@ test("a program changed on disk is not started; the version below takes its plac
   expect(versions.getActiveVersion()).toBe("0.3.80");
 });
 
-test("what a start has checked is not read again for the log", async () => {
+test("the program is checked at each start, but not again for the log", async () => {
   const { versions } = await installed("0.3.80");
   const verify = vi.spyOn(versions, "verifyManaged");
   versions.resolveManagedBinary();
@@ -39,7 +39,7 @@ test("what a start has checked is not read again for the log", async () => {
   expect(verify).toHaveBeenCalledTimes(2);
 });
 
-test("a folder renamed to a higher version is not valid", async () => {
+test("a folder that was renamed to a higher version isn't valid", async () => {
   const { versions, folder } = await installed("0.3.7");
   renameSync(folder("0.3.7"), folder("0.3.70"));
   expect(versions.listManaged()).toEqual([]);
@@ -48,7 +48,7 @@ test("a folder renamed to a higher version is not valid", async () => {
   expect(versions.resolveManagedBinary()).toBeNull();
 });
 
-test("never runs a version that is not above the shipped one", async () => {
+test("never starts a version that isn't newer than the shipped one", async () => {
   const { versions, seed } = await installed("0.3.79");
   seed("0.3.80");
   expect(versions.resolveManagedBinary()).toBeNull();
@@ -61,14 +61,14 @@ test.each([
   [String(Date.now() + 1900 * DAY), true],
   ["letters", true],
   ["", true],
-])("a bad marker holding %j lets the version run again: %s", async (marker, runs) => {
+])("a mark for a failed version that contains %j lets the version run again: %s", async (marker, runs) => {
   const { versions, folder } = await installed("1.0.0");
   writeFileSync(join(folder("1.0.0"), ".bad"), marker);
   expect(versions.versionToStart()).toBe(runs ? "1.0.0" : "0.0.0");
   expect(existsSync(join(folder("1.0.0"), ".bad"))).toBe(!runs);
 });
 
-test("the clean-up keeps what runs, the one below and the autostart's target", async () => {
+test("the clean-up keeps the current version, the one below it, and the one that starts at the login", async () => {
   const { versions, runKey, root, lines, folder } = await installed("0.3.81");
   for (const old of ["0.3.80", "0.3.79", "0.3.77"]) mkdirSync(folder(old));
   runKey.version.mockRejectedValueOnce(new Error("timed out"));
@@ -81,14 +81,14 @@ test("the clean-up keeps what runs, the one below and the autostart's target", a
   expect(existsSync(join(root, ".staging"))).toBe(false);
 });
 
-test("only a version that never ran here is put aside, and not fetched again after the clean-up", async () => {
+test("only a version that never ran is excluded after a failed start, and the clean-up keeps it", async () => {
   const { versions, folder } = await installed("1.0.0", "1.1.0", "1.2.0", "1.3.0");
   versions.recordRunningVersion("1.0.0");
   versions.noteFailedStart("1.0.0");
   versions.noteFailedStart("1.3.0");
   expect(versions.versionToStart()).toBe("1.2.0");
   await versions.gc();
-  // 1.2.0 starts next and 1.1.0 would follow it; 1.0.0 is the one that is known to work.
+  // 1.2.0 is the next to start, 1.1.0 is the one after that, and 1.0.0 is the only one that is known to work.
   expect(versions.listVersionDirs().map(({ version }) => version)).toEqual(["1.3.0", "1.2.0", "1.1.0", "1.0.0"]);
   for (const version of ["1.2.0", "1.1.0"]) versions.noteFailedStart(version);
   expect(versions.versionToStart()).toBe("1.0.0");
@@ -96,7 +96,7 @@ test("only a version that never ran here is put aside, and not fetched again aft
   expect(existsSync(join(folder("1.0.0"), ".bad"))).toBe(false);
 });
 
-test("the highwater only rises, while the autostart follows what runs", async () => {
+test("the highest version never falls, but the start at the login uses the version that runs", async () => {
   const { versions, runKey, folder } = await installed("1.1.0", "1.2.0");
   runKey.version.mockResolvedValue("1.2.0");
   versions.recordRunningVersion("1.2.0");

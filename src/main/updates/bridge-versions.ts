@@ -18,9 +18,9 @@ export interface ManagedBridgeVersion {
   binary: string;
 }
 export interface BridgeVersionsOptions {
-  /** Holds one folder per version; null when the data folder is unknown. */
+  /** Returns the folder that contains one folder per version, or null if the data folder is unknown. */
   managedRoot: () => string | null;
-  /** The bridge that ships with the terminal; never written. */
+  /** Returns the folder of the bridge that is shipped with the terminal. This folder is never changed. */
   seedDir: () => string | null;
   platform: NodeJS.Platform;
   runKey: Pick<BridgeRunKey, "version" | "pointTo">;
@@ -28,12 +28,12 @@ export interface BridgeVersionsOptions {
 }
 
 /**
- * The bridge programs on this machine: the shipped seed and the newer, verified ones in the data folder. Nothing here
- * throws: what is unreadable or unsigned does not count, and the seed is always left.
+ * The bridge programs on this computer: the shipped one (the seed) and newer, downloaded ones. The methods don't throw.
+ * An unreadable or unsigned version is ignored, and the seed remains as the last choice.
  */
 export class BridgeVersions {
   private readonly _options: BridgeVersionsOptions;
-  /** What the last check of a version's files said, for `getActiveVersion` alone. */
+  /** The last check result for each version folder. Only `getActiveVersion` uses these results. */
   private readonly _seen = new Map<string, { stamp: string; valid: boolean }>();
 
   constructor(options: Partial<BridgeVersionsOptions> = {}) {
@@ -48,18 +48,24 @@ export class BridgeVersions {
     };
   }
 
-  /** What a start takes from the managed versions: the newest one above the seed whose files check out. */
+  /**
+   * Returns the downloaded program that a start must use: the newest one that is newer than the seed and whose files
+   * are valid.
+   */
   resolveManagedBinary(): { path: string; version: string } | null {
     const entry = this._newestValid((candidate) => this._verifyAndNote(candidate));
     return entry && { path: entry.binary, version: entry.version };
   }
 
-  /** The version that a start would run now. */
+  /** Returns the version that a start would use now. */
   versionToStart(): string {
     return this.resolveManagedBinary()?.version ?? this.seedVersion();
   }
 
-  /** The same for display and log: a program is hashed again only after its files changed. */
+  /**
+   * Returns the version that a start would use, for views and the log. Checks a program again only if its files have
+   * changed.
+   */
   getActiveVersion(): string {
     return this._newestValid((candidate) => this._verifiedBefore(candidate))?.version ?? this.seedVersion();
   }
@@ -68,14 +74,16 @@ export class BridgeVersions {
     return this.readVersionJson(this._options.seedDir())?.version ?? NO_VERSION;
   }
 
-  /** The path of the shipped program, if there is one. */
+  /** Returns the path of the shipped program, or null if there is none. */
   seedBinary(): string | null {
     const dir = this._options.seedDir();
     const path = dir && join(dir, this.binaryName());
     return path && existsSync(path) ? path : null;
   }
 
-  /** The same program outside the terminal's own folder; null when it can't be copied. */
+  /**
+   * Copies the shipped program out of the terminal's folder. Returns the path of the copy, or null if there is no copy.
+   */
   copySeed(): string | null {
     const seed = this.seedBinary();
     const dir = this._inRoot("standalone");
@@ -85,7 +93,7 @@ export class BridgeVersions {
       mkdirSync(dir, { recursive: true });
       copyFileSync(seed, copy);
     } catch (failure) {
-      // An earlier copy may still run, and can't be replaced then.
+      // If an earlier copy is still running, it can't be replaced, but it can be used.
       this._options.log(`Kopie der Bridge fuer den Standalone-Start fehlgeschlagen: ${messageOf(failure)}`);
     }
     return existsSync(copy) ? copy : null;
@@ -103,7 +111,7 @@ export class BridgeVersions {
     return this._inRoot(".staging");
   }
 
-  /** The usable versions, newest first. */
+  /** Returns the versions that aren't marked as bad and have all their files. The newest version comes first. */
   listManaged(): ManagedBridgeVersion[] {
     return this.listVersionDirs()
       .filter(({ version }) => !this.isBad(version))
@@ -111,7 +119,7 @@ export class BridgeVersions {
       .filter(({ version, dir, binary }) => existsSync(binary) && this.readVersionJson(dir)?.version === version);
   }
 
-  /** Every version folder, usable or not, newest first. */
+  /** Returns all version folders, including unusable ones. The newest version comes first. */
   listVersionDirs(): { version: string; dir: string }[] {
     const root = this.managedRoot();
     if (!root) return [];
@@ -130,7 +138,10 @@ export class BridgeVersions {
     return record && isVersionText(record.version) ? { ...record, version: record.version } : null;
   }
 
-  /** Checks signature, version and program file. A folder placed by hand does not pass. */
+  /**
+   * Returns true if the signature, the version and the program file match. A folder that was created by hand doesn't
+   * pass.
+   */
   verifyManaged({ version, dir, binary }: ManagedBridgeVersion): boolean {
     try {
       const expected = signedHash(dir, version, this._options.platform);
@@ -143,12 +154,12 @@ export class BridgeVersions {
     return false;
   }
 
-  /** The highest version that ever ran here. */
+  /** Returns the highest version that has ever run on this computer. */
   readHighwater(): string {
     return readLastRunVersion(this.managedRoot());
   }
 
-  /** Called whenever a bridge reached `running`, with the version that was started. */
+  /** Call with the started version whenever a bridge is running. */
   recordRunningVersion(version: string): void {
     if (!isVersionText(version)) return;
     void this.syncRunKey(version);
@@ -157,7 +168,10 @@ export class BridgeVersions {
     noteRunVersion(this.managedRoot(), version, this._options.log);
   }
 
-  /** A version that has run here before only had a bad moment; a new one is left alone for a week. */
+  /**
+   * Marks a version as bad for a week after a failed start. A version that has run before isn't marked, because its
+   * failure may be a temporary problem.
+   */
   noteFailedStart(version: string): void {
     const dir = isVersionText(version) ? this._inRoot(version) : null;
     if (!dir || hasRun(dir) || version === this.readHighwater()) return;
@@ -171,7 +185,7 @@ export class BridgeVersions {
     return dir !== null && isMarkedBad(dir, allow);
   }
 
-  /** The standalone bridge's autostart follows the version that runs; it is never created here. */
+  /** Makes the standalone bridge start with this version at the Windows login. Only changes an existing entry. */
   async syncRunKey(version: string): Promise<void> {
     const root = this.managedRoot();
     if (!root || !isVersionText(version)) return;
@@ -187,20 +201,21 @@ export class BridgeVersions {
   }
 
   /**
-   * Deletes old versions. What starts next, the one below it, what ran last and the autostart's target stay. So does a
-   * version that is known to be bad: without its marker it would be fetched again.
+   * Deletes old versions. Keeps the version that starts next, the one below it, the one that ran last, and the one that
+   * starts at the Windows login. Also keeps versions that are marked as bad, because they would be downloaded again
+   * without their mark.
    */
   async gc(): Promise<void> {
     const root = this.managedRoot();
     if (!root) return;
-    // First: an update may begin while the rest waits.
+    // Delete this folder before the first `await`, because an update may begin during the wait.
     remove(join(root, ".staging"));
     if (this.listVersionDirs().length < 2) return;
     let autostart: string | null;
     try {
       autostart = await this._options.runKey.version(root);
     } catch (failure) {
-      // It may need any of them.
+      // The entry may start any of the versions, so keep them all.
       this._options.log(`gc: Run-Key nicht lesbar, alle Versionen bleiben: ${messageOf(failure)}`);
       return;
     }
@@ -247,7 +262,7 @@ export class BridgeVersions {
 
 export const bridgeVersions = new BridgeVersions();
 
-/** Changes with the files that the check reads. */
+/** Returns a string that changes when the files of a version change. */
 function stampOf({ dir, binary }: ManagedBridgeVersion): string {
   const files = [binary, join(dir, "manifest.sig.json")].map((path) => statSync(path, { throwIfNoEntry: false }));
   return files.map((stats) => stats && `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}`).join();
@@ -257,7 +272,7 @@ function remove(path: string): void {
   try {
     rmSync(path, { recursive: true, force: true });
   } catch {
-    // A program that runs can't be deleted; the next clean-up may.
+    // Ignore the error: a running program can't be deleted, so a later clean-up tries again.
   }
 }
 

@@ -5,7 +5,7 @@ import type { DownloadedUpdate } from "./update-framework";
 const MANIFEST_MAX_BYTES = 65_536;
 const MANIFEST_TIMEOUT_MS = 20_000;
 
-/** Throws, with the failure's code as its message, unless the feed's signed manifest names exactly this file. */
+/** Throws an error with a code as its message unless the feed's signed manifest contains exactly this file. */
 export async function confirmDownload(
   update: DownloadedUpdate,
   feed: string,
@@ -22,7 +22,7 @@ export async function confirmDownload(
   if ((await sha512Base64File(update.downloadedFile)) !== sha512) throw new Error("sha512_mismatch");
 }
 
-/** Each system has an installer of its own, and so a manifest. Without one the common manifest decides. */
+/** Downloads the manifest for this operating system. If the feed has none, downloads the common manifest. */
 async function fetchManifest(feed: string, platform: NodeJS.Platform, send?: SendRequest): Promise<Buffer> {
   const suffix = suffixOf(platform);
   const own = suffix && (await fetchFile(`${feed}terminal-manifest${suffix}.json`, send));
@@ -31,14 +31,14 @@ async function fetchManifest(feed: string, platform: NodeJS.Platform, send?: Sen
   return manifest;
 }
 
-/** As the update framework names its own files on the feed. */
+/** Returns the part of a file name that stands for the operating system, as electron-updater names its own files. */
 function suffixOf(platform: NodeJS.Platform): string {
   if (platform === "win32") return "";
   if (platform === "darwin") return "-mac";
   return process.arch === "x64" ? "-linux" : `-linux-${process.arch}`;
 }
 
-/** Null when the feed has no such file. */
+/** Downloads a file. Returns null if the feed doesn't have the file. */
 async function fetchFile(url: string, send: SendRequest | undefined): Promise<Buffer | null> {
   const bounds = { timeoutMs: MANIFEST_TIMEOUT_MS, maxBytes: MANIFEST_MAX_BYTES };
   const answer = await exchange({ url, cache: "no-store", only200: true, ...bounds }, send);

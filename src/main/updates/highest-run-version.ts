@@ -5,7 +5,9 @@ import { cmpVersion, isVersionText, NO_VERSION } from "./version-text";
 
 const FILE = ".highwater";
 
-/** The highest bridge version that ever ran here; it tells whether a start falls behind it. */
+/**
+ * Returns the highest bridge version that has ever run on this computer. A start with a lower version is a downgrade.
+ */
 export function readLastRunVersion(root: string | null): string {
   try {
     const text = readFileSync(join(root ?? "", FILE), "utf8").trim();
@@ -15,7 +17,7 @@ export function readLastRunVersion(root: string | null): string {
   }
 }
 
-/** Only ever rises. */
+/** Stores the version if it is higher than the stored one. */
 export function noteRunVersion(root: string | null, version: string, log: (line: string) => void): void {
   const before = readLastRunVersion(root);
   if (!root || cmpVersion(version, before) <= 0) return;

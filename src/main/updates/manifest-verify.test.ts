@@ -26,7 +26,7 @@ const bridgeError = (text: string) => {
   }
 };
 
-test("a signed terminal manifest gives its four fields", () => {
+test("a signed terminal manifest returns its four fields", () => {
   const { extra: _extra, ...payload } = TERMINAL;
   expect(verifyTerminalManifest(Buffer.from(envelope(TERMINAL)))).toEqual({ ok: true, payload });
   expect(verifyTerminalManifest(JSON.parse(envelope(TERMINAL)))).toEqual({ ok: true, payload });
@@ -47,7 +47,7 @@ test.each([
   [envelope({ ...TERMINAL, size: 1.5 }), "manifest_size_invalid"],
   [envelope({ ...TERMINAL, size: "5" }), "manifest_size_invalid"],
   [envelope({ ...TERMINAL, sha512: SHA512.slice(0, -1) }), "manifest_sha512_invalid"],
-])("refuses the terminal manifest %s", (text, error) => {
+])("rejects the terminal manifest %s", (text, error) => {
   expect(verifyTerminalManifest(text)).toEqual({ ok: false, error });
 });
 
@@ -59,11 +59,11 @@ test.each([
   [envelope({ ...BRIDGE, version: "1..2" }), "manifest_version_invalid"],
   [envelope({ ...BRIDGE, version: "1.2.3.4.5" }), "manifest_version_invalid"],
   [envelope({ version: "1.2" }), "manifest_artifacts_missing"],
-])("the bridge manifest %s gives %s", (text, error) => {
+])("the error for the bridge manifest %s is %s", (text, error) => {
   expect(bridgeError(text)).toBe(error);
 });
 
-test("with another or an unusable key nothing is signed", () => {
+test("with a wrong or invalid key, no signature is valid", () => {
   for (const key of ["", "no key"]) {
     vi.stubEnv("KESTROVA_LOCAL_UPDATE_KEY", key);
     expect(verifyTerminalManifest(envelope(TERMINAL))).toEqual({ ok: false, error: "manifest_signature_invalid" });

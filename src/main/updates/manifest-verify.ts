@@ -22,14 +22,17 @@ export interface BridgePayload {
   minTerminalVersion?: unknown;
   protocol?: unknown;
 }
-/** The signed text and its signature. The text is kept byte for byte, so that it verifies again at every start. */
+/**
+ * The signed text and its signature. The text is stored unchanged, because the signature is checked again at every
+ * start.
+ */
 export interface SignedEnvelope {
   payload: string;
   signature: string;
   algorithm: "ed25519";
 }
 
-/** Anything that fails here, an unusable key included, counts as not signed. */
+/** Returns true if the signature is valid. Returns false for every problem, such as an invalid key. */
 export function verifyManifestSignature(payload: unknown, signature: unknown): boolean {
   if (typeof payload !== "string" || typeof signature !== "string" || !SIG_HEX_RE.test(signature)) return false;
   try {
@@ -47,7 +50,7 @@ export function verifyTerminalManifest(raw: unknown): TerminalManifestResult {
   }
 }
 
-/** Throws an error whose message is the failure's code. */
+/** Checks the signature and the content of a bridge manifest. Throws an error with a code as its message. */
 export function checkBridgeManifest(body: Buffer | string): { payload: BridgePayload; outer: SignedEnvelope } {
   const envelope = asRecord(parse(body.toString(), "manifest_parse_error"));
   const { payload: text, signature, algorithm } = envelope ?? {};
@@ -60,7 +63,7 @@ export function checkBridgeManifest(body: Buffer | string): { payload: BridgePay
   return { payload: payload as unknown as BridgePayload, outer: { payload: text, signature, algorithm: "ed25519" } };
 }
 
-/** Standard base64, as the update framework's own feed file writes it. */
+/** Returns the hash in standard base64, because electron-updater's own feed file has the same format. */
 export const sha512Base64File = (path: string) => hashFile(path, "sha512", "base64");
 export const sha256File = (path: string) => hashFile(path, "sha256", "hex");
 

@@ -6,7 +6,7 @@ import { platformKey } from "./version-text";
 const MANIFEST_MAX_CHARACTERS = 65_536;
 const SHA256_RE = /^[0-9a-f]{64}$/;
 
-/** The hash that the maker signed for this version's program, or null when anything about the manifest is wrong. */
+/** Returns the signed hash of this version's program, or null if the manifest is missing or invalid. */
 export function signedHash(dir: string, version: string, platform: NodeJS.Platform): string | null {
   const envelope = readJson(join(dir, "manifest.sig.json"), MANIFEST_MAX_CHARACTERS);
   if (!envelope || (envelope.algorithm && envelope.algorithm !== "ed25519")) return null;
@@ -16,7 +16,7 @@ export function signedHash(dir: string, version: string, platform: NodeJS.Platfo
   return payload.version === version && SHA256_RE.test(String(hash)) ? hash : null;
 }
 
-/** Null for what is no record, can't be read or is too long. */
+/** Reads a JSON file. Returns null if the file is unreadable, too long, or doesn't contain an object. */
 export function readJson(path: string, maxCharacters: number): Record<string, unknown> | null {
   try {
     const text = readFileSync(path, "utf8");

@@ -12,14 +12,14 @@ import { TerminalUpdater } from "./updater";
 
 const require = createRequire(import.meta.url);
 
-/** The framework reads, checks and copies real files, on a machine that may be busy with other things. */
+/** A long time limit, because these tests work with real files, and the computer may be busy. */
 const PATIENCE_MS = 20_000;
 
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
 
-/** The real framework on a Linux terminal that consists of one program file. */
+/** Starts the updater with the real electron-updater, on a Linux terminal that consists of a single program file. */
 async function start() {
   const folder = tempFolder();
   const program = join(folder, "Kestrova.AppImage");
@@ -40,7 +40,7 @@ async function start() {
     getPath: () => folder,
     quit: vi.fn(),
   });
-  // The framework asks for the shell by itself.
+  // electron-updater loads the `electron` module itself, so replace this module.
   const shell = {
     app,
     net: { request: send },
@@ -69,7 +69,7 @@ async function start() {
   return { app, feed, updater, state, program: () => readFileSync(program) };
 }
 
-test.runIf(process.platform === "linux")("installs a verified update on demand", async () => {
+test.runIf(process.platform === "linux")("installs a checked update on demand", async () => {
   const { app, updater, state, program } = await start();
   updater.checkNow();
   expect(await state("ready")).toEqual({ state: "ready", version: "2.0.0", releaseNotes: "Neu" });
@@ -79,7 +79,7 @@ test.runIf(process.platform === "linux")("installs a verified update on demand",
   updater.dispose();
 });
 
-test.runIf(process.platform === "linux")("installs a verified update at the next ordinary quit", async () => {
+test.runIf(process.platform === "linux")("installs a checked update at the next normal quit", async () => {
   const { app, updater, state, program } = await start();
   updater.checkNow();
   await state("ready");
@@ -88,26 +88,26 @@ test.runIf(process.platform === "linux")("installs a verified update at the next
   updater.dispose();
 });
 
-test.runIf(process.platform === "linux")("never runs an installer that only the feed vouches for", async () => {
-  const { app, feed, updater, state, program } = await start();
-  feed.faults.flipped = "installer";
-  updater.checkNow();
-  expect(await state("error")).toMatchObject({ message: expect.stringContaining("sha512_mismatch") });
-  app.emit("quit", {}, 0);
-  expect(program().toString()).toBe("old program");
-  updater.dispose();
-});
-
 test.runIf(process.platform === "linux")(
-  "a download that breaks off is an error, and the next check succeeds",
+  "never runs an installer whose hash isn't in the signed manifest",
   async () => {
-    const { feed, updater, state } = await start();
-    feed.faults.dropAfterBytes = 1000;
+    const { app, feed, updater, state, program } = await start();
+    feed.faults.flipped = "installer";
     updater.checkNow();
-    await state("error");
-    feed.faults.dropAfterBytes = null;
-    updater.checkNow();
-    await state("ready");
+    expect(await state("error")).toMatchObject({ message: expect.stringContaining("sha512_mismatch") });
+    app.emit("quit", {}, 0);
+    expect(program().toString()).toBe("old program");
     updater.dispose();
   },
 );
+
+test.runIf(process.platform === "linux")("an interrupted download is an error, and the next check works", async () => {
+  const { feed, updater, state } = await start();
+  feed.faults.dropAfterBytes = 1000;
+  updater.checkNow();
+  await state("error");
+  feed.faults.dropAfterBytes = null;
+  updater.checkNow();
+  await state("ready");
+  updater.dispose();
+});

@@ -26,25 +26,31 @@ export interface FrameworkEvents {
   error(failure: Error): void;
 }
 
-/** What the terminal uses of the installer framework. */
+/** The part of electron-updater that the terminal uses. */
 export interface UpdateFramework {
-  /** False when the framework does not check who signed a downloaded installer. */
+  /** False if electron-updater doesn't check the signature of a downloaded installer. */
   readonly verifiesCodeSignature: boolean;
   listen(events: FrameworkEvents): void;
   setFeed(url: string): void;
   check(): Promise<unknown>;
   setInstallAtQuit(on: boolean): void;
-  /** Runs the installer silently and starts the terminal again. Throws when the installer can't be started. */
+  /**
+   * Runs the installer without any windows, and then starts the terminal again. Throws if the installer can't be
+   * started.
+   */
   quitAndInstall(): void;
 }
 
-/** Loading it holds the host for a moment, in which a starting page would wait for its files and its first answers. */
+/**
+ * The wait before electron-updater is loaded. Loading blocks the main process for a moment, and the starting page needs
+ * it.
+ */
 const AFTER_START_MS = 5_000;
 
-/** Loaded on demand: a terminal that never updates itself does not pay for it. */
+/** Loads electron-updater only when it is needed, because a terminal without automatic updates never uses it. */
 export async function loadFramework(userAgent: string): Promise<UpdateFramework> {
   await setTimeout(AFTER_START_MS);
-  // An import would not see the lazily made `autoUpdater` of this CommonJS package.
+  // Use `require`, because an `import` can't see the `autoUpdater` property of this CommonJS package.
   const { autoUpdater } = createRequire(import.meta.url)("electron-updater") as typeof import("electron-updater");
   return adaptFramework(autoUpdater, userAgent);
 }
@@ -55,9 +61,9 @@ export function adaptFramework(updater: AppUpdater, userAgent: string): UpdateFr
   updater.allowDowngrade = false;
   updater.allowPrerelease = false;
   updater.requestHeaders = { "User-Agent": userAgent };
-  // The framework waits for ever where nobody answers.
+  // Without this listener, electron-updater would wait forever for the sign-in to a proxy.
   updater.on("login", proxyLogin());
-  // The program file of the new version may have another name, and this process still starts it again.
+  // The new version's program file may have another name, and this process needs that name to start the new version.
   updater.on("appimage-filename-updated", (path) => {
     process.env.APPIMAGE = path;
   });
@@ -76,13 +82,14 @@ export function adaptFramework(updater: AppUpdater, userAgent: string): UpdateFr
     },
     async check() {
       const found = await updater.checkForUpdates();
-      // A download that fails is also told as an event.
+      // Ignore the error here, because a failed download is also reported as an event.
       found?.downloadPromise?.catch(() => {});
     },
     setInstallAtQuit(on) {
       updater.autoInstallOnAppQuit = on;
       if (!on) return;
-      // The framework looks at the switch only while it announces a download, when it is still off: catch up on that.
+      // electron-updater reads this switch only when a download is complete, but the switch is still off then. So do
+      // now what electron-updater would have done.
       if (process.platform === "darwin") nativeUpdater.checkForUpdates();
       else (updater as unknown as { addQuitHandler(): void }).addQuitHandler();
     },
@@ -91,7 +98,7 @@ export function adaptFramework(updater: AppUpdater, userAgent: string): UpdateFr
       const note = (error: Error) => {
         failure = error;
       };
-      // It reports an installer that would not start only as an event.
+      // electron-updater reports an installer that doesn't start only as an event.
       updater.once("error", note);
       try {
         updater.quitAndInstall(true, true);

@@ -1,15 +1,17 @@
 import { IS_PACKAGED } from "../config";
 
-/** Set by the build; false for everything that is packaged. */
+/** Set by the build. False in every packaged build. */
 declare const __LOCAL_WORLD__: boolean;
 
-/** Public half of the key pair that signs every release. A build setting: the maker's own key belongs here. */
+/**
+ * The public key for the signature of every release. For a build, put the public key of the maker's own key pair here.
+ */
 const RELEASE_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAXBzIs396evV5CmgIYxD4IxPpr9d1Rvr9gJh7qE2bVVc=
 -----END PUBLIC KEY-----
 `;
 
-/** A local world signs its own feed; a packaged build never takes a key from outside. */
+/** Returns the key that checks the updates. Only a development build accepts the key of a local test feed. */
 export function updateKeyPem(): string {
   const localKey = __LOCAL_WORLD__ && !IS_PACKAGED ? process.env.KESTROVA_LOCAL_UPDATE_KEY : undefined;
   return localKey || RELEASE_KEY;

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The updater with a framework that the test drives, and a feed that offers `version`. */
+/** Starts the updater with a fake electron-updater that the test controls, and a feed that offers `version`. */
 async function start(version = "2.0.0", options: Partial<UpdaterOptions> = {}) {
   const folder = tempFolder();
   const feed = createFeed({ dataDir: folder });
@@ -42,7 +42,7 @@ async function start(version = "2.0.0", options: Partial<UpdaterOptions> = {}) {
   const updater = new TerminalUpdater({ production: true, platform: "win32", feeds, load, send, log, ...options });
   await updater.init();
 
-  /** The framework announces a finished download; waits for the verdict. */
+  /** Reports a finished download, as electron-updater does, and waits until the updater has checked it. */
   const download = async (content = terminalInstaller(version, "exe"), downloaded = version) => {
     const downloadedFile = join(folder, "installer");
     writeFileSync(downloadedFile, content);
@@ -53,7 +53,7 @@ async function start(version = "2.0.0", options: Partial<UpdaterOptions> = {}) {
   return { updater, framework, feed, feeds, on: () => on, download };
 }
 
-test("a download that the signed manifest confirms may be installed, now or at quit", async () => {
+test("a download that matches the signed manifest can be installed now or at the next quit", async () => {
   const { updater, framework, download } = await start();
   expect(await download()).toEqual({ state: "ready", version: "2.0.0", releaseNotes: "neu" });
   expect(framework.setInstallAtQuit.mock.calls).toEqual([[false], [true]]);
@@ -98,7 +98,7 @@ test.each<[string, (world: Awaited<ReturnType<typeof start>>) => Promise<unknown
     },
     "manifest_http_503",
   ],
-])("refuses %s", async (_case, act, message) => {
+])("rejects %s", async (_case, act, message) => {
   const world = await start();
   expect(await act(world)).toEqual({ state: "error", message: `Update-Verifikation fehlgeschlagen: ${message}` });
   expect(world.framework.setInstallAtQuit).not.toHaveBeenCalledWith(true);
@@ -109,7 +109,7 @@ test.each([
   ["win32", "exe"],
   ["darwin", "zip"],
   ["linux", "AppImage"],
-] as const)("on %s the installer that the maker signed for it passes, and no other system's", async (platform, own) => {
+] as const)("on %s, only the installer that was signed for this system is accepted", async (platform, own) => {
   vi.stubEnv("APPIMAGE", "/terminal.AppImage");
   const { download } = await start("2.0.0", { platform });
   const failure = { state: "error", message: expect.stringContaining("sha512_mismatch") };
@@ -119,7 +119,7 @@ test.each([
     );
 });
 
-test("where the maker signs one manifest for all systems, that one decides", async () => {
+test("if there is only one manifest for all systems, this manifest is used", async () => {
   const { feed, download } = await start("2.0.0", { platform: "darwin" });
   const { request } = feed;
   feed.request = (asked, response) =>
@@ -128,7 +128,7 @@ test("where the maker signs one manifest for all systems, that one decides", asy
   expect(await download(terminalInstaller("2.0.0", "zip"))).toMatchObject({ state: "error" });
 });
 
-test("a late pass of an earlier download does not clear the newer one", async () => {
+test("a late positive result for an earlier download doesn't count for a newer one", async () => {
   const { updater, framework, feed, on, download } = await start();
   const { request } = feed;
   let answerFirst = async () => {};
@@ -145,7 +145,7 @@ test("a late pass of an earlier download does not clear the newer one", async ()
   await vi.waitFor(() => expect(feed.request).toBe(request));
   expect(await download(Buffer.from("forged"))).toMatchObject({ state: "error" });
   await answerFirst();
-  // As long as the first check needs, and longer.
+  // Wait longer than the first check takes.
   for (let time = 0; time < 10; time++) await sha512Base64File(checked);
   expect(updater.getStatus().state).toBe("error");
   expect(framework.setInstallAtQuit).not.toHaveBeenCalledWith(true);
@@ -154,16 +154,19 @@ test("a late pass of an earlier download does not clear the newer one", async ()
 test.each([
   ["win32", 1],
   ["linux", 0],
-] as const)("started again while it quits, %s's installer starts the new version %d times", async (platform, times) => {
-  vi.stubEnv("APPIMAGE", "/terminal.AppImage");
-  const { updater, framework, download } = await start("2.0.0", { platform });
-  expect(updater.restartByInstaller()).toBe(false);
-  await download(terminalInstaller("2.0.0", platform === "win32" ? "exe" : "AppImage"));
-  for (const _ of ["first", "once more"]) expect(updater.restartByInstaller()).toBe(times === 1);
-  expect(framework.quitAndInstall).toHaveBeenCalledTimes(times);
-});
+] as const)(
+  "if the user starts the program during a quit, the installer on %s starts the new version %d times",
+  async (platform, times) => {
+    vi.stubEnv("APPIMAGE", "/terminal.AppImage");
+    const { updater, framework, download } = await start("2.0.0", { platform });
+    expect(updater.restartByInstaller()).toBe(false);
+    await download(terminalInstaller("2.0.0", platform === "win32" ? "exe" : "AppImage"));
+    for (const _ of ["first", "once more"]) expect(updater.restartByInstaller()).toBe(times === 1);
+    expect(framework.quitAndInstall).toHaveBeenCalledTimes(times);
+  },
+);
 
-test("a checked installer no longer runs once another may lie in its place", async () => {
+test("a checked installer isn't run when a newer download may have replaced its file", async () => {
   const { updater, framework, on, download } = await start();
   await download();
   updater.install();
@@ -173,7 +176,7 @@ test("a checked installer no longer runs once another may lie in its place", asy
   expect(framework.quitAndInstall).not.toHaveBeenCalled();
 });
 
-test("stops the bridge first, but waits for it at most 12 s", async () => {
+test("stops the bridge before the installation, but waits for at most 12 s", async () => {
   const { updater, framework, download } = await start();
   updater.setBeforeInstall(() => new Promise(() => {}));
   await download();
@@ -186,12 +189,12 @@ test("stops the bridge first, but waits for it at most 12 s", async () => {
   expect(updater.isInstallerCalled()).toBe(true);
 });
 
-test("an installer that fails gives the terminal its bridge back, and the feed is not blamed", async () => {
+test("if the installer fails, the bridge starts again, and the feed isn't changed", async () => {
   const { updater, framework, feeds, on, download } = await start();
   const [before, undo] = [vi.fn(async () => {}), vi.fn()];
   updater.setBeforeInstall(before, undo);
   framework.quitAndInstall.mockImplementationOnce(() => {
-    // The framework tells it as an event, too.
+    // electron-updater also reports this failure as an event.
     on().error(new Error("EACCES"));
     throw new Error("EACCES");
   });
@@ -210,7 +213,7 @@ test("an installer that fails gives the terminal its bridge back, and the feed i
   expect(framework.quitAndInstall).toHaveBeenCalledTimes(2);
 });
 
-test("changes to the other feed once, for everything that follows", async () => {
+test("changes to the other feed once, and uses this feed for everything that follows", async () => {
   const { updater, framework, feeds, on } = await start();
   const failure = new Error("unreachable");
   framework.check.mockImplementation(async () => {
@@ -227,7 +230,7 @@ test("changes to the other feed once, for everything that follows", async () => 
   expect(updater.getStatus()).toEqual({ state: "error", message: "unreachable" });
   expect(framework.setFeed).toHaveBeenCalledTimes(2);
 
-  // It may be the computer that is offline, and soon is no more.
+  // Perhaps only the computer is offline, and is soon online again.
   await vi.advanceTimersByTimeAsync(30_000 + 1000);
   expect(framework.check).toHaveBeenCalledTimes(4);
   expect(updater.getStatus()).toEqual({ state: "error", message: "unreachable" });

@@ -11,7 +11,10 @@ import { type DownloadedUpdate, type FoundUpdate, loadFramework, type UpdateFram
 
 const FIRST_CHECK_MS = 15_000;
 const AUSWEICH_VERZOEGERUNG_MS = 1_000;
-/** After a look that reached no feed: a computer that has just woken up may have no network yet. */
+/**
+ * The wait after a check that reached no feed. It is short at first, because a computer may have no network right after
+ * a sleep.
+ */
 const FIRST_REPEAT_MS = 30_000;
 const REPEAT_MS = 5 * 60_000;
 const BEFORE_INSTALL_TIMEOUT_MS = 12_000;
@@ -28,7 +31,7 @@ export interface UpdaterOptions {
 type BeforeInstall = () => Promise<unknown>;
 type Listener = (status: TerminalUpdateStatus) => void;
 
-/** Keeps the terminal current. Nothing that it downloaded is installed before the signed manifest confirmed it. */
+/** Keeps the terminal up to date. A download is only installed if the signed manifest contains its hash. */
 export class TerminalUpdater {
   private readonly _options: UpdaterOptions;
   private _status: TerminalUpdateStatus = { state: "idle", message: null };
@@ -38,18 +41,21 @@ export class TerminalUpdater {
   private _disposed = false;
   private _feedIndex = 0;
   private _switchPending = false;
-  /** A computer that was offline at its first look must not stay with the last feed for weeks. */
+  /**
+   * True if no feed could be reached. The next check begins with the first feed again, because perhaps only this
+   * computer was offline.
+   */
   private _beginsAnew = false;
   private _repeatMs = FIRST_REPEAT_MS;
   private _repetition: NodeJS.Timeout | undefined;
   private _pending: { version: string | null; releaseNotes: string | null } = { version: null, releaseNotes: null };
-  /** Counts what the feed offered and what was downloaded, so that only the newest file's check decides. */
+  /** Increases with every offered or downloaded update, so that only the check of the newest file counts. */
   private _gate = 0;
   private _passedGate = 0;
   private _beforeInstall: BeforeInstall | null = null;
   private _afterFailedInstall: () => unknown = () => {};
   private _installInFlight = false;
-  /** The installer has been called: what fails from here on is its failure, and not the feed's. */
+  /** True once the installer has been started. Every later error then comes from the installer, not from the feed. */
   private _isInstallerCalled = false;
   private _isArmedForQuit = false;
   private _quittingSince: number | null = null;
@@ -66,7 +72,7 @@ export class TerminalUpdater {
     };
   }
 
-  /** Completes once the framework is ready; nobody needs to wait for it. */
+  /** Resolves when electron-updater is ready. Callers needn't wait for this. */
   init(): Promise<void> {
     this._ready = this._prepare();
     return this._ready;
@@ -94,7 +100,8 @@ export class TerminalUpdater {
     framework.listen({
       checking: () => this._setStatus({ state: "checking" }),
       available: (update) => {
-        // Its file takes the checked one's place before the framework tells of it.
+        // The new download can replace the checked file before electron-updater reports it, so don't install at the
+        // next quit.
         this._armForQuit(framework, false);
         this._gate++;
         this._remember(update);
@@ -120,7 +127,9 @@ export class TerminalUpdater {
     this._timers.add(setInterval(() => void this._check(), UPDATE_CHECK_INTERVAL_MS));
   }
 
-  /** Also calls back at once with the current status. */
+  /**
+   * Registers a listener and calls it at once with the current status. Returns a function that ends the subscription.
+   */
   onStatus(listener: Listener): () => void {
     this._listeners.add(listener);
     tell(listener, this._status);
@@ -143,29 +152,33 @@ export class TerminalUpdater {
     if (this._installInFlight) return { ok: true, alreadyInProgress: true };
     this._installInFlight = true;
     this._quittingSince = steadyNow();
-    // The answer is to reach the page before the terminal closes.
+    // Install later, so that the result reaches the page before the terminal closes.
     setImmediate(() => void this._quitAndInstall(framework));
     return { ok: true };
   }
 
-  /** Runs before the installer: the bridge must have let go of its files. `undo` runs when the terminal stays after all. */
+  /**
+   * `hook` runs before the installer, because the bridge must have closed its files by then. `undo` runs if the
+   * installation fails.
+   */
   setBeforeInstall(hook: BeforeInstall | null, undo: () => unknown = () => {}): void {
     this._beforeInstall = typeof hook === "function" ? hook : null;
     this._afterFailedInstall = undo;
   }
 
-  /** Whether an ordinary quit runs the installer too. */
+  /** Returns true if a normal quit runs the installer, too. */
   installsAtQuit(): boolean {
     return this._isArmedForQuit;
   }
 
   /**
-   * For a program that was started again while it quits. An installer that follows the quit ends whatever runs in the
-   * terminal's folder on Windows, so it must itself start the new version. False when none does.
+   * Call when the user starts the program again during its quit. On Windows, an installer that runs after the quit ends
+   * every program in the terminal's folder, so the installer must start the new version itself. Returns false if there
+   * is no such installer.
    */
   restartByInstaller(): boolean {
     if (this._options.platform !== "win32" || !this._framework || !this._isArmedForQuit) return false;
-    // Called twice, the framework would start a second one at the end.
+    // Don't call `quitAndInstall` twice, because electron-updater would start a second installer at the end.
     if (this._isInstallerCalled) return true;
     try {
       this._isInstallerCalled = true;
@@ -177,7 +190,7 @@ export class TerminalUpdater {
     }
   }
 
-  /** From then on it waits for this program's end. Before, the bridge and the page still get their time. */
+  /** Returns true if the installer has been started and waits for the end of this program. */
   isInstallerCalled(): boolean {
     return this._isInstallerCalled;
   }
@@ -186,7 +199,7 @@ export class TerminalUpdater {
     return this._quittingSince !== null && steadyNow() - this._quittingSince < QUITTING_WINDOW_MS;
   }
 
-  /** The feed that answered last; the bridge's updates come from there too. */
+  /** Returns the feed that is in use. The bridge's updates come from the same feed. */
   aktiverFeed(): string {
     return this._options.feeds[this._feedIndex] ?? this._options.feeds[0] ?? UPDATES_URL;
   }
@@ -204,7 +217,7 @@ export class TerminalUpdater {
   private async _check(): Promise<void> {
     clearTimeout(this._repetition);
     try {
-      // The user may ask before the framework is there.
+      // The user may ask for a check before electron-updater is ready.
       await this._ready;
       if (this._beginsAnew) this._takeFeed(0);
       await this._framework?.check();
@@ -212,14 +225,17 @@ export class TerminalUpdater {
     } catch (failure) {
       this._failed(failure);
       if (this._disposed || this._switchPending) return;
-      // Meanwhile the window shows an error, and no update that was ready.
+      // Try again soon, because the window shows an error until then, even if an update was ready before.
       clearTimeout(this._repetition);
       this._repetition = setTimeout(() => void this._check(), this._repeatMs);
       this._repeatMs = REPEAT_MS;
     }
   }
 
-  /** One failure may arrive twice, as a result and as an event: while a switch is pending the second is swallowed. */
+  /**
+   * Handles a failure. The same failure may be reported twice, as an event and as a result. While a change of the feed
+   * is pending, the second report is ignored.
+   */
   private _failed(failure: unknown): void {
     if (this._isInstallerCalled) this._installFailed(failure);
     else if (this._disposed || this._switchPending) return;
@@ -257,7 +273,7 @@ export class TerminalUpdater {
   }
 
   private async _downloaded(framework: UpdateFramework, update: DownloadedUpdate): Promise<void> {
-    // A check that an earlier download passed says nothing about this file.
+    // The positive check of an earlier download doesn't count for this file, so don't install it at the next quit yet.
     this._armForQuit(framework, false);
     const gate = ++this._gate;
     const { version: knownVersion, releaseNotes: knownNotes } = this._pending;
@@ -288,7 +304,7 @@ export class TerminalUpdater {
       else log.error("updater", "before-install hook failed — installing anyway:", end.message);
     }
     try {
-      // Another download may have taken the checked one's place meanwhile.
+      // A newer download may have replaced the checked file in the meantime.
       if (this._gate !== this._passedGate) throw new Error("newer download not verified");
       this._isInstallerCalled = true;
       framework.quitAndInstall();
@@ -297,14 +313,14 @@ export class TerminalUpdater {
     }
   }
 
-  /** One failure may arrive twice here as well. */
+  /** Handles a failure of the installer. The same failure may be reported twice, so the second report is ignored. */
   private _installFailed(failure: unknown): void {
     if (!this._installInFlight) return;
     this._quittingSince = null;
     this._installInFlight = false;
     this._isInstallerCalled = false;
     this._options.log.error("updater", "quit and install failed:", messageOf(failure));
-    // A newer download tells its own state.
+    // If there is a newer download, the status already describes that download.
     if (this._gate === this._passedGate) this._setStatus({ state: "error", message: messageOf(failure) });
     void outcomeOf(async () => this._afterFailedInstall());
   }
@@ -346,6 +362,6 @@ function tell(listener: Listener, status: TerminalUpdateStatus): void {
   try {
     listener(status);
   } catch {
-    // One listener's failure is not the others'.
+    // Ignore the error, so that the other listeners are still called.
   }
 }

@@ -1,22 +1,25 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** What a version's folder says of it beside its program. Each mark holds the time at which it was set. */
+/** Names of the files that mark a version in its folder. Each file contains the time when it was written. */
 const BAD = ".bad";
 const RAN = ".ran";
 const BAD_MARKER_TTL_MS = 7 * 24 * 60 * 60 * 1000;
 
-/** It never got ready here. */
+/** Marks a version that never got ready on this computer. */
 export const markBad = (dir: string): void => mark(dir, BAD);
-/** It has just got ready. */
+/** Marks a version that has just got ready. */
 export const markRan = (dir: string): void => mark(dir, RAN);
 export const hasRun = (dir: string): boolean => existsSync(join(dir, RAN));
 
-/** An expired or damaged mark is deleted: it must not block a version for ever. */
+/**
+ * Returns true if the version is marked as bad. Deletes an expired or damaged mark, so that it can't exclude a version
+ * forever.
+ */
 export function isMarkedBad(dir: string, onExpired: () => void): boolean {
   if (!existsSync(join(dir, BAD))) return false;
   const age = Date.now() - timeOf(dir, BAD);
-  // A time to come was written by a clock that was wrong.
+  // A time in the future comes from a clock that was wrong.
   if (age >= 0 && age <= BAD_MARKER_TTL_MS) return true;
   try {
     rmSync(join(dir, BAD));
@@ -27,7 +30,7 @@ export function isMarkedBad(dir: string, onExpired: () => void): boolean {
   return false;
 }
 
-/** The version that got ready last: whatever was installed since has yet to show that it works. */
+/** Returns the version that was the last to get ready. Newer versions haven't shown yet that they work. */
 export function lastRun(found: readonly { version: string; dir: string }[]): string | undefined {
   const ran = found.filter(({ dir }) => hasRun(dir)).sort((a, b) => timeOf(b.dir, RAN) - timeOf(a.dir, RAN));
   return ran[0]?.version;
@@ -38,7 +41,7 @@ function mark(dir: string, name: string): void {
   try {
     writeFileSync(join(dir, name), String(Date.now()));
   } catch {
-    // The next start decides without it.
+    // Ignore the error: the next start decides without this mark.
   }
 }
 

@@ -6,7 +6,7 @@ test.each([
   ["1.10", "1.9", 1],
   ["0.3.99", "0.3.206", -1],
   ["2", "1.9.9.9", 1],
-])("%s against %s is %d", (a, b, expected) => {
+])("compares %s with %s: %d", (a, b, expected) => {
   expect(cmpVersion(a, b)).toBe(expected);
   expect(cmpVersion(b, a)).toBe(expected === 0 ? 0 : -expected);
 });
@@ -16,6 +16,6 @@ test.each([
   ["darwin", "arm64", "mac-arm64"],
   ["darwin", "x64", "mac-x64"],
   ["linux", "arm64", "linux-x64"],
-])("%s on %s runs %s", (platform, arch, key) => {
+])("%s on %s uses the package %s", (platform, arch, key) => {
   expect(platformKey(platform, arch)).toBe(key);
 });

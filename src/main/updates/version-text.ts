@@ -1,12 +1,12 @@
-/** Versions of the bridge: one to four runs of digits. Also the names of their folders. */
+/** Matches a version of the bridge: one to four numbers, separated by dots. The version folders have the same names. */
 const VERSION_RE = /^\d+(?:\.\d+){0,3}$/;
 
 export const isVersionText = (value: unknown): value is string => typeof value === "string" && VERSION_RE.test(value);
 
-/** Stands for a version that nobody knows; older than every other. */
+/** Stands for an unknown version. It is lower than every other version. */
 export const NO_VERSION = "0.0.0";
 
-/** Numeric order; parts that are missing count 0, so 1.2 equals 1.2.0. */
+/** Compares two versions by their numbers. Missing numbers count as 0, so 1.2 equals 1.2.0. */
 export function cmpVersion(a: string, b: string): -1 | 0 | 1 {
   const [left, right] = [a, b].map((text) => text.split(".").map((part) => Number.parseInt(part, 10) || 0)) as [
     number[],
@@ -21,7 +21,7 @@ export function cmpVersion(a: string, b: string): -1 | 0 | 1 {
 
 export type PlatformKey = "win-x64" | "mac-arm64" | "mac-x64" | "linux-x64";
 
-/** Which package of a bridge release runs here. Windows on arm64 runs the x64 one. */
+/** Returns the name of the bridge package for this computer. Windows on ARM uses the x64 package, too. */
 export function platformKey(platform: string = process.platform, arch: string = process.arch): PlatformKey {
   if (platform === "win32") return "win-x64";
   if (platform === "darwin") return arch === "arm64" ? "mac-arm64" : "mac-x64";

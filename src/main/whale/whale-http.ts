@@ -5,16 +5,16 @@ import type { WhaleHttpResponse } from "../../page-api/types";
 import { IS_PACKAGED } from "../config";
 import { decodeBase64 } from "./base64";
 
-/** Set by the build; false for everything that is packaged. */
+/** Set by the build. False in every packaged build. */
 declare const __LOCAL_WORLD__: boolean;
 
-/** Where this machine plays several worlds at once, each has its service on a port of its own. */
+/** The port of the whale service for local tests, because several test runs can each start their own service. */
 const LOCAL_PORT = __LOCAL_WORLD__ && !IS_PACKAGED ? process.env.KESTROVA_LOCAL_WHALE_PORT : undefined;
 
 const AUTH_HEADERS = ["x-whale-user", "x-whale-geraet", "x-whale-key", "x-whale-challenge", "x-whale-signature"];
 const ALL_HEADERS = ["content-type", ...AUTH_HEADERS];
 
-/** What may be asked of the local service: each path with its one method and exactly these headers. */
+/** The allowed requests to the local service: for each path, the method and the exact list of headers. */
 const ROUTES = new Map<string, { method: string; headers: readonly string[] }>([
   ["/api/whale/gesundheit", { method: "GET", headers: [] }],
   ["/api/whale/challenge", { method: "POST", headers: ["content-type"] }],
@@ -27,7 +27,10 @@ const REQUEST_KEYS = ["url", "method", "headers", "bodyB64"];
 const MAX_BODY_BYTES = 65_536;
 const TIMEOUT_MS = 5_000;
 
-/** The page's road to the local whale-alarm service, which offers no cross-origin support. */
+/**
+ * Sends a request of the page to the local whale alarm service. The page can't do this itself, because the service
+ * doesn't accept requests from other origins.
+ */
 export async function whaleFetch(request: unknown, send: typeof fetch = fetch): Promise<WhaleHttpResponse> {
   const { url, method, headers, body } = checkRequest(request);
   if (LOCAL_PORT) url.port = LOCAL_PORT;
@@ -48,7 +51,7 @@ export async function whaleFetch(request: unknown, send: typeof fetch = fetch): 
   }
 }
 
-/** The order of the tests decides which message the caller gets. */
+/** Checks a request. The order of the checks decides which error message the caller gets, so don't change the order. */
 function checkRequest(request: unknown) {
   if (!isRecord(request)) throw new Error("ungueltige Whale-HTTP-Anfrage");
   if (!sameSet(Object.keys(request), REQUEST_KEYS)) throw new Error("ungueltige Whale-HTTP-Feldmenge");

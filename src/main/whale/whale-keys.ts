@@ -1,6 +1,6 @@
 import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign, verify } from "node:crypto";
 
-/** RFC 8410 fixes everything around the 32 bytes of an Ed25519 key; no other layout is accepted. */
+/** The bytes before the 32 bytes of an Ed25519 key, as RFC 8410 defines them. Other formats are rejected. */
 const PKCS8_PREFIX = Buffer.from("302e020100300506032b657004220420", "hex");
 const SPKI_PREFIX = Buffer.from("302a300506032b6570032100", "hex");
 const RAW_BYTES = 32;
@@ -17,7 +17,7 @@ export function publicRawAusPkcs8(pkcs8Der: Buffer): Buffer {
   return spkiZuRaw(createPublicKey(pkcs8ZuPrivateKey(pkcs8Der)).export({ type: "spki", format: "der" }));
 }
 
-/** Pure Ed25519 over exactly these bytes. */
+/** Signs exactly these bytes with Ed25519, without hashing them first. */
 export function signiere(pkcs8Der: Buffer, bytes: Buffer): Buffer {
   return sign(null, bytes, pkcs8ZuPrivateKey(pkcs8Der));
 }

@@ -32,11 +32,11 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test("a device key is made once, signs, and keeps its ids through the registration", async () => {
+test("a device key is created once, can sign, and keeps its ids after the registration", async () => {
   const made = await keyErzeugen(encryption, folder);
   expect(made.keyId).toMatch(/^key-[0-9a-f]{16}$/);
   expect(made.geraetId).toMatch(/^terminal-[0-9a-f]{16}$/);
-  // Windows keeps one user from another's files by the folder they lie in.
+  // On Windows, the access rights of the folder protect the file, not the file's own mode.
   if (process.platform !== "win32") expect(statSync(file("whale-key.bin")).mode & 0o777).toBe(0o600);
 
   const bytes = Buffer.from("challenge");
@@ -59,16 +59,16 @@ test("a device key is made once, signs, and keeps its ids through the registrati
 
 test.each([
   { isEncryptionAvailable: () => false },
-  // The shell's own built-in password protects nothing.
+  // Electron then encrypts with a password that everybody can read in its code.
   { getSelectedStorageBackend: () => "basic_text" as const },
-])("without the system's encryption nothing is made or used: %o", async (lack) => {
+])("without the system's encryption, no key is created or used: %o", async (lack) => {
   const noEncryption = { ...encryption, ...lack };
   await expect(keyErzeugen(noEncryption, folder)).rejects.toThrow("kein Schluessel angelegt (fail-closed)");
   expect(() => signiere(noEncryption, folder, "YQ==")).toThrow("(fail-closed)");
   expect(status(noEncryption, folder)).toMatchObject({ verschluesselungVerfuegbar: false, schluesselVorhanden: false });
 });
 
-test("a key that can't be read gives way when the user wants it, and no other one does", async () => {
+test("an unreadable key is replaced if the user asks for this, but a working key never", async () => {
   writeFileSync(file("whale-key.bin"), "of another computer");
   expect(status(encryption, folder).schluesselVorhanden).toBe(false);
   await expect(keyErzeugen(encryption, folder)).rejects.toThrow("existiert bereits");
@@ -79,9 +79,9 @@ test("a key that can't be read gives way when the user wants it, and no other on
   expect(status(encryption, folder).publicKeyB64).toBe(publicKeyB64);
 });
 
-// The device that is always full plays the disk.
+// The device /dev/full behaves like a full disk.
 test.skipIf(!existsSync("/dev/full")).each(["whale-key.bin", "whale-identitaet.json"])(
-  "a disk that is full when %s is written leaves nothing that blocks the next try",
+  "a full disk while %s is written leaves nothing that blocks the next attempt",
   async (name) => {
     symlinkSync("/dev/full", file(`${name}.tmp`));
     await expect(keyErzeugen(encryption, folder)).rejects.toThrow("ENOSPC");
@@ -96,7 +96,7 @@ test.each([
   { userId: "x".repeat(129), geraetId: "g", keyId: "k", rolle: null },
   { userId: null, geraetId: null, keyId: "k", rolle: null },
   ["g"],
-])("an identity file with other contents reads as none: %o", (record) => {
+])("an identity file with invalid contents is ignored: %o", (record) => {
   writeFileSync(file("whale-identitaet.json"), JSON.stringify(record));
   expect(status(encryption, folder).identitaet).toBeNull();
 });

@@ -16,7 +16,7 @@ const KEY_EXISTS = "Geraeteschluessel existiert bereits";
 const keyFile = (folder: string) => join(folder, "whale-key.bin");
 const identityFile = (folder: string) => join(folder, "whale-identitaet.json");
 
-/** Never fails: a damaged key reads as none. */
+/** Returns the status of the device key. Never throws, but reports a damaged key as missing. */
 export function status(encryption: SecureStorage, folder: string): WhaleKeyStatus {
   const identitaet = identitaetLesen(folder);
   const verschluesselungVerfuegbar = isProtected(encryption);
@@ -25,14 +25,14 @@ export function status(encryption: SecureStorage, folder: string): WhaleKeyStatu
     const pkcs8 = verschluesselungVerfuegbar ? pkcs8Laden(encryption, folder) : null;
     if (pkcs8) publicKeyB64 = keys.publicRawAusPkcs8(pkcs8).toString("base64");
   } catch {
-    // What can't be used is shown as missing.
+    // Ignore the error: a key that can't be used is reported as missing.
   }
   return { verschluesselungVerfuegbar, schluesselVorhanden: publicKeyB64 !== null, publicKeyB64, identitaet };
 }
 
 /**
- * `replaces`: a key that serves no more gives way, as after a move to another computer or when the system lost its own
- * key. One that can still sign never does. The old file keeps lying beside the new one.
+ * Creates the device key. `replaces` allows the replacement of an unusable key, for example after a move to another
+ * computer. A key that can still sign is never replaced. The old file is renamed, but not deleted.
  */
 export async function keyErzeugen(encryption: SecureStorage, folder: string, replaces = false): Promise<WhaleNewKey> {
   if (!isProtected(encryption)) {
@@ -50,14 +50,14 @@ export async function keyErzeugen(encryption: SecureStorage, folder: string, rep
   try {
     await identitaetSchreiben(folder, { userId: null, geraetId, keyId, rolle: null });
   } catch (failure) {
-    // Nobody has seen this key yet, and without its ids nobody ever could use it.
+    // Delete the new key, because nobody could ever use it without its ids.
     await discard(keyFile(folder));
     throw failure;
   }
   return { keyId, geraetId, publicKeyB64: publicRaw.toString("base64") };
 }
 
-/** Keeps who the whale service registered the device for. */
+/** Stores the user for whom the whale service has registered this device. */
 export async function bootstrapAbschliessen(folder: string, userId: unknown, rolle: unknown): Promise<WhaleIdentity> {
   const prepared = identitaetLesen(folder);
   if (!prepared) throw new Error("kein vorbereiteter Geraeteschluessel");
@@ -90,7 +90,10 @@ export function identitaetLesen(folder: string): WhaleIdentity | null {
   return { userId, geraetId, keyId, rolle };
 }
 
-/** Linked into place whole, and never over another key: a half-written one, as on a full disk, would block for ever. */
+/**
+ * Stores the whole key file in one step, and never replaces another key. An incomplete file, for example after a full
+ * disk, would block all later attempts.
+ */
 async function schluesselAblegen(folder: string, blob: Buffer): Promise<void> {
   const temporary = `${keyFile(folder)}.tmp`;
   try {
@@ -105,7 +108,7 @@ async function schluesselAblegen(folder: string, blob: Buffer): Promise<void> {
   }
 }
 
-/** Moved into place whole: a half-written identity would make the key useless for ever. */
+/** Stores the whole identity file in one step, because an incomplete file would make the key useless. */
 async function identitaetSchreiben(folder: string, identity: WhaleIdentity): Promise<void> {
   const temporary = `${identityFile(folder)}.tmp`;
   await patiently(() => {
@@ -114,7 +117,7 @@ async function identitaetSchreiben(folder: string, identity: WhaleIdentity): Pro
   });
 }
 
-/** Null without a key file; a foreign or damaged one fails. */
+/** Returns the private key, or null if there is no key file. Throws if the key is damaged or from another computer. */
 function pkcs8Laden(encryption: SecureStorage, folder: string): Buffer | null {
   if (!isProtected(encryption)) throw new Error(NO_ENCRYPTION);
   let blob: Buffer;

@@ -4,7 +4,10 @@ import { startIfSignedIn } from "./start";
 
 const WAITS_MS = [500, 3_000, 6_000, 12_000, 20_000, 30_000];
 
-/** Brings the bridge up with the terminal: for the user who is signed in, else without a key in the end. */
+/**
+ * Starts the bridge together with the terminal. If all attempts for a signed-in user fail, starts the bridge without a
+ * sign-in.
+ */
 export async function autoStart(context: LifecycleContext): Promise<void> {
   const { getManager, operations } = context;
   const info = (text: string) => context.log.log("lifecycle", `autoStartBridgeWithRetry: ${text}`);
@@ -13,7 +16,7 @@ export async function autoStart(context: LifecycleContext): Promise<void> {
   for (const [index, wait] of WAITS_MS.entries()) {
     await new Promise((resolve) => setTimeout(resolve, wait));
     const manager = getManager();
-    // Whoever signed out meanwhile doesn't want the bridge back.
+    // Stop trying if the user has signed out, or if the terminal is shutting down.
     if (!manager || hasEnded()) return;
     if (isUp(manager)) return info("Bridge laeuft bereits - fertig.");
     const attempt = index + 1;
@@ -25,7 +28,7 @@ export async function autoStart(context: LifecycleContext): Promise<void> {
       warn(`Versuch ${attempt} Fehler: ${messageOf(error)}`);
     }
   }
-  // Prices go on to the maker's server after the computer restarted, before anybody signs in.
+  // Start without a sign-in, so that the server gets prices again after the computer was restarted.
   const manager = getManager();
   if (!manager || isUp(manager) || operations.refusal() || hasEnded()) return;
   info("Tresor-Modus — starte Bridge ohne Login (Key aus dem Windows-Tresor, falls vorhanden).");

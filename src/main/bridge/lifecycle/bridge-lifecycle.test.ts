@@ -10,7 +10,7 @@ let checkAuth: () => Promise<AuthStatus>;
 let notes: string[];
 
 const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
-/** Holds an operation until the test releases or breaks it. */
+/** Creates an operation that waits until the test completes it or lets it fail. */
 function hold() {
   let release = () => {};
   let fail = (_error: Error) => {};
@@ -45,7 +45,7 @@ afterEach(() => {
   fixture.dispose();
 });
 
-test("at start-up the signed-in user's bridge comes up with its key; a start of the page joins", async () => {
+test("at the program's start, the bridge starts with its key, and a start by the page joins this start", async () => {
   const auto = lifecycle.autoStartBridgeWithRetry();
   const start = hold();
   fixture.manager.starting = start.wait;
@@ -59,7 +59,7 @@ test("at start-up the signed-in user's bridge comes up with its key; a start of 
   expect(fixture.reports).toEqual(["start ok"]);
 });
 
-test("signed out, the bridge starts without a key after the sixth attempt; a later sign-in hands it one", async () => {
+test("without a sign-in, the bridge starts without a key after six attempts, and gets a key after the sign-in", async () => {
   auth = { authenticated: false, userId: null };
   const auto = lifecycle.autoStartBridgeWithRetry();
   await wait(71_499);
@@ -72,7 +72,7 @@ test("signed out, the bridge starts without a key after the sixth attempt; a lat
 });
 
 test.each(["signed in by hand and out again", "signed out while the server still confirmed the session"])(
-  "the start-up leaves a bridge alone whose user has %s",
+  "the automatic start doesn't start the bridge for a user who has %s",
   async (story) => {
     const confirmed = hold();
     auth = { authenticated: false, userId: null };
@@ -105,7 +105,7 @@ test("a bridge that comes up by itself after a failed start gets its key", async
   expect(fixture.manager.log).toEqual(["start", "key key-1"]);
 });
 
-test("a bridge that runs without its key says why, and asks again later", async () => {
+test("a bridge without a key returns the reason, and asks for a key again later", async () => {
   fixture.server.answer = { status: 503, ok: false };
   expect(await lifecycle.startBridgeWithAuth()).toEqual({ ok: false, reason: "server_error", status: 503 });
   fixture.server.answer = null;
@@ -114,7 +114,7 @@ test("a bridge that runs without its key says why, and asks again later", async 
   expect(fixture.reports).toEqual(["start server_error", "retry ok"]);
 });
 
-test("a sign-out waits for the start, refuses new ones and leaves no key behind", async () => {
+test("a sign-out waits for a running start, rejects new starts, and deletes the key", async () => {
   const start = hold();
   const stop = hold();
   fixture.manager.starting = start.wait;
@@ -131,7 +131,7 @@ test("a sign-out waits for the start, refuses new ones and leaves no key behind"
   expect(fixture.files()).toEqual([]);
 });
 
-test("a push that outlives the sign-out cannot bring the key back", async () => {
+test("a push that ends after the sign-out can't store the key again", async () => {
   const answer = hold();
   fixture.server.hold = answer.wait;
   fixture.manager.enter("running");
@@ -152,7 +152,7 @@ test("a push that outlives the sign-out cannot bring the key back", async () => 
 test.each([
   ["the server issues no key", hold().wait, async () => {}],
   ["the bridge doesn't get ready", async () => {}, hold().wait],
-])("while %s, nobody waits long for a sign-out or a quit", async (_case, issuing, starting) => {
+])("while %s, a sign-out or a quit doesn't wait long", async (_case, issuing, starting) => {
   fixture.server.hold = issuing;
   fixture.manager.starting = () => {
     const stopped = hold();
@@ -173,7 +173,7 @@ test.each([
   expect(fixture.files()).toEqual([]);
 });
 
-test("an update restart leaves live accounts alone and every other operation its way", async () => {
+test("a restart for an update doesn't interrupt connected accounts or other operations", async () => {
   const { manager } = fixture;
   const reason = async () => (await lifecycle.restartBridgeForUpdate("0.3.81")).reason;
   expect(await reason()).toBe("not_running");
@@ -183,7 +183,7 @@ test("an update restart leaves live accounts alone and every other operation its
   manager.lastStatus = null;
   const stop = hold();
   manager.stopping = stop.wait;
-  // The page answers the announced `idle` with a start.
+  // The page reacts to the state `idle` with a start.
   let refused: Promise<LifecycleResult> | undefined;
   const { onState } = manager;
   manager.onState = (state) => {
@@ -198,7 +198,7 @@ test("an update restart leaves live accounts alone and every other operation its
   expect(manager.log).toEqual(["stop", "start"]);
 });
 
-test("after an update that never gets ready the bridge is started once more", async () => {
+test("if the bridge doesn't get ready after an update, it is started again", async () => {
   const { manager } = fixture;
   manager.enter("running");
   manager.starting = async () => {
@@ -214,23 +214,26 @@ test("after an update that never gets ready the bridge is started once more", as
   expect(manager.state).toBe("running");
 });
 
-test.each(["stopBridgeCleanly", "beginTerminalShutdown"] as const)("%s overtakes an update restart", async (end) => {
-  const { manager } = fixture;
-  manager.enter("running");
-  const start = hold();
-  manager.starting = start.wait;
-  const restart = lifecycle.restartBridgeForUpdate("0.3.81");
-  await wait();
-  const ended = lifecycle[end]("quit");
-  await wait();
-  start.fail(new Error("bridge exited before ready"));
-  expect(await restart).toEqual({ ok: false, reason: "stop_inflight" });
-  await ended;
-  expect(manager.state).not.toBe("running");
-  expect(manager.log.filter((entry) => entry === "start")).toHaveLength(1);
-});
+test.each(["stopBridgeCleanly", "beginTerminalShutdown"] as const)(
+  "%s takes precedence over a restart for an update",
+  async (end) => {
+    const { manager } = fixture;
+    manager.enter("running");
+    const start = hold();
+    manager.starting = start.wait;
+    const restart = lifecycle.restartBridgeForUpdate("0.3.81");
+    await wait();
+    const ended = lifecycle[end]("quit");
+    await wait();
+    start.fail(new Error("bridge exited before ready"));
+    expect(await restart).toEqual({ ok: false, reason: "stop_inflight" });
+    await ended;
+    expect(manager.state).not.toBe("running");
+    expect(manager.log.filter((entry) => entry === "start")).toHaveLength(1);
+  },
+);
 
-test("after the shutdown began nothing starts the bridge again", async () => {
+test("after the shutdown has begun, nothing starts the bridge again", async () => {
   const { manager } = fixture;
   const start = hold();
   manager.starting = start.wait;
@@ -248,7 +251,7 @@ test("after the shutdown began nothing starts the bridge again", async () => {
   expect(fixture.files()).toEqual([]);
 });
 
-test("when the update could not be installed the bridge comes back with its key, unless the user quits", async () => {
+test("if an update can't be installed, the bridge starts again with its key, unless the user quits", async () => {
   await lifecycle.startBridgeWithAuth();
   await lifecycle.beginTerminalShutdown("update");
   const resumed = lifecycle.resumeAfterFailedUpdate();

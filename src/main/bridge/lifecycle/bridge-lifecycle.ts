@@ -13,15 +13,15 @@ export interface BridgeLifecycle {
   startBridgeWithAuth(): Promise<LifecycleResult>;
   stopBridgeCleanly(): Promise<LifecycleResult>;
   restartBridgeForUpdate(version: string): Promise<LifecycleResult>;
-  /** Never fails; every later call joins the first. */
+  /** Stops the bridge, because the terminal shuts down. Never throws. All calls share the first shutdown. */
   beginTerminalShutdown(reason: "update" | "quit"): Promise<void>;
-  /** The update for which the terminal shut down could not be installed: it runs on, and so does its bridge. */
+  /** Starts the bridge again. Call when the update for which the terminal shut down could not be installed. */
   resumeAfterFailedUpdate(): Promise<void>;
 }
 
 /**
- * The one place that starts and stops the bridge. A request joins the same operation in flight and is refused by a
- * conflicting one.
+ * Creates the functions that start and stop the bridge. Use only these functions, because they prevent conflicts: a
+ * call joins the same operation if it is running, and is rejected during a conflicting one.
  */
 export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLifecycle {
   const context: LifecycleContext = {

@@ -12,17 +12,17 @@ export interface LifecycleManager {
 }
 
 export interface BridgeLifecycleOptions {
-  /** Null before the ready step. */
+  /** Returns null until the app is ready. */
   getManager: () => LifecycleManager | null;
   keys: BridgeKeys;
   checkAuthStatus: () => Promise<AuthStatus>;
   refreshAdminRole: () => void;
-  /** `triggerAfterLogin` of the bridge updater. */
+  /** Tells the bridge updater to look for an update after the sign-in. */
   triggerAfterLogin: () => void;
   log?: BridgeLog;
 }
 
-/** What every operation on the bridge works with. */
+/** What all operations on the bridge share. */
 export interface LifecycleContext extends Required<BridgeLifecycleOptions> {
   operations: BridgeOperations;
 }

@@ -1,6 +1,6 @@
 import type { LifecycleResult } from "../../../page-api/types";
 
-/** Runs once at a time: whoever asks for it meanwhile joins. */
+/** An operation that runs only once at a time. A call during the operation gets the same result. */
 class Operation {
   private _result: Promise<LifecycleResult> | null = null;
   private _isRunning = false;
@@ -11,7 +11,7 @@ class Operation {
 
   run(work: () => Promise<LifecycleResult>): Promise<LifecycleResult> {
     if (this._result) return this._result;
-    // Set first: the manager announces its new state at once, and the page may answer that with a start.
+    // Set this first: the manager reports its new state at once, and the page may react to this state with a start.
     this._isRunning = true;
     this._result = work().finally(() => {
       this._isRunning = false;
@@ -20,38 +20,40 @@ class Operation {
     return this._result;
   }
 
-  /** Waits for the one that runs by then, if any, whatever comes of it. */
+  /** Waits for the end of the running operation, if there is one. Ignores its result. */
   async ended(): Promise<void> {
     await this._result?.catch(() => {});
   }
 }
 
 /**
- * What is being done to the bridge. No two operations get in each other's way because each one reads and sets this
- * before its first wait.
+ * The operations on the bridge that are running now. Each operation checks and sets these fields before its first
+ * `await`, so that no two operations can conflict.
  */
 export class BridgeOperations {
   readonly start = new Operation();
   readonly stop = new Operation();
   readonly updateRestart = new Operation();
-  /** While it is set, nothing starts the bridge again. Only a failed update takes it back. */
+  /**
+   * Set while the terminal shuts down, so that nothing starts the bridge again. Only a failed update clears this field.
+   */
   shutdown: Promise<void> | null = null;
   isQuitting = false;
   private _ends = 0;
 
-  /** Why nothing may start the bridge now. */
+  /** Returns the reason why nothing may start the bridge now, or null. */
   refusal(): string | null {
     if (this.shutdown) return "terminal_shutdown";
     if (this.stop.isRunning) return "stop_inflight";
     return this.updateRestart.isRunning ? "update_restart_inflight" : null;
   }
 
-  /** A sign-out or a shutdown: nobody wants back what was on its way until now. */
+  /** Call at a sign-out or a shutdown, so that no operation that began earlier starts the bridge again. */
   noteEnd(): void {
     this._ends += 1;
   }
 
-  /** Answers, whenever it is asked, whether a sign-out or a shutdown has begun since. */
+  /** Returns a function that returns true if a sign-out or a shutdown has begun since this call. */
   watchForEnd(): () => boolean {
     const before = this._ends;
     return () => this._ends !== before;

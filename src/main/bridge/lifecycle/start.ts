@@ -48,7 +48,7 @@ async function startAndPushKey({
     const error = messageOf(failure);
     log.error("lifecycle", "startBridgeWithAuth failed:", error);
     console.error("[bridge] start failed:", error);
-    // The manager goes on trying. Whenever the bridge comes up, it needs a key.
+    // The manager tries again by itself. When the bridge is running, it still needs a key.
     keys.handOverLater();
     return { ok: false, reason: "start_failed", error };
   }
@@ -58,6 +58,6 @@ function attempt(run: () => void): void {
   try {
     run();
   } catch {
-    // A neighbour's failure must not change what happened to the bridge.
+    // Ignore the error: it doesn't change the outcome of the bridge's start.
   }
 }

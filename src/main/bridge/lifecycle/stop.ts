@@ -5,7 +5,7 @@ import type { LifecycleContext, LifecycleManager } from "./context";
 
 const START_PATIENCE_MS = 3_000;
 
-/** For a sign-out: the bridge stops, and nothing of the user's key is left. */
+/** Stops the bridge and deletes the user's key. For a sign-out. */
 export function stopCleanly(context: LifecycleContext): Promise<LifecycleResult> {
   const { getManager, keys, operations } = context;
   const manager = getManager();
@@ -24,18 +24,18 @@ async function stopAndForgetKey(context: LifecycleContext, manager: LifecycleMan
   operations.noteEnd();
   await startEnds(context);
   const failure = await manager.stop().then(() => null, messageOf);
-  // A late push would store the key again.
+  // Wait for running pushes before the key is deleted, because a late push would store the key again.
   await keysEnd(context);
   keys.forgetKey();
   return failure === null ? { ok: true } : { ok: false, reason: "stop_failed", error: failure };
 }
 
-/** A start may finish what it is doing, but one that hangs holds up neither a sign-out nor a quit. */
+/** Waits for a running start, but only a few seconds, so that a hanging start can't delay a sign-out or a quit. */
 export async function startEnds({ operations }: LifecycleContext): Promise<void> {
   await within(START_PATIENCE_MS, operations.start.ended());
 }
 
-/** For a stopped bridge: what still waits for its key ends now, and nothing new begins. */
+/** Ends all pushes of the key. Call after the bridge has stopped. */
 export async function keysEnd({ keys, operations }: LifecycleContext): Promise<void> {
   keys.giveUp();
   await operations.start.ended();

@@ -16,7 +16,8 @@ export function beginShutdown(context: LifecycleContext, reason: "update" | "qui
 async function shutDown(context: LifecycleContext, reason: string): Promise<void> {
   const { getManager, operations, log } = context;
   log.log("lifecycle", `terminal-shutdown (${reason}): Bridge wird gestoppt`);
-  // They hold the child's end, which a stop beside them would report too early.
+  // Wait for these operations first. If one of them is already stopping the process, a second `stop` would return too
+  // early.
   await startEnds(context);
   await operations.updateRestart.ended();
   await operations.stop.ended();

@@ -2,7 +2,7 @@ import type { LifecycleResult } from "../../../page-api/types";
 import { messageOf } from "../../log/message-of";
 import type { LifecycleContext, LifecycleManager } from "./context";
 
-/** Puts the newest version in the place of the one that runs, unless that would cut off an account. */
+/** Restarts the bridge with the newest version, unless that would interrupt a connected account. */
 export async function restartForUpdate(context: LifecycleContext, version: string): Promise<LifecycleResult> {
   const { getManager, operations } = context;
   const manager = getManager();
@@ -27,10 +27,10 @@ async function restart(manager: LifecycleManager, version: string, hasEnded: () 
     if (hasEnded()) return overtaken;
     await manager.start();
   } catch (error) {
-    // A sign-out that ended the start says nothing against the version.
+    // The start failed because of a sign-out, so the new version isn't to blame.
     if (hasEnded()) return overtaken;
     console.error("[bridge] restart for update failed:", messageOf(error));
-    // The manager has put the failed version aside and takes the one below it.
+    // The manager no longer uses the failed version, so this starts the version before it.
     await manager.start().catch(() => {});
     if (!hasEnded()) return { ok: false, reason: "restart_failed", error: messageOf(error) };
   }
