@@ -6,7 +6,7 @@ import { ChartNoticeContext } from "./chart-notice-context";
 
 interface Props {
   tone: "success" | "danger" | "warning" | "neutral";
-  /** Shows the notice only after half a second, because most of these states end sooner. */
+  /** Shows the notice only after half a second. Use this for a state that usually ends sooner. */
   late?: boolean;
   /** The text for screen readers, if the visible text alone isn't clear. */
   label?: string;

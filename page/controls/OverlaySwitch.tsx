@@ -12,7 +12,7 @@ interface Props {
   onToggle: () => void;
   /** The name of the button that opens the settings. Default: `title`. */
   menuTitle?: string;
-  /** The settings. They open in a popover. */
+  /** The settings, which open in a popover. */
   children?: ReactNode | ((close: () => void) => ReactNode);
 }
 

@@ -26,10 +26,7 @@ export interface SymbolPickerProps {
   className?: string;
 }
 
-/**
- * Lets the user choose a symbol from the lists of all connected accounts and exchanges. The choice names the account,
- * too.
- */
+/** Lets the user choose a symbol and its account, from the lists of all connected accounts and exchanges. */
 export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = true, className }: SymbolPickerProps) {
   const t = useT();
   const [open, setOpen] = useState(false);

@@ -36,7 +36,7 @@ export function usePriceAccount(panelId: string, symbol: string): PriceAccount |
   return useMemo(() => priceAccountOf(symbol, known), [symbol, known]);
 }
 
-/** Returns with how many decimals to show the symbol's prices. This depends on the account that they come from. */
+/** Returns with how many decimals to show the symbol's prices. This depends on the account that provides the prices. */
 export const marketDigits = (
   symbol: string,
   price?: number | null,

@@ -25,7 +25,7 @@ function InstanceChip({ chart, instance }: { chart: ChartOverlayProps; instance:
         className={styles.name}
         data-tooltip={t("chart.indDoppelklick")}
         onDoubleClick={openSettings}
-        // The keyboard can't double-click. Its clicks have `detail` 0, so open the settings on those.
+        // The keyboard can't double-click, so open the settings on its single clicks, which have `detail` 0.
         onClick={({ detail }) => detail === 0 && openSettings()}
       >
         {text}

@@ -15,13 +15,13 @@ export interface IndicatorDefinition {
   multipleAllowed?: boolean;
   /** The lines, columns and dots of the indicator, in drawing order. */
   slots: readonly IndicatorSlot[];
-  /** In the order in which the settings dialog shows the parameters. */
+  /** The parameters, in the order of the settings dialog. */
   params: readonly IndicatorParam[];
   thresholds?: readonly IndicatorThreshold[];
   fuellungen?: readonly IndicatorFill[];
   /** The fixed value range of the pane's axis. Default: the range of the values in view. */
   festerBereich?: { min: number; max: number };
-  /** Writes a label at each unbroken section of a line. `true`: for all slots, with the value at the start. */
+  /** Labels each section of a line between two gaps. `true`: labels all slots, with the value at the start. */
   beschriftet?: true | RunLabelOptions;
   /** True if the lines don't widen the axis of their subpane. Overlays never widen the price axis. */
   ohneSkala?: boolean;

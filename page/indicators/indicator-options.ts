@@ -1,5 +1,3 @@
-/** The choices in the indicators' settings, and the default colours of the lines. */
-
 export const PRICE_SOURCES = [
   { value: "close", label: "Close" },
   { value: "open", label: "Open" },

@@ -26,21 +26,21 @@ export type IndicatorLook = Pick<IndicatorInstance, "params" | "colors" | "width
 type IndicatorPatch = Partial<IndicatorLook & Pick<IndicatorInstance, "displayName">>;
 
 interface IndicatorState {
-  /** The indicators of each chart panel, the oldest first. They stay stored when the panel is closed. */
+  /** The indicators of each chart panel, the oldest first. The indicators stay stored when the panel is closed. */
   byPanel: Record<string, IndicatorInstance[]>;
   get(panelId: string): readonly IndicatorInstance[];
   /** Returns the id of the new instance, or null if the catalogue doesn't have the indicator. */
   add(panelId: string, defId: string): string | null;
   /** Changes only the keys that `patch` contains, also within `params`, `colors` and `widths`. */
   update(panelId: string, id: string, patch: IndicatorPatch): void;
-  /** Replaces the three records completely: keys that `look` doesn't contain are removed. */
+  /** Replaces `params`, `colors` and `widths` completely: keys that `look` doesn't contain are removed. */
   replace(panelId: string, id: string, look: IndicatorLook): void;
   toggleVersteckt(panelId: string, id: string): void;
   remove(panelId: string, id: string): void;
   clearPanel(panelId: string): void;
 }
 
-/** The list of every panel without indicators. It is always the same array, so subscribers don't render again. */
+/** The list of every panel without indicators. Always use this same array, so that subscribers don't render again. */
 export const NO_INSTANCES: readonly IndicatorInstance[] = Object.freeze([]);
 
 let addedInThisRun = 0;

@@ -11,7 +11,7 @@ import { steadyNow } from "../state/when";
 import type { RowQuote } from "./row-figures";
 import type { WatchRow } from "./watch-rows";
 
-/** Nobody can read faster changes, and without a graphics card, each update of the window is expensive. */
+/** Users can't read faster changes, and without a graphics card, each update of the window is expensive. */
 const SHOW_EVERY_MS = 250;
 
 /** A symbol of an account, and its last price. */
@@ -29,7 +29,10 @@ interface Watched {
 
 const NEVER = Number.NEGATIVE_INFINITY;
 const UNHEARD = { bid: 0, ask: 0, at: 0, askedAt: NEVER, isOld: false, rests: false, isWaiting: false };
-/** After this time without a price, load the last one: the market may have moved and closed during a sleep. */
+/**
+ * If no new price has come for this long, request the last price, because the market may have moved and then closed
+ * while the computer slept.
+ */
 const SILENT_MS = 600_000;
 const LOOK_MS = 60_000;
 
@@ -122,7 +125,7 @@ export function followAccountQuotes(
       const last = await fetchTick(id, name);
       if (!last || !accounts.has(id) || watched.at !== at) continue;
       hear(watched, last, false);
-      // Nobody knows the time of this price, so mark it as old.
+      // The time of this price is unknown, so mark the price as old.
       watched.isOld = true;
     }
   };

@@ -63,8 +63,8 @@ export function watchlistColumns({ t, book, isCompact, press, remove }: ColumnOp
 }
 
 /**
- * The cells get `t` from the columns, because scrolling would be slow if each of hundreds of cells followed the
- * language.
+ * The cells get `t` from the columns. If each of hundreds of cells subscribed to the language itself, scrolling would
+ * be slow.
  */
 interface CellProps {
   t: Lookup;

@@ -65,7 +65,7 @@ test("the open price of a new day is loaded within two minutes, whenever the lis
   expect(book.of("BTCUSDT").open?.price).toBe(4);
   await vi.advanceTimersByTimeAsync(3 * 60_000);
   expect(book.of("BTCUSDT").open?.price).toBe(5);
-  // After the computer has slept for a day, it takes only a few seconds.
+  // After the computer has slept for a day, the new price is loaded within seconds.
   vi.setSystemTime(Date.now() + 24 * 3_600_000);
   await vi.advanceTimersByTimeAsync(5000);
   expect(book.of("BTCUSDT").open?.price).toBe(6);

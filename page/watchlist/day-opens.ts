@@ -9,14 +9,14 @@ import type { WatchRow } from "./watch-rows";
 /** An account that has just started often has no daily bars yet, so try again after this time. */
 const MISSING_AGAIN_MS = 60_000;
 /**
- * All open prices are loaded again every ten minutes, on the full hour too, because days begin on a full hour. They are
- * loaded more than once a day, because the first price of a day may come late.
+ * All open prices are loaded again at each full hour and every ten minutes after it, because days begin at a full hour,
+ * and the first price of a day may come late.
  */
 const ALL_AGAIN_MS = 10 * 60_000;
 /** Check the time this often instead of setting one long timer, because timers stop while the computer sleeps. */
 const LOOK_EVERY_MS = 5000;
 
-/** Loads the day's open price for each row, one row after the other. Returns a function that ends this. */
+/** Loads the day's open price for each row, and keeps it current. Returns a function that ends this. */
 export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () => void {
   let hasEnded = false;
   let timer: ReturnType<typeof setTimeout> | undefined;

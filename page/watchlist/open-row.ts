@@ -38,7 +38,7 @@ function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, 
   const answered = [symbol, account.name].find((name) => isAnsweredOtherwise(place, name, account.connectionId));
   if (answered !== undefined) return [answered];
   const chosen = bindingForConnection(connection);
-  // The panels look up the choice by the account's name for the symbol, but the watchlist by the row's, so store both.
+  // Store the choice under both names of the symbol: panels look up the account's name, the watchlist the row's name.
   if (account.name !== symbol) chooseAccount(place, symbol, chosen);
   return [account.name, chosen];
 }

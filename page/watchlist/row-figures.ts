@@ -19,7 +19,7 @@ export interface RowFigures {
 
 export interface DayOpen {
   price: number;
-  /** The id of the connection whose day this is, because days begin at different hours. */
+  /** The id of the row's account at the time of the load. Another account's day may begin at another hour. */
   from: string;
 }
 

@@ -6,7 +6,10 @@ export class KeptPicture {
   private _sheet: OffscreenCanvas | null = null;
   private _made: readonly unknown[] = [];
 
-  /** Calls `paint` only if one of the listed values has changed since the last time. Sizes are in CSS pixels. */
+  /**
+   * Draws the stored picture. Calls `paint` for a new picture only if the size or one of the listed values has changed.
+   * `width` and `height` are in CSS pixels.
+   */
   paint(
     target: CanvasRenderingContext2D,
     width: number,

@@ -2,7 +2,10 @@ import { type RefObject, useEffect, useRef } from "react";
 import { usePlace, usePlaceInSight } from "../../ui";
 import type { SharpCanvas } from "./sharp-canvas";
 
-/** Returns the ref of a canvas element that `painter` paints while it is in sight. `place` names it in the page. */
+/**
+ * Returns the ref of a canvas element that `painter` paints while the canvas is in sight. `place` is the name by which
+ * the page tracks whether the canvas is in sight.
+ */
 export function useCanvas(
   place: string,
   painter: Pick<SharpCanvas, "attach" | "setInSight">,

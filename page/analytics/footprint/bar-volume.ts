@@ -1,6 +1,6 @@
 import type { PriceVolume } from "./footprint-candle";
 
-/** Far more prices than a candle has bands, so rounding the prices hardly changes the bands. */
+/** If a bar has more prices, the prices are rounded. The bands hardly change, because a candle has far fewer bands. */
 const MOST_PRICES = 2000;
 
 /**

@@ -6,7 +6,7 @@ export interface FootprintSettings {
   /** The number of price bands per candle. */
   bucketsPerCandle: number;
   showNumbers: boolean;
-  /** How many times the volume of the other side a side needs, so that it is marked as an imbalance. */
+  /** A side is marked as an imbalance if its volume is at least this many times the volume of the other side. */
   imbalanceRatio: number;
 }
 

@@ -80,7 +80,7 @@ export class Footprints {
     return analysis;
   }
 
-  /** Like `of`, but returns null if trades are missing, because the footprint of an ended bar would look complete. */
+  /** Like `of`, but returns null if trades are missing. For ended bars: only the running bar says which are missing. */
   wholeOf(bar: Candle, buckets: number, ratio: number): FootprintAnalysis | null {
     return this.missingIn(bar.time) ? null : this.of(bar, buckets, ratio);
   }

@@ -7,7 +7,7 @@ export interface Seconds {
   to: number;
 }
 
-/** Recorded trades. They are complete from `from` until `to`; trades outside of that period may be missing. */
+/** Recorded trades. From `from` until `to`, no trade is missing. Outside of that period, trades may be missing. */
 export interface TradeRecords extends Seconds {
   trades: readonly MarketTrade[];
   /** True if older trades can be requested. */
@@ -38,10 +38,10 @@ const MOST_GAPS = 100;
 
 /**
  * Keeps track of the periods for which trades are missing. Live trades come from the stream, and the trades before it
- * opened come from the records. Where the two meet, their trades are compared, so that none counts twice.
+ * opened come from the records. Where the two meet, their trades are compared, so that no trade counts twice.
  */
 export class TradeGaps {
-  /** In ascending order. */
+  /** The oldest gap comes first. */
   private readonly _gaps: TradeGap[];
   /** The live trades of the newest second. */
   private _newest: MarketTrade[] = [];
@@ -151,8 +151,8 @@ const lasting = (from: number, heard: MarketTrade[]): TradeGap => ({
 });
 
 /**
- * Returns when to request the records again. They may receive missing trades later, so they are requested once more
- * after a minute, and again as long as that closes a part of the gap.
+ * Returns when to request the records again. The records may receive missing trades later, so request them once more
+ * after a minute, and again as long as each request closes a part of the gap.
  */
 function nextAsk({ to, isLate }: TradeGap, hasGotOn: boolean): Pick<TradeGap, "askAt" | "isLate"> {
   if (to === Number.POSITIVE_INFINITY) return { askAt: steadyNow() + ALONE_MS, isLate };

@@ -34,7 +34,7 @@ export async function loadTrades(
   const recorded = await recordedTrades(symbol, source, gap, signal).catch(() => null);
   // If the records end before the gap, the server may have stopped recording, so ask the exchange instead.
   if (recorded && recorded.to >= gap.from) return recorded;
-  // The exchange returns only its newest trades. They came with the gap's first page, so don't request them again.
+  // The exchange returns only its newest trades, which came with the gap's first page, so don't request them again.
   const pair = source === "bitget" && gap.pages === 0 ? bitgetSymbolOf(symbol) : null;
   const fills = pair ? await bitgetFills(symbol, pair, gap.from - BEFORE, signal) : toldBy([], false);
   if (recorded) return { ...fills, goesOn: false };

@@ -152,7 +152,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     this.setView(zoomHeatmapPrice(this.view, this.priceRange, 0.5, factor, this.priceLimits), "zoomPrice");
   }
 
-  /** Stops the picture, or lets it go on. Data that arrive during a pause are kept. */
+  /** Pauses or resumes the heatmap. Data that arrive during a pause are kept. */
   togglePause(): void {
     this._pausedAt = this._pausedAt === null ? worldTime() : null;
     this.changed();
@@ -232,7 +232,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     const { tf, minutes } = this._candleTimeframe();
     const count = Math.min(MOST_CANDLES, Math.ceil(this.view.spanMs / 60_000 / minutes) + 5);
     const candles = await fetchCandles(this.symbol, tf, count, this.ending.signal);
-    // The view may need another timeframe by now. Those candles have already been requested, so drop these.
+    // Drop these candles if the view needs another timeframe by now, because `setView` has already requested new ones.
     if (this._candleTimeframe().tf !== tf) return [];
     return candles.map(({ time, open, high, low, close }) => ({ t: time * 1000, o: open, h: high, l: low, c: close }));
   }

@@ -144,7 +144,7 @@ function LadderCanvas({ panelId, symbol, ladder }: { panelId: string; symbol: st
 
 const DOM_INSIGHT_REFRESH_MS = 5000;
 
-/** Returns statements about the current order book. They change every few seconds only, so that they can be read. */
+/** Returns statements about the order book. To be readable, the statements change only every few seconds. */
 function useInsights(ladder: Ladder, state: LadderFacts["state"], digits: number): readonly OrderFlowInsight[] {
   const t = useT();
   const now = useNow(DOM_INSIGHT_REFRESH_MS);

@@ -123,7 +123,6 @@ export class Ladder {
     this._canvas.redraw();
   }
 
-  /** The newest order book. Null while there is none. */
   get book(): BookSnapshot | null {
     return this._book;
   }
@@ -266,7 +265,7 @@ export class Ladder {
     );
     this._tell({ isSpreadVisible: askCount >= window.first && askCount < window.first + window.visible });
     if (isGliding) this._canvas.redraw();
-    // Some level flashes nearly all the time. Repainting in each frame would be too expensive, so wait a little.
+    // There is nearly always a flashing level. Repainting in each frame would be too expensive, so wait a little.
     else if (isFlashing) this._redrawSoon();
   }
 

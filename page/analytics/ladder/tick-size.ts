@@ -1,7 +1,7 @@
 import type { BookLevel, BookSnapshot } from "../../feeds/streams/books";
 
 const TOO_SMALL = 1e-12;
-/** Pairs of a limit and a step. A leading digit below the limit is rounded to that step. */
+/** Pairs of a limit and a step, to round a number from 1 to 10. The first limit above the number gives the step. */
 const ROUND = [
   [1.5, 1],
   [2.25, 2],

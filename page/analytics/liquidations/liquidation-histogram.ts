@@ -9,7 +9,7 @@ export interface HistogramBucket {
 
 const BUCKETS = 40;
 
-/** Returns the liquidated volume by price, with the lowest price first. Null if there is none. */
+/** Returns the liquidated volume by price, with the lowest price first. Null if nothing was liquidated. */
 export function liquidationHistogram(
   events: readonly LiquidationPoint[],
 ): { buckets: HistogramBucket[]; maxTotal: number } | null {

@@ -37,11 +37,11 @@ const NOTHING: Recorded = { points: null, toldAt: 0, isCurrent: false };
 export interface Liquidations {
   /** The liquidations of the whole market since the panel was opened, for at most six hours. */
   market: readonly BufferedLiquidation[];
-  /** The liquidations of the symbol, oldest first, with earlier ones from the server. Null while they aren't known. */
+  /** The liquidations of the symbol, oldest first, with earlier ones from the server. Null until these are loaded. */
   own: readonly LiquidationPoint[] | null;
   /** From this time on, `own` is complete (by `worldTime`). */
   since: number;
-  /** The state of the stream. While it isn't open, new liquidations are missing. */
+  /** The state of the stream. Unless the stream is open, new liquidations are missing. */
   line: LiquidationLine;
 }
 

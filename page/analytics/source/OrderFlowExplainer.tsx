@@ -4,7 +4,7 @@ import { useT } from "../../texts";
 import { Dot, IconButton, type Tone } from "../../ui";
 import styles from "./OrderFlow.module.css";
 
-/** A statement about the live data, such as which side is stronger. It is derived by a fixed rule. */
+/** A statement that a fixed rule derives from the live data, for example that the buyers are stronger. */
 export interface OrderFlowInsight {
   tone: "buyers" | "sellers" | "info" | "neutral";
   text: string;

@@ -30,7 +30,7 @@ function OrderFlowExchangeSelect() {
   );
 }
 
-/** `off` is the reason why there is nothing to choose. If it is set, the control is disabled. */
+/** If `off` is set, the control is disabled. `off` is the reason why there is nothing to choose, for the tooltip. */
 export function OrderFlowMarketToggle({ off }: { off?: string }) {
   const t = useT();
   const { marketType, setMarketType } = OrderflowStore();

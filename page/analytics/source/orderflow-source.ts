@@ -6,7 +6,7 @@ import { instrumentOf } from "../../state/accounts/symbols/instrument";
 export interface ResolvedOrderflowSource {
   exchange: FeedExchange;
   marketType: CryptoMarket;
-  /** Why another exchange's feed replaces that of the user's exchange. Null if it isn't replaced. */
+  /** Why another exchange's feed replaces the feed of the user's exchange. Null if the user's exchange is used. */
   reference: ReferenceReason | null;
 }
 

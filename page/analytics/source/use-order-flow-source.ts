@@ -22,7 +22,7 @@ export function useOrderFlowSource(symbol: string): ResolvedOrderflowSource | nu
 }
 
 /**
- * Returns the id of a connected exchange. Those with a feed come first, in a fixed order, because the order of
+ * Returns the id of a connected exchange. Exchanges with a feed come first, in a fixed order, because the order of
  * `connections` can change.
  */
 function connectedExchange(connections: readonly Connection[]): string | null {

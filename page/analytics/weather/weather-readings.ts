@@ -8,8 +8,8 @@ type Figure = number | null;
 const isKnown = (figure: Figure): figure is number => figure !== null && Number.isFinite(figure);
 
 /**
- * Interprets the funding rate, in percent. Most traders are on the side that pays much, and the price is expected to
- * move against them.
+ * Interprets the funding rate, in percent. If the holders of long positions pay a high rate (above 0), most traders are
+ * long, and the price is expected to fall. If the holders of short positions pay, the price is expected to rise.
  */
 export function fundingReading(pct: Figure): WeatherReading {
   if (!isKnown(pct)) return null;
@@ -18,7 +18,7 @@ export function fundingReading(pct: Figure): WeatherReading {
 }
 
 /**
- * Interprets the change of the open interest. If new money comes in, it confirms the direction of the price. Both
+ * Interprets the change of the open interest. A rise means new money, which confirms the direction of the price. Both
  * arguments are in percent over 24 hours.
  */
 export function openInterestReading(changePct: Figure, pricePct: Figure): WeatherReading {

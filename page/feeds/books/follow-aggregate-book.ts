@@ -66,7 +66,7 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
   }
 }
 
-/** Tries the names of the market one after the other, because the server may know only one of them. */
+/** Tries each name of the market in turn, because the server may know only one of them. */
 function minuteReader(symbol: string): (signal: AbortSignal) => Promise<Reading> {
   const names = historySymbolCandidates(symbol);
   let nextAt = Number.NEGATIVE_INFINITY;

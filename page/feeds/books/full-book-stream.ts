@@ -27,8 +27,8 @@ export interface FullBookSnapshot {
 type Listener = (book: FullBookSnapshot) => void;
 
 /**
- * Keeps the whole order book of one symbol. Changes wait for a snapshot of the book. If a change is missing, a new
- * snapshot is requested. The stream never gives up.
+ * Keeps the whole order book of one symbol. Stores the changes until a snapshot of the book has loaded. If a change is
+ * missing, requests a new snapshot. Unlike other streams, this one never gives up.
  */
 export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   protected override readonly watchdogMs = FULL_BOOK_WATCHDOG_MS;

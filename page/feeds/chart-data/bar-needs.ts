@@ -23,7 +23,7 @@ const [LEAST_FIRST, MOST_FIRST] = [500, 1000];
 
 /**
  * Knows how much history the drawings of a chart need. Each drawing calls `need`, and may be drawn only if the answer
- * is "whole". Calculated from too few bars, a line would have a wrong price until the user scrolls back.
+ * is "whole". A line that is calculated from too few bars would have a wrong price until the user scrolls back.
  */
 export class BarNeeds {
   /** The drawings that can't be drawn yet or at all, by the names that were passed to `need`. */

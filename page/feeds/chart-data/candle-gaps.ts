@@ -24,9 +24,9 @@ export function recoveryFetchCount(bars: readonly Candle[], timeframe: string, n
 }
 
 /**
- * Removes the bars before a gap that later runs can't fill, for example after days without a network. The chart would
- * show the bars on both sides of the gap next to each other. When the user scrolls back, the removed and the missing
- * bars are loaded. `answered` is the first candle of the exchange's answer.
+ * Removes the bars before a gap that later runs can't fill, for example after days without a network. Otherwise the
+ * chart would show the bars on both sides of the gap next to each other. When the user scrolls back, the removed and
+ * the missing bars are loaded. `answered` is the first candle of the exchange's answer.
  */
 export function withoutLostPast(bars: Candle[], answered: Candle, timeframe: string): Candle[] {
   const at = bars.findLastIndex(({ time }) => time < answered.time);

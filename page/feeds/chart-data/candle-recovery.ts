@@ -26,7 +26,7 @@ export interface CandleRecoveryOptions {
 
 export interface CandleRecovery {
   start(): void;
-  /** Causes a run soon, but not before the minimum time between two runs, or the pause after a failure, is over. */
+  /** Starts a run as soon as the minimum time between two runs, or the pause after a failure, is over. */
   request(): void;
   dispose(): void;
 }

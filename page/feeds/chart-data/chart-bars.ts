@@ -35,7 +35,7 @@ export function clearBars(options: ChartCandlesOptions): void {
 
 const BAR_CACHE_KEEP = 1000;
 
-/** Stores the newest bars in the cache, for a chart that soon shows this symbol again. */
+/** Stores the newest bars in the cache, so that the next chart with this symbol can show them immediately. */
 export function rememberBars(connectionId: string, symbol: string, timeframe: string, bars: readonly Candle[]): void {
   putCachedBars(barsCacheKey(accountKey(connectionId), symbol, timeframe), ownBars(bars.slice(-BAR_CACHE_KEEP)));
 }

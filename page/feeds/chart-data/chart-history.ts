@@ -123,7 +123,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     // The chart or its source has changed, so drop the page. `loading` has already been reset.
     if (ending.signal.aborted || !panel.isCurrent() || history.source !== source) return;
     failures = page.failed ? failures + 1 : 0;
-    // If the chart's oldest bar has changed in the meantime, the page doesn't end at that bar, so drop it.
+    // If the chart's oldest bar has changed in the meantime, the loaded bars no longer join it, so drop them.
     if (barsRef.current[0]?.time === oldest.time) takePage(page, source);
     setLoading(false);
     const first = barsRef.current[0]?.time;

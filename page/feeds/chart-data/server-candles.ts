@@ -9,7 +9,7 @@ import { ownBars, type PanelAccess, showBars } from "./chart-bars";
  */
 export function loadServerCandles(panel: PanelAccess): () => void {
   const { symbol, brokerSymbol, timeframe, needs, setDataSource } = panel.options();
-  // The history counts as complete whatever bars the chart shows, because no source has older ones.
+  // Treat the history as complete, because no source has older bars than the server.
   needs.historyStart = Number.POSITIVE_INFINITY;
   let timer: ReturnType<typeof setTimeout> | undefined;
   if (!isLent(timeframe)) return () => {};
@@ -17,7 +17,7 @@ export function loadServerCandles(panel: PanelAccess): () => void {
     const bars = await fetchServerHistory(brokerSymbol || symbol, timeframe);
     if (!panel.isCurrent()) return;
     if (!showBars(panel, ownBars(bars), { fit: true })) {
-      // The terminal on the other computer may still upload bars, so try again later.
+      // The terminal on the account's computer may still upload bars, so try again later.
       timer = setTimeout(load, backOffMs(attempt), attempt + 1);
       return;
     }

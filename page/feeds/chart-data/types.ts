@@ -55,15 +55,15 @@ export interface ChartDataMeta {
   dataIdentity: string;
 }
 
-/** Positions on the time scale, counted in bars. They may lie outside the data. */
+/** Positions on the time scale, counted in bars. The positions may lie outside of the data. */
 export interface LogicalRange {
   from: number;
   to: number;
 }
 
 /**
- * The functions of the chart that the loader of candles uses. They always work on the panel's current chart. The object
- * may change with every render.
+ * The functions of the chart that the loader of candles uses. Each function works on the panel's current chart. The
+ * object may change with every render.
  */
 export interface ChartCandleView {
   /**
@@ -114,7 +114,7 @@ export interface ChartCandlesOptions {
   /** Increases the counter that tells components that the bars have changed. */
   setBarsTick(raise: (tick: number) => number): void;
   setDataSource(source: ChartDataSource | null): void;
-  /** Tells the user at the left end of the chart that older bars are loading. */
+  /** Shows or hides the message that older bars are loading. */
   setLoadingOlder(loading: boolean): void;
   setRecoveryStatus(status: RecoveryStatus | null): void;
 }

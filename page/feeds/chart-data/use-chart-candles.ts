@@ -13,7 +13,7 @@ import type { ChartCandlesOptions } from "./types";
 
 /**
  * Loads the panel's candles and fills gaps in them. Call this hook after the effect that creates the chart. Returns a
- * function that causes a recovery run of a Bitget chart soon. It stays the same function for the panel's whole life.
+ * function that loads the newest candles of a Bitget chart again, to fill gaps. The function never changes.
  */
 export function useChartCandles(options: ChartCandlesOptions): () => void {
   const latest = useRef(options);

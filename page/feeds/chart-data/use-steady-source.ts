@@ -8,10 +8,10 @@ import type { ChartSourceState } from "./types";
 const PATIENCE_MS = 30_000;
 
 /**
- * Returns `decision`, but keeps the source before it for a while if that account has disconnected. Otherwise an
- * interruption of some seconds would show another broker's prices, and the bars and the view would be lost. If no other
- * account has the symbol, the chart waits without a limit. `choice` identifies the user's choice: after a new one, the
- * old source isn't kept.
+ * Returns `decision`. But if the account that the chart has shown is disconnected, keeps this account for a while.
+ * Otherwise an interruption of some seconds would show another broker's prices, and the bars and the view would be
+ * lost. If no other account has the symbol, the chart waits without a limit. `choice` identifies the user's choice of a
+ * source. After a new choice, the old account isn't kept.
  */
 export function useSteadySource(
   decision: ChartSourceState,

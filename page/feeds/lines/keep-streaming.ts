@@ -3,7 +3,7 @@ import type { SocketStream } from "./socket-stream";
 /** Ends the subscription. Aborting the signal that was passed when subscribing has the same effect. */
 export type FeedUnsubscribe = () => void;
 
-/** How often a stream that gave up tries to connect again. It also tries as soon as the computer is online again. */
+/** How often a stream that gave up tries to connect again. The stream also tries when the computer is online again. */
 const STREAM_RENEWAL_MS = 30_000;
 
 export interface FeedOptions {

@@ -59,7 +59,7 @@ export abstract class SocketStream<T> {
   private _closeCallback: (() => void) | undefined;
   private _openCallback: (() => void) | undefined;
   private _line: Line | undefined;
-  /** The old connection, if the exchange has announced to close it. It is used until the new connection has opened. */
+  /** A connection that the exchange will soon close. The stream uses it until the new connection has opened. */
   private _leavingLine: Line | undefined;
   /** When data last came, or when the stream began to wait for data. By `steadyNow`. */
   private _heardAt = 0;
@@ -235,7 +235,7 @@ export abstract class SocketStream<T> {
     this._leavingLine = line;
     this._line = undefined;
     this.isOpen = false;
-    // Wait before connecting, because the exchange may announce the same for the new connection.
+    // Wait before connecting, because the exchange may soon close the new connection, too.
     this._scheduleReconnect();
   }
 

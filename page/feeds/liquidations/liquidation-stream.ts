@@ -25,7 +25,7 @@ export interface LiquidationEvent {
 
 const CHANNEL = "liquidation-orders";
 
-/** Streams the liquidations of all USDT swaps at OKX. They can be rare, so answers to pings count as data, too. */
+/** Streams the liquidations of all USDT swaps at OKX. Liquidations can be rare, so answers to pings count as data. */
 export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
   protected override readonly overlapMs = LINE_OVERLAP_MS;
 

@@ -53,7 +53,7 @@ export function okxSwapInstId(symbol: string): string | null {
 
 export const hasLiquidationFeed = (symbol: string): boolean => okxSwapInstId(symbol) !== null;
 
-/** Converts a live liquidation for a chart of the symbol. Returns null if it belongs to another swap. */
+/** Converts a live liquidation for a chart of the symbol. Returns null for the liquidations of other swaps. */
 export function liquidationOn(symbol: string, event: LiquidationEvent): LiquidationPoint | null {
   if (event.instId !== okxSwapInstId(symbol)) return null;
   const { ts, price, side, notionalUsdt } = event;

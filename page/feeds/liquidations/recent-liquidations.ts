@@ -16,8 +16,8 @@ const OVERLAP_MS = 2 * 60_000;
 const MOST_PAGES = 8;
 
 /**
- * Calls `take` now and every minute with the liquidations of the last hours. They come from the server, which also
- * knows those that the live stream has missed, for example while the computer slept. Returns a function that ends the
+ * Calls `take` now and every minute with the liquidations of the last hours from the server. The server also knows the
+ * liquidations that the live stream has missed, for example while the computer slept. Returns a function that ends the
  * requests.
  */
 export function followRecentLiquidations(

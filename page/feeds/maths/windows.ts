@@ -3,7 +3,7 @@ import type { Column, Study } from "./study";
 /** How many periods of bars to load: one for the newest value, and another so that the line has a visible length. */
 export const WINDOW_REACH = 2;
 
-/** Returns the sum of the `period` bars that end with `at`. A running sum would collect rounding errors. */
+/** Returns the sum of the `period` values up to `at`. A running sum would be faster, but collects rounding errors. */
 export function windowSum(source: Column, at: number, period: number): number {
   let sum = 0;
   for (let index = at - period + 1; index <= at; index++) sum += source(index);
@@ -15,8 +15,8 @@ export const highest = (study: Study, source: Column, period: number): Column =>
 export const lowest = (study: Study, source: Column, period: number): Column => peak(study, source, period, -1);
 
 /**
- * Returns the extreme value of each window. Stores where the last extreme was, so that a window is searched only after
- * that bar has left it.
+ * Returns the extreme value of each window. Stores the bar of the last extreme, so that a whole window is searched only
+ * when this bar is no longer in the window.
  */
 function peak(study: Study, source: Column, period: number, sign: 1 | -1): Column {
   study.reachBack(WINDOW_REACH * period);

@@ -6,7 +6,7 @@ const RATE_LIMIT_MS = 60_000;
 /** Binance bans clients that ignore a 429. The first ban takes 2 minutes, later ones up to days. */
 const BAN_MS = 120_000;
 /**
- * Bitget limits these requests per second, so a pause of a second is enough. A longer one would be risky, because
+ * Bitget limits these requests per second, so a pause of a second is enough. A longer pause would be risky, because
  * positions and stops are watched with these prices.
  */
 const BITGET_PRICES = /^\/api\/v2\/(spot|mix)\/market\/tickers?$/;
@@ -19,8 +19,8 @@ const restsUntil = new Map<string, number>();
 export const restMs = (url: string): number => Math.max(0, (restsUntil.get(allowanceOf(url)) ?? 0) - steadyNow());
 
 /**
- * Call for each answer that isn't a success, even if only a code in its body says so. Stores for how long to send no
- * more requests: at least our own minimum, or longer if the exchange's Retry-After header demands it.
+ * Call for each answer that reports an error, by its status or only by a code in its body. Stores for how long to send
+ * no more requests: at least our own minimum, or longer if the exchange's Retry-After header demands it.
  */
 export function heedRefusal(url: string, status: number, headers?: Headers): void {
   const text = headers?.get("Retry-After") ?? "";
@@ -36,7 +36,7 @@ function leastPause(url: string, status: number): number {
   return BITGET_PRICES.test(new URL(url).pathname) ? PRICE_PAUSE_MS : RATE_LIMIT_MS;
 }
 
-/** Returns which limit a request counts for. Binance has one for all requests, the others one for each route. */
+/** Returns which limit a request counts for. Binance has one limit for all requests, others have one for each route. */
 function allowanceOf(url: string): string {
   const { host, pathname } = new URL(url);
   return host === HOSTS.binanceRest ? host : host + pathname;

@@ -114,7 +114,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     this.startPoll(this.exSymbol, this.marketType === "spot" ? "spot" : "futures");
   }
 
-  /** Passes the price to the callback if it is valid and newer than the last one. Returns true if it was. */
+  /** Passes the price to the callback. Returns false for a price that is invalid or not newer than the last one. */
   private _accept(ticker: Record<string, unknown>, sentAt: unknown): boolean {
     const last = numberOf(ticker.lastPr);
     const ts = numberOf(ticker.ts);

@@ -93,7 +93,7 @@ abstract class IncrementalBookStream extends BookStream {
     const entry = push?.data[0];
     if (!push || !isRecord(entry)) return;
     if (push.action !== "update") this.takeWhole(entry);
-    // Don't call `heard` for outdated changes, so that a book that gets nothing else counts as silent.
+    // Don't call `heard` for an outdated change, so that a book that gets only such changes counts as silent.
     else if (this.book.handleDiff(parseChannelDiff(entry)) === "dropped") return;
     if (this.book.isSynced()) this.show(entry);
     else this.renewBook();
@@ -221,7 +221,7 @@ export class OkxBookStream extends IncrementalBookStream {
   }
 }
 
-/** Streams the best 20 levels of each side. Binance sends them ten times a second, the callback gets them once. */
+/** Streams the best 20 levels of each side. Passes on one book a second, although Binance sends ten. */
 export class BinancePartialBookStream extends BookStream {
   private _pending: BookSnapshot | undefined;
   private _emitTimer: ReturnType<typeof setTimeout> | undefined;

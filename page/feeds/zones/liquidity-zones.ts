@@ -27,7 +27,7 @@ export function detectBookZones(
   return [...zonesOf("bids", "bid"), ...zonesOf("asks", "ask")];
 }
 
-/** Finds the price ranges where positions were liquidated in the last hours. Those of long positions come first. */
+/** Finds the price ranges where positions were liquidated in the last hours. Zones of long positions come first. */
 export function detectLiquidationZones(
   events: readonly LiquidationPoint[],
   bucket: number,

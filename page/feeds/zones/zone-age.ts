@@ -8,7 +8,10 @@ const MINUTE_MS = 60_000;
 const ZONE_STAND_SHARE = 0.5;
 export const ZONE_STAND_MAX_MINUTES = 30;
 const NEWEST_MAX_AGE_MS = 240_000;
-/** If two recorded books are a minute and more than this time apart, the zone's age begins with the later one. */
+/**
+ * Recorded books are a minute apart. If a gap is longer than a minute plus this time, the age of a zone is counted only
+ * from the end of the gap.
+ */
 const LATE_MS = 90_000;
 
 /**

@@ -4,7 +4,7 @@ import type { LiquidityZone } from "./zone";
 const ZONE_DEFAULT_RANK = 5;
 const ZONE_EMPHASIS_WINDOW_PCT = 1.5;
 
-/** Returns the largest zones, in descending order. If `minNotionalUsd` is null, the zones' sizes set the minimum. */
+/** Returns the largest zones in descending order. If `minNotionalUsd` is null, their sizes determine the minimum. */
 export function selectTopZones<Z extends LiquidityZone>(
   zones: readonly Z[],
   minNotionalUsd: number | null,

@@ -2,7 +2,7 @@ import type { LiquidityZone } from "./zone";
 
 /** A wall that has lost at least half of its dollars. */
 export interface WallEvent {
-  /** "traded": the price reached the wall, so its orders were probably filled. "pulled": they were canceled before. */
+  /** "traded": the price reached the wall, so the orders were probably filled. "pulled": the orders were cancelled. */
   end: "traded" | "pulled";
   side: "bid" | "ask";
   price: number;
@@ -31,7 +31,7 @@ const REACHED = 0.0002;
 
 /** Watches the walls of one book over a few minutes. */
 export class LiquidityZoneTracker {
-  /** What the last updates have contained, the oldest first. */
+  /** The price and the walls at each update of the last minutes, the oldest first. */
   private _looks: Look[] = [];
   private _told: { wall: Wall; at: number }[] = [];
   private _book = "";

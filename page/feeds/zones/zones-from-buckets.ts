@@ -6,8 +6,8 @@ export type BucketSums = Map<number, number>;
 type Bucket = readonly [start: number, usd: number];
 
 /**
- * Buckets belong together if their lowest prices are at most this many buckets apart, so an empty bucket separates
- * them.
+ * Two buckets belong together if their lowest prices differ by at most this many bucket sizes, so an empty bucket
+ * separates them.
  */
 const CLUSTER_GAP = 1.5;
 const ZONE_VALLEY_RATIO = 0.35;

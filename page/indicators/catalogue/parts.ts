@@ -10,7 +10,7 @@ import type {
 import { PRICE_SOURCES, type PriceSource, VWAP_ANCHORS } from "../indicator-options";
 import { priceOf } from "../maths/prices";
 
-/** Helpers that keep the definitions of the indicators short. */
+// The functions in this file keep the definitions of the indicators short.
 
 export const slot = (key: string, label: string, defaultColor: string, defaultWidth = 1): IndicatorSlot => ({
   key,

@@ -17,7 +17,10 @@ export interface CycleData {
   usWahlen: readonly CycleEvent[];
   /** The highest price of each cycle. While a cycle is running (`laufend`), its high can still change. */
   hochs: readonly { t: number; preis: number; laufend: boolean }[];
-  /** The growth channel: ln(price) = a + b × ln(days since the first block). `lage` is today's place in it (0 to 1). */
+  /**
+   * The growth channel: ln(price) = a + b × ln(days since the first block). `lage` says where today's price lies
+   * between the lower edge (0) and the upper edge (1).
+   */
   kanal: { a: number; b: number; lage: number | null } | null;
   /** The lower edge, the middle and the upper edge of the growth channel in the newest week. */
   woche: { unten: number; mitte: number; oben: number } | null;

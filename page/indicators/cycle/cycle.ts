@@ -73,7 +73,7 @@ export function cycleChannelAt({ a, b, lnUnten, lnOben }: CycleChannel, time: nu
   return { unten: Math.exp(middle + lnUnten), mitte: Math.exp(middle), oben: Math.exp(middle + lnOben) };
 }
 
-/** Returns short sentences that describe where the current cycle stands. */
+/** Returns short sentences that describe the state of the current cycle. */
 export function cycleSummaryLines({ tagNachHalving, abstandAthPct, kanal }: CycleData, t: Lookup): string[] {
   const lines: string[] = [];
   if (tagNachHalving !== null) lines.push(t("zyklus.klarTag", { n: tagNachHalving }));

@@ -6,7 +6,7 @@ import { findIndicatorDef, type IndicatorDefinition, type SlotOutput } from "../
 import type { IndicatorInstance } from "../indicator-store";
 import { paramsOf } from "./params";
 
-/** How many of the newest bars can still change, because an account replaces bars made from live prices by its own. */
+/** How many of the newest bars can still change, because the account's own bars replace those made from live prices. */
 export const UNSETTLED_BARS = 3;
 
 /** The values of one indicator for the bars of a chart. A new price changes only the newest values. */

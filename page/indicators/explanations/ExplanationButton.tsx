@@ -10,7 +10,7 @@ interface Props {
   onEscape?: () => void;
 }
 
-/** The "i" button beside an indicator's name. It explains what the indicator shows, how to read it, and its limits. */
+/** The "i" button beside an indicator's name. Explains what the indicator shows, how to read it, and its limits. */
 export function ExplanationButton({ defId, onEscape }: Props) {
   if (!Object.hasOwn(INDICATOR_EXPLANATIONS, defId)) return null;
   const { was, berechnung, lesen, grenzen } = INDICATOR_EXPLANATIONS[defId] as (typeof INDICATOR_EXPLANATIONS)[string];

@@ -103,7 +103,7 @@ function readTargets(ziele: unknown): Pick<FormationTarget, "preis" | "aktiv" | 
   });
 }
 
-/** Returns a pattern's zigzag with its letters, and its boundaries. They are extended unless `targets` is null. */
+/** Returns a pattern's lettered zigzag and its boundaries. The boundaries are extended unless `targets` is null. */
 function formationLines(
   id: string,
   { extra, obere, untere }: Raw,

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 
-/** The timeframes whose patterns are shown, in the order of all lists. */
+/** The timeframes whose patterns are shown, in the order in which lists and menus show them. */
 export const FORMATION_TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1", "W1", "MN"] as const;
 
 export type Reife = "bestaetigt" | "entstehend" | "moeglich" | "invalidiert";

@@ -181,7 +181,8 @@ export class DrawnIndicator {
     if (name !== this._name) this._need(this._name, null);
     this._name = name;
     const { bars = 0 } = reach;
-    // Averages over too few bars are wrong, so don't draw them. A period without its first bars has no values anyway.
+    // Averages over too few bars are wrong, so don't draw them. But if only `reach.since` isn't loaded yet, draw the
+    // indicator: it has no values for an incomplete period.
     this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
   }
 

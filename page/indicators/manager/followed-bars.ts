@@ -16,7 +16,7 @@ export class FollowedBars {
   private _newest: Candle | null = null;
   private _moves = 0;
 
-  /** This stays the same array while only the newest bars change. */
+  /** The bars, in an array that stays the same while only the newest bars change. */
   get list(): readonly Candle[] {
     return this._list;
   }
@@ -31,7 +31,7 @@ export class FollowedBars {
       this._list = [...bars];
   }
 
-  /** Adds the bars that are newer than the list. Returns true if there are any. The chart must already have them. */
+  /** Adds the chart's bars that are newer than the list. Returns true if there are newer bars. */
   goOn(): boolean {
     const newest = this._list.at(-1);
     const next = newest ? lastBarAt(this._chartBars, newest.time) + 1 : 0;

@@ -55,7 +55,7 @@ export class IndicatorManager implements ChartIndicators {
     // Add all new panes before their heights are set, because each new pane changes the heights of the others.
     for (const instance of instances) if (!this._entries.has(instance.id)) attempt(instance, () => this._add(instance));
     this._orderPanes(instances);
-    // Compare the anchors, not their number: an indicator may have moved to a new pane, which has a default height.
+    // Also compare the anchors themselves: an indicator may have moved to a new pane, which has a default height.
     const anchors = this._anchors();
     if (anchors.length !== before.length || anchors.some((anchor, at) => anchor !== before[at]))
       this._shares.share(this._panes());
@@ -86,7 +86,7 @@ export class IndicatorManager implements ChartIndicators {
     for (const [id, entry] of this._entries) this._remove(id, entry);
   }
 
-  /** Calculates the values for a new bar at once, so that the bar is drawn with its values. `sync` is called later. */
+  /** Calculates the values for a new bar immediately, because the bar is drawn before `sync` is called. */
   private readonly _goOn = (): void => {
     if (!this._bars.goOn()) return;
     for (const { drawn } of this._entries.values()) drawn.catchUp();

@@ -4,7 +4,7 @@ import type { Candle } from "../../state/types";
 import type { ValueRange } from "./value-range";
 import { valueText } from "./value-text";
 
-/** The series is cleared after this many points, because old points keep the times of bars that the chart drops. */
+/** The series is cleared after this many points, because old points keep dropped bars on the chart's time scale. */
 const MAX_POINTS = 500;
 
 /** The indicator for which an anchor provides the price axis. */
@@ -16,7 +16,7 @@ interface Shown {
   hidesFigure(value: number): boolean;
 }
 
-/** An invisible series that gives a pane its price scale. Without a point, the chart library can't convert values. */
+/** An invisible series that gives a pane its price scale. Without a data point, the scale can't convert values. */
 export class PaneAnchor {
   readonly series: Line;
   private _range: ValueRange | null = null;

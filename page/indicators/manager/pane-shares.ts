@@ -4,7 +4,7 @@ import type { ChartApi } from "../../chart/kit";
 const USUAL_SHARE = 0.3;
 const MIN_CHANGE = 1e-6;
 
-/** The heights that the user has chosen, by indicator id. They also apply to the next chart of the panel. */
+/** The heights that the user has chosen, by indicator id. These heights also apply to the panel's next chart. */
 const dragged = new Map<string, number>();
 
 /** A pane below the candles, with the ids of all indicators in it. */
@@ -13,7 +13,7 @@ export interface IndicatorPane {
   ids: readonly string[];
 }
 
-/** Sets the heights of a chart's panes. They are equal, except for panes that the user has resized. */
+/** Sets the heights of a chart's panes. All panes have the same height, unless the user has resized them. */
 export class PaneShares {
   /** The height that each indicator's pane got here. If the pane has another height now, the user has resized it. */
   private readonly _given = new Map<string, number>();
@@ -47,7 +47,7 @@ export class PaneShares {
 
 /**
  * Returns the heights of the panes, as shares of the candles' height. `chosen` contains the shares that the user has
- * set, and null for all other panes. The others become smaller if the panes would be higher than the candles.
+ * set, and null for all other panes. The other panes become smaller if all together would be higher than the candles.
  */
 export function paneShares(chosen: readonly (number | null)[]): number[] {
   const taken = chosen.reduce<number>((sum, share) => sum + (share ?? 0), 0);

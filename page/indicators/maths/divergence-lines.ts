@@ -32,7 +32,7 @@ export function divergenceLines(study: Study, divergence: Divergence) {
     sign * wave(to) < sign * wave(from) &&
     sign * price(to) > sign * price(from);
 
-  // The index of these three columns is the bar that confirms a pivot, which comes `width` bars after the pivot itself.
+  // The index of these three columns is the bar that confirms a pivot: the bar `width` bars after the pivot itself.
   const pivot = study.column((at, own) => (isPivot(at - width) ? at - width : own(at - 1)));
   const lineStart = study.column((at) => {
     const [from, to] = [pivot(at - 1), pivot(at)];

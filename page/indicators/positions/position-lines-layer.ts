@@ -12,7 +12,7 @@ export interface ShownPositions {
   background: string;
 }
 
-/** The id of the line under the pointer is this prefix and the text of the tooltip. */
+/** The id of the line under the pointer consists of this prefix and the text of the tooltip. */
 export const SCHILD_ID_PREFIX = "ktv-schild:";
 
 const RGB: Readonly<Record<Side, string>> = { long: "34,197,94", short: "239,68,68" };

@@ -13,7 +13,7 @@ import { getTakerBuyData, isUntraded, type TakerMap } from "./taker-buy-data";
 const LOOK_EVERY_MS = 5000;
 /** The pause between two checks while the first data loads. */
 const WAIT_MS = 500;
-/** If no data has come after this time, the user is told. */
+/** If no data has come after this time, a notice appears. */
 const PATIENCE_MS = 20_000;
 
 interface Found {

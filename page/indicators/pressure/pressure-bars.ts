@@ -6,7 +6,7 @@ export type Pressure = "kauf" | "verkauf";
 const WINDOW = 200;
 /** With fewer earlier candles, a comparison says nothing, so no candle is marked. */
 const LEAST_WINDOW = 50;
-/** A candle is marked if its size is in the top 10 % of the candles before. */
+/** A candle is marked if its surplus of buys or sells is as large as in the top 10 % of the candles before it. */
 const SHARE = 0.1;
 
 /** Returns the candles in which buyers or sellers were unusually strong, by the time of the candle. */
@@ -29,7 +29,7 @@ export function classifyPressureBars(bars: readonly { time: number }[], taker: T
   return marks;
 }
 
-/** Returns the smallest of the largest values that make up this share. `sorted` must be ascending. */
+/** Returns the smallest of the largest values. A `share` of 0.1 means the largest 10 %. `sorted` must be ascending. */
 export function upperQuantile(sorted: readonly number[], share: number): number {
   const count = sorted.length;
   const at = Math.min(count - 1, Math.max(0, Math.ceil(count * (1 - share))));

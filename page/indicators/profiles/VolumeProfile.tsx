@@ -39,7 +39,7 @@ export function VolumeProfile(chart: ChartOverlayProps) {
   return null;
 }
 
-/** The period whose bars must all be loaded, by choice. The profile of the visible bars needs no other bars. */
+/** For each choice, the period whose bars must all be loaded. Null for the visible bars, which are loaded anyway. */
 const PERIODS = {
   sichtbar: null,
   tag: "tag",

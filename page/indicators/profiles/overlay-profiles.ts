@@ -13,7 +13,7 @@ export type SessionProfile = OverlayProfile & Pick<PriceStepProfile, "von" | "bi
 const MAX_SESSIONS = 60;
 const BARS_WITHOUT_VIEW = 300;
 
-/** Returns true if the first period began before the candles. The profile of such a part would show wrong levels. */
+/** Returns true if the first period began before the candles. A profile of its rest would show wrong levels. */
 const isCut = (candles: readonly Candle[], period: Period, utcOf: (time: number) => number): boolean => {
   const first = utcOf(candles[0]?.time ?? 0);
   return first > periodStart(first, period);

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPanelStore } from "../../state/storage/panel-entries";
 
-/** One profile of the visible bars, the last day or the last week, or one profile for each day, week or month. */
+/** One profile (of the visible bars, the last day or the last week), or one profile for each day, week or month. */
 export const PROFILE_BEREICH_OPTIONS = ["sichtbar", "tag", "woche", "jeTag", "jeWoche", "jeMonat"] as const;
 export const PROFILE_WIDTH_OPTIONS = [15, 20, 30, 40, 50] as const;
 export const PROFILE_OPACITY_OPTIONS = [0.2, 0.35, 0.45, 0.6, 0.8] as const;

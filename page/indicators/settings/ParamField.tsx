@@ -7,7 +7,6 @@ interface Props {
   onChange: (value: IndicatorValue) => void;
 }
 
-/** Shows the input for one parameter, depending on the parameter's type. */
 export function ParamField({ param, value = param.default, onChange }: Props) {
   const { label } = param;
   if (param.type === "boolean") return <Checkbox label={label} checked={Boolean(value)} onChange={onChange} />;

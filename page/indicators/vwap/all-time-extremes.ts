@@ -12,7 +12,7 @@ interface AllTimeExtremes {
 
 const known = new BackgroundValues<AllTimeExtremes>();
 
-/** Returns null until the times have been found. */
+/** Returns the times of the all-time high and low, or null until they have been found. */
 export const allTimeExtremes = (market: Market): AllTimeExtremes | null =>
   known.get(marketKey(market), () => findAllTimeExtremes(market));
 

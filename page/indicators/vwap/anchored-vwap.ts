@@ -47,13 +47,16 @@ function anchorTime({ bars, context }: Study, anchor: "ath" | "atl" | "manuell" 
   return extremes && (anchor === "ath" ? extremes.high : extremes.low);
 }
 
-/** Converts the picked time to the bars' clock. It is stored in UTC, to mean the same candle on every account. */
+/** Converts the picked time to the bars' clock. The pick is stored in UTC, so it fits the charts of all accounts. */
 function barTimeOfPick(picked: number, context: Study["context"]): number {
   const { barsAhead = 0, timeframe = "" } = context ?? {};
   return barTimeOf(picked, aheadOfNames(barsAhead, timeframe));
 }
 
-/** Returns the sums from `time` to the first bar, or null if unknown. For an account, asks for older bars instead. */
+/**
+ * Returns the sums from `time` to the first bar, or null while they are unknown. For the bars of an account, no sums
+ * can be loaded, so the chart is asked to load older bars instead.
+ */
 function sumsBeforeBars(study: Study, time: number): VwapSums | null {
   const { bars, context } = study;
   if (time >= (bars[0]?.time ?? time)) return NO_SUMS;

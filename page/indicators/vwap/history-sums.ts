@@ -18,9 +18,9 @@ const askedUntil = new Map<string, number>();
 /** The last sums of each anchor, and the bars that followed them. */
 const lastUsed = new Map<string, { to: number; sums: VwapSums; next: readonly Candle[] }>();
 
-/** More bars than a chart's indicators drop at once (see `FollowedBars`). */
+/** How many bars to store with the sums. Must be more than `FollowedBars` drops at the same time. */
 const REMEMBERED_BARS = 2000;
-/** The oldest anchors are removed, because every day adds a new one for each market. */
+/** If there are more anchors, the least recently used one is removed, because each day adds one for each market. */
 const MOST_ANCHORS = 50;
 
 /** Returns the sums from the anchor's time to a chart's first bar, or null while they are loading. */
@@ -55,7 +55,7 @@ const MOST_A_PAGE = 1000;
 async function loadHistorySums(market: Market, from: number, to: number): Promise<VwapSums> {
   const { sums, reached } = await walkBack(market, market.timeframe, from, to, NO_SUMS);
   if (reached <= from) return sums;
-  // There are too many candles of the chart's timeframe, so use longer candles for the rest. They are less exact.
+  // There are too many candles of the chart's timeframe. For the rest, use longer candles, which are less exact.
   for (const timeframe of ["H1", "D1"] as const) {
     if (TIMEFRAME_SECONDS[timeframe] <= timeframeSeconds(market.timeframe)) continue;
     const rest = await walkBack(market, timeframe, from, reached, sums);
@@ -64,7 +64,10 @@ async function loadHistorySums(market: Market, from: number, to: number): Promis
   throw new Error(`The history of ${market.symbol} is too long`);
 }
 
-/** Adds the trades between `from` and `to`. `reached` is the oldest time read, or `from` if nothing is older. */
+/**
+ * Adds the candles between `from` and `to` to the sums `start`. `reached` is the time of the oldest candle that was
+ * read, or `from` if there are no older candles.
+ */
 async function walkBack(market: Market, timeframe: string, from: number, to: number, start: VwapSums) {
   const length = timeframeSeconds(timeframe);
   let sums = start;

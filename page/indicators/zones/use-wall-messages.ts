@@ -12,7 +12,7 @@ interface Message {
 const SHOWN_MS = 25_000;
 const MOST = 3;
 
-/** Returns the messages about walls, the newest first, and a function that adds some. A new symbol clears the list. */
+/** Returns the messages about walls, the newest first, and a function to add messages. A new symbol clears the list. */
 export function useWallMessages(
   symbol: string,
 ): [messages: readonly Message[], tell: (walls: readonly WallEvent[]) => void] {

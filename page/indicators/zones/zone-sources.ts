@@ -48,7 +48,7 @@ export const followFuturesBook: Follow = (symbol, sources) => {
   };
 };
 
-/** Loads the recorded minutes of the chosen order books. They show how long a wall has existed. */
+/** Loads a recorded order book for each minute of the last half hour, to find out how long a wall has existed. */
 export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesSettings["buch"]): () => void {
   const names = historySymbolCandidates(symbol);
   const rangeOf = (from: number, to: number) => [names[0] ?? symbol, "1m", from, to] as const;
@@ -71,7 +71,7 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
     failed: (error) => {
       const status = refusalOf(error)?.status;
       if (status === 400) names.shift();
-      // The server doesn't record this market, or this user has no access to the recording.
+      // Stop if the server doesn't record this market, or if this user has no access to the recording.
       if (status === 403 || status === 404 || names.length === 0) poll.end();
       else if (status === 400) poll.askNow();
     },
@@ -90,7 +90,7 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
     const now = worldTime();
     const since = now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS;
     const newest = frames.at(-1)?.ts ?? 0;
-    // Read the last two minutes again, because exchanges may have been missing. If the clock was set back, read all.
+    // Read the last two minutes again, because they may have lacked exchanges. If the clock was set back, read all.
     const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
     const answer = await ask(from, now, signal);
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
@@ -105,7 +105,7 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
 const isWhole = (frame: BookFrame | null): boolean =>
   Number.isFinite(frame?.ts) && [frame?.b, frame?.a].every((side) => Array.isArray(side) && side.every(Array.isArray));
 
-/** Collects the liquidations of the last hours from the server, and new ones as they happen. Some arrive twice. */
+/** Collects recorded liquidations from the server, and live ones. A liquidation from both is stored only once. */
 export const followLiquidations: Follow = (symbol, sources) => {
   const ending = new AbortController();
   void subscribeLiquidations((event) => {

@@ -213,7 +213,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     };
   }
 
-  /** Returns the zones of large orders. They are calculated only once for each book. */
+  /** Returns the zones of large orders. Calculates them only once for each book. */
   private _zonesOf(book: FullBookSnapshot): readonly LiquidityZone[] {
     if (this._zones?.book !== book)
       this._zones = { book, list: detectBookZones([book], bookBucketSize(book.mid ?? 0), book.mid) };

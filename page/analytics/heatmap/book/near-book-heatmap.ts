@@ -29,7 +29,7 @@ const SPAN_MINUTES = 15;
 const AUTO_RANGE_PCT = 0.8;
 const MOST_PAGES = 4;
 const CHUNK = 400;
-/** The longest period for one load. There can be a book for each second, so the newest part is loaded first. */
+/** Longer periods are loaded in parts, the newest part first, because there can be a book for each second. */
 const PIECE_MS = 3_600_000;
 const MOST_FRAMES = 4000;
 /** Shorter gaps are ignored, because the recorder begins a moment after the server's last frame. */

@@ -1,7 +1,7 @@
 import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 
-/** The dollars at each price at one moment. They are painted from column `ci` until `endCi`. */
+/** The dollars at each price at one moment, which are painted from column `ci` until `endCi`. */
 export interface HeatColumn {
   ci: number;
   /** The first column that is no longer painted. */
@@ -14,7 +14,7 @@ export interface HeatColumn {
   mid: number;
 }
 
-/** A window of time and prices, divided into cells. It can exceed the picture a little, so that no cell is cut off. */
+/** A window of time and prices, divided into cells. The window can exceed the picture, so that no cell is cut off. */
 export interface GridPlace {
   time: TimeWindow;
   prices: PriceRange;

@@ -6,7 +6,7 @@ import { type Surface, withinHeat } from "./surface";
 export interface HeatColours {
   palette: HeatPalette;
   intensity: Intensity;
-  /** True if buy orders are green and sell orders red. Orders below the price of their time are buy orders. */
+  /** True if buy orders are green and sell orders red. Orders below the price at their time count as buy orders. */
   hasSides: boolean;
 }
 
@@ -22,7 +22,7 @@ export function drawHeat(surface: Surface, grid: HeatGrid, colours: HeatColours)
   const { canvas, context: own, dots } = sheetOf(maxCols, rows);
   paintCells(dots, grid, colours);
   own.putImageData(new ImageData(new Uint8ClampedArray(dots.buffer, 0, 4 * maxCols * rows), maxCols, rows), 0, 0);
-  // Stretching also mixes in the pixels next to the image. These may be from a larger image, so paint over them.
+  // Stretching also mixes in the pixels next to the image, so paint over the remains of an earlier, larger image.
   own.fillStyle = colours.hasSides ? SIDE_PALETTES.kauf.bg : colours.palette.bg;
   own.fillRect(maxCols, 0, MARGIN, rows + MARGIN);
   own.fillRect(0, rows, maxCols, MARGIN);
@@ -44,7 +44,7 @@ export function paintCells(dots: Uint32Array, grid: HeatGrid, { palette, intensi
   const perRow = (prices.high - prices.low) / rows;
   for (const column of cols) {
     const sides = hasSides && Number.isFinite(column.mid);
-    // The first `split` rows show buy orders, because these rows are below the price of their time.
+    // The first `split` rows show buy orders, because these rows are below the price at the column's time.
     const split = sides ? Math.min(rows, Math.max(0, Math.ceil((column.mid - prices.low) / perRow - 0.5))) : 0;
     paintColumn(dots, maxCols, rows, column, 0, split, kauf.lut);
     paintColumn(dots, maxCols, rows, column, split, rows, sides ? verkauf.lut : palette.lut);

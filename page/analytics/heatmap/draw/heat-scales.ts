@@ -69,7 +69,7 @@ export function startOf(bucket: number): number {
   return scratch[0] as number;
 }
 
-/** Returns a scale on which a value's brightness depends on the share of cells that aren't larger. */
+/** Returns a scale by rank: the more cells have a smaller value, the brighter the value is. */
 export function buildRankScale(columns: readonly HeatColumn[]): Intensity {
   const counts = new Uint32Array(VALUE_BUCKETS);
   const total = countCells(columns, counts) || 1;
@@ -115,8 +115,8 @@ export function cachedRankScale(
 }
 
 /**
- * Returns the cache key of a scale. It changes with the symbol, the kind of colours, every 5 % of the price span and
- * every minute of the time span.
+ * Returns the cache key of a scale. The key changes with the symbol and the kind of colours, and when the price span
+ * changes by about 5 % or the time span by a minute.
  */
 export function rankScaleKey(symbol: string, low: number, high: number, spanMs: number, hasSides: boolean): string {
   const span = high > low && low > 0 ? Math.round(Math.log(high - low) * 20) : 0;

@@ -30,7 +30,7 @@ export const HEAT_PALETTES: Readonly<Record<PaletteName, HeatPalette>> = {
   ]),
 };
 
-/** Colours for buy orders (`kauf`) and sell orders (`verkauf`). Both begin with the same dark colour. */
+/** Colours for buy orders (`kauf`) and sell orders (`verkauf`). Both palettes begin with the same dark colour. */
 export const SIDE_PALETTES: Readonly<Record<"kauf" | "verkauf", HeatPalette>> = {
   kauf: buildHeatPalette([
     [0, 11, 15, 23],

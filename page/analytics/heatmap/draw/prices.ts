@@ -10,7 +10,7 @@ export interface HeatCandle {
   c: number;
 }
 
-/** A large single event, such as a liquidation. It is drawn as a dot. */
+/** A large single event, such as a liquidation, that is drawn as a dot. */
 export interface HeatDot {
   /** The time in ms. */
   t: number;

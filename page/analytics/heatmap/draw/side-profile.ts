@@ -32,7 +32,7 @@ const LABEL_ROOM = 12;
 const EDGE = 6;
 const MOST_LABELS = 3;
 
-/** Draws the profile. Returns the heights of the zone labels, because these can reach into the heatmap. */
+/** Draws the profile. Returns the vertical positions of the zone labels, so that other texts can avoid them. */
 export function drawSideProfile(surface: Surface, profile: HeatProfile): readonly number[] {
   const { context, width, height, heatW, heatH, yOf, sharp, hairline } = surface;
   const { bids, asks, mid, zonenLabels, isOld } = profile;
@@ -83,8 +83,8 @@ function drawBars(
 }
 
 /**
- * Draws as many labels as there is room for, the most important ones first. Each is as near to its price as possible,
- * but they stay in the order of their prices.
+ * Draws as many labels as there is room for, and leaves out the least important ones. Each label is as near to its
+ * price as possible, but the labels stay in the order of their prices.
  */
 function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonly number[] {
   const { context, width, heatW, heatH, yOf } = surface;
@@ -109,8 +109,8 @@ function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonl
 }
 
 /**
- * Moves overlapping labels apart, and keeps their order. `places` are the heights of the labels from top to bottom, and
- * `end` is the lowest allowed height.
+ * Moves overlapping labels apart, and keeps their order. `places` are the vertical positions of the labels from top to
+ * bottom, and `end` is the lowest allowed position.
  */
 export function apart(places: readonly number[], end: number): number[] {
   const kept = [...places];

@@ -6,7 +6,7 @@ export interface Surface {
   context: CanvasRenderingContext2D;
   width: number;
   height: number;
-  /** The size of the heatmap itself, without profile and time axis. It is in the canvas's upper left corner. */
+  /** The size of the heatmap itself, without profile and time axis. The heatmap is at the canvas's upper left. */
   heatW: number;
   heatH: number;
   xOf(ms: number): number;

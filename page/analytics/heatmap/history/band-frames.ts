@@ -57,7 +57,7 @@ export const frameHoldMs = (spanMs: number): number => 3 * RESOLUTION_MS[resolut
 
 /**
  * Returns the part of the window that still has to be loaded, or null. Frames that were loaded for a long window are
- * too coarse for a short one.
+ * too coarse for a short one, so they don't count as loaded there.
  */
 export function heatmapHistoryRange(
   view: HeatmapView,
@@ -111,7 +111,10 @@ export function selectWindowFrames<T extends { ts: number }>(
   return taken;
 }
 
-/** Returns the frames of a window. If the server has sent any, local frames from before the last break are left out. */
+/**
+ * Returns the frames of a window. If the server has sent frames, these replace the local frames from before the last
+ * break in the recording.
+ */
 export function selectShownFrames<T extends { ts: number }>(
   history: readonly T[],
   recorded: readonly T[],
@@ -146,7 +149,7 @@ function firstFrom(frames: readonly { ts: number }[], ts: number, length = frame
 const FRESH_MS = 300_000;
 const MOST_AHEAD_MS = 60_000;
 
-/** Adds levels far from the price from a recent server frame, because the live book learns them only gradually. */
+/** Adds the outer levels of a recent server frame, because the live book learns such levels only slowly. */
 export function extendFrameWithOuterLevels(
   frame: Pick<BandFrame, "b" | "a">,
   other: Omit<BandFrame, "mid"> | null,
@@ -154,7 +157,7 @@ export function extendFrameWithOuterLevels(
   maxAgeMs = FRESH_MS,
 ): Pick<BandFrame, "b" | "a"> {
   if (!other || now - other.ts > maxAgeMs || other.ts > now + MOST_AHEAD_MS) return frame;
-  // In live frames, the prices rise on both sides.
+  // In a live frame, the prices of both sides are in ascending order.
   const lowest = frame.b[0] ?? Number.POSITIVE_INFINITY;
   const highest = frame.a.at(-2) ?? Number.NEGATIVE_INFINITY;
   return {

@@ -38,12 +38,12 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
 
   constructor(private readonly _source: HistorySource<T, R>) {}
 
-  /** Loads what is missing after a short pause. Call after a change of the view. Each call restarts the pause. */
+  /** Loads missing data after a short pause. Call after a change of the view. Each call restarts the pause. */
   wantSoon(): void {
     this._wantIn(SETTLE_MS);
   }
 
-  /** Loads what is missing now. Call regularly, because the window moves on and old live data are deleted. */
+  /** Loads missing data without a pause. Call regularly, because the window moves on and old live data are deleted. */
   keepUp(): void {
     if (!this._hasFailed) void this.load();
   }

@@ -1,6 +1,5 @@
-/** A period of time. */
+/** A period of time, in ms. */
 export interface Span {
-  /** `from` and `to` are in ms. */
   from: number;
   to: number;
 }

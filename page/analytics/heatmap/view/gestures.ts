@@ -85,7 +85,7 @@ export function attachHeatmapViewControls(element: HTMLElement, controls: Heatma
     try {
       element.setPointerCapture(event.pointerId);
     } catch {
-      // This fails if the pointer has already been released. The listeners on `window` work without it.
+      // The capture fails if the pointer has already been released. The listeners on `window` work without a capture.
     }
   };
 

@@ -53,7 +53,7 @@ export function heatmapTimeWindow({ spanMs, rightTs, followTime }: HeatmapView, 
   return { t0: t1 - spanMs, t1 };
 }
 
-/** Moves the right edge to the time `t`. If that reaches the present, the view follows the present from then on. */
+/** Moves the right edge to the time `t`. If `t` isn't in the past, the view follows the present from then on. */
 const setHeatmapRightEdge = (view: HeatmapView, t: number, now: number): HeatmapView =>
   t >= now
     ? { ...view, rightTs: now, followTime: true }

@@ -46,7 +46,7 @@ export function zoomPrice({ lo, hi }: ZonesView, at: number, factor: number, ste
 export const moveTime = ({ from, to }: ZonesView, candles: number, by: number): ChosenView["time"] =>
   timeOf(from + by, to - from, candles);
 
-/** Returns a time range within the candles. Returns null if it contains all candles, so that new ones are added. */
+/** Returns a time range within the candles. Null means all candles, including those that are added later. */
 function timeOf(from: number, span: number, candles: number): ChosenView["time"] {
   const start = clamp(from, 0, candles - span);
   return span < candles ? { from: start, to: start + span } : null;

@@ -12,7 +12,7 @@ import { type Spot, spotMenu } from "./spot-menu";
 interface Props {
   scene: SessionScene;
   place: PanelPlace;
-  /** True if a press draws something. False if it moves the price range. */
+  /** True if a press draws something. False if a press moves the price range. */
   isDrawing: boolean;
   onDraw(spot: Spot): void;
   /** Called with the new price range. Null means the automatic range. */

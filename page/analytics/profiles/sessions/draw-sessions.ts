@@ -183,7 +183,6 @@ function line(
   context.setLineDash([]);
 }
 
-/** Writes a text, unless it is wider than `most`. */
 function write(context: CanvasRenderingContext2D, text: string, x: number, y: number, most: number): void {
   if (context.measureText(text).width <= most) context.fillText(text, x, y);
 }

@@ -41,12 +41,12 @@ export const snapToStep = (price: number, step: number): number =>
   Number((Math.round(price / step) * step).toPrecision(12));
 
 const MOST_LINES = 8;
-/** The space for each line, in px. Rounding can cause 1.75 times as many lines, and a label is 14 px high. */
+/** The planned space between two lines, in px. Rounding the step can reduce it to 14 px, the height of a label. */
 const LINE_ROOM = 24;
 
 /**
- * Returns the price difference between two grid lines, a round number. It results in about eight lines, or fewer if
- * their labels would overlap.
+ * Returns a round price difference between two grid lines, for about eight lines, or for fewer lines if their labels
+ * would overlap.
  */
 export function niceGridStep(span: number, height: number): number {
   const rough = span / Math.min(MOST_LINES, height / LINE_ROOM);

@@ -5,14 +5,14 @@ import { clockStampOf } from "../../../state/when";
 import { fetchFuturesCandlesPaged, UNKNOWN_SYMBOL } from "./futures-candles";
 
 const REFRESH_MS = 60_000;
-/** The pause after the first failure. It grows with each further failure, up to `REFRESH_MS`. */
+/** The pause after the first failure. The pause grows with each further failure, up to `REFRESH_MS`. */
 const RETRY_MS = 5000;
 
 export interface FuturesCandles {
   candles: readonly Candle[];
   /** The time of the last successful load, in ms. */
   loadedAt: number | null;
-  /** Why the last load failed. Null if it succeeded. */
+  /** Why the last load failed. Null if the last load succeeded. */
   failure: string | null;
   /** False if the exchange doesn't trade the coin. This doesn't count as a failure. */
   hasMarket: boolean;

@@ -105,7 +105,7 @@ export function computeVolumeProfile(
   };
 }
 
-/** Returns the price range of all candles. If they all have the same price, the range is extended slightly upwards. */
+/** Returns the price range of all candles. If there is only one price, extends the range slightly upwards. */
 function rangeOf(candles: readonly Candle[]): { low: number; high: number } {
   let [low, high] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
   for (const candle of candles) {

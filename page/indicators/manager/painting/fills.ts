@@ -11,7 +11,7 @@ interface Edge {
 /** The values of all places in view, or a single value for all places. */
 type ValuesInView = Float64Array | number;
 
-/** Fills the area between two edges. Where the edges are the other way round, the second colour is used. */
+/** Fills the area between two edges. Uses `farbeUmgekehrt` where the edge `top` lies below the edge `bottom`. */
 export function paintFill(
   context: CanvasRenderingContext2D,
   view: PaneView,

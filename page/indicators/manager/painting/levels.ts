@@ -35,7 +35,7 @@ export interface AxisLevel {
   of: object;
 }
 
-/** Returns the outer levels first, so that their labels are kept if there isn't room for all. */
+/** Returns all levels, the two outermost first, so that these keep their labels if there isn't room for all. */
 export const axisLevels = (levels: readonly IndicatorThreshold[] = [], of: object): AxisLevel[] =>
   [...new Set([levels[0], levels.at(-1), ...levels])].flatMap((level) => (level ? [{ value: level.value, of }] : []));
 
@@ -55,7 +55,7 @@ export function readableLevels(
   });
 }
 
-/** Returns axis labels that look like the axis's own numbers, which are hidden where a level is written. */
+/** Returns the labels of the levels on the axis, in the same style as the numbers that the axis itself writes. */
 export const levelLabels = (
   chart: ChartApi,
   host: () => HostSeries | null,

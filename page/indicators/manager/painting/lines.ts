@@ -17,7 +17,7 @@ export function paintLine(context: Context, view: PaneView, { values, output }: 
   context.lineJoin = "round";
   context.beginPath();
   let isJoined = false;
-  // The part of the current pixel column that is already drawn. It is used if several bars share a pixel.
+  // If several bars share a pixel, this is the part of the current pixel column that is already drawn.
   let column = Number.NaN;
   let low = 0;
   let high = 0;

@@ -39,7 +39,7 @@ export function placesOf(chart: ChartApi, bars: readonly Candle[]): BarPlaces | 
   };
 }
 
-/** Converts values to px with one formula for all, because the chart library searches for each single conversion. */
+/** Converts all values to px with one formula, because the chart library's own conversion is slow for many values. */
 export function paneViewOf(
   chart: ChartApi,
   host: HostSeries,

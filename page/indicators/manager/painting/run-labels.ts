@@ -5,7 +5,7 @@ import { UNSETTLED_BARS } from "../../engine/run-indicator";
 import { valueAt } from "./lines";
 import type { PaneView } from "./pane-view";
 
-/** The places from `from` to `to`, over which a line has no gap. */
+/** A section of a line without a gap, from the place `from` to the place `to`. */
 export interface LineRun {
   from: number;
   to: number;
@@ -49,7 +49,7 @@ export function lineRuns(
   return runs;
 }
 
-/** Writes a label at each run in view. A label moves up if another text is in its place, or is left out. */
+/** Writes a label at each run in view. If another text is in the way, moves the label up, or leaves it out. */
 export function writeRunLabels(
   room: TextRoom,
   context: CanvasRenderingContext2D,
