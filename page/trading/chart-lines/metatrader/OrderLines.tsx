@@ -6,9 +6,9 @@ import { toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { SettingsStore } from "../../../state/settings-store";
 import { typedPrice } from "../../../ui/decimal";
 import { sizeByRisk } from "../../metatrader/maths/risk-lot";
-import { classicLot } from "../../metatrader/ticket/order-ticket";
 import { changeTicketForm, type TicketForm, useTicketForm } from "../../metatrader/ticket/ticket-forms";
 import { useTicketOnCharts } from "../../metatrader/ticket/ticket-on-charts";
+import { typedLots } from "../../metatrader/ticket/typed-lots";
 import { type TicketSource, ticketOf } from "../../metatrader/ticket/use-ticket";
 
 /** What the order ticket has on the chart: its stop-loss and take-profit, or the guide lines of an order by risk. */
@@ -25,7 +25,7 @@ function TicketLines({ chart, source }: { chart: ChartOverlayProps; source: Tick
     isByRisk && form.linesShown ? sizeByRisk(form.direction, ticketOf(source)).tpPrice : null,
   );
   const moveMoney = source.prices(
-    ({ moveValue }) => (classicLot(form, ticketOf(source).terms) ?? 0) * (moveValue?.perLot ?? 0),
+    ({ moveValue }) => (typedLots(form, ticketOf(source).terms) ?? 0) * (moveValue?.perLot ?? 0),
   );
   const moved = (patch: (price: number) => Partial<TicketForm>) => (to: number) => {
     const { priceStep } = ticketOf(source).terms;

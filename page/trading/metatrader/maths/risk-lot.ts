@@ -3,6 +3,7 @@ import { type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/s
 import { positiveOrNull } from "../../../state/numbers";
 import type { OrderPrices } from "../ticket/order-prices";
 import { numberIn, type TicketForm, type TradeDirection } from "../ticket/ticket-forms";
+import { lotStep, typedLots } from "../ticket/typed-lots";
 import { isReached } from "./sl-tp-maths";
 
 /** What a risk-sized order follows from, as it stands on the screen. */
@@ -25,12 +26,12 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: R
     rr: numberIn(form, "rr"),
     riskAmount: riskMoney(form, balance),
     vmin: terms.volumeMin,
-    vstep: terms.volumeStep || 0.01,
+    vstep: lotStep(terms),
     vmax: terms.volumeMax,
     marginPerLotLong: marginLong,
     marginPerLotShort: marginShort,
     freeMargin,
-    manualLot: numberIn(form, "lot"),
+    manualLot: typedLots(form, terms),
   };
   // What is smaller than a likely step goes out in hundredths: the broker may take it, and says so if he doesn't.
   const inSteps = computeRiskLot(direction, { ...inputs, vstep: terms.likelyStep || inputs.vstep });
@@ -81,7 +82,7 @@ export interface RiskLotInputs {
   marginPerLotLong: number | null;
   marginPerLotShort: number | null;
   freeMargin: number | null;
-  /** The lot field, for a side without a stop-loss. */
+  /** The typed lots as they are sent, for a side without a stop-loss. */
   manualLot: number | null;
 }
 
@@ -172,9 +173,11 @@ export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs)
   };
 }
 
-/** The lots typed by hand. */
-function withoutStop({ manualLot, vmin, vstep, vmax }: RiskLotInputs): RiskLotResult {
-  const wanted = manualLot === null ? null : floorToVolumeStep(Math.max(manualLot, vmin || vstep), vstep);
-  const lot = wanted !== null && vmax > 0 ? Math.min(wanted, vmax) : wanted;
-  return { ...NOTHING, hasSl: false, lot, adjust: "noSl", blocked: lot === null || !(lot > 0) };
-}
+/** Takes the typed lots, because the risk of an order without a stop-loss is unknown. */
+const withoutStop = ({ manualLot }: RiskLotInputs): RiskLotResult => ({
+  ...NOTHING,
+  hasSl: false,
+  lot: manualLot,
+  adjust: "noSl",
+  blocked: manualLot === null,
+});

@@ -81,11 +81,7 @@ test.each([
   ["no price", { entryAsk: Number.NaN }, { adjust: "slAtMarket", blocked: true }],
   ["no risk", { riskAmount: null }, { adjust: "noRisk", blocked: true }],
   ["no stop and no lot", { longSl: null }, { adjust: "noSl", lot: null, blocked: true }],
-  [
-    "no stop, a lot between two steps",
-    { longSl: null, manualLot: 0.129 },
-    { adjust: "noSl", lot: 0.12, blocked: false },
-  ],
+  ["no stop, typed lots", { longSl: null, manualLot: 0.12 }, { adjust: "noSl", lot: 0.12, blocked: false }],
 ] as const)("risk lot: %s", (_, change, expected) => {
   expect(computeRiskLot("long", { ...GOLD, ...change })).toMatchObject(expected);
 });

@@ -2,9 +2,9 @@ import { useSwingsFor } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import styles from "../../Ticket.module.css";
 import { LotField } from "./LotField";
-import { classicLot } from "./order-ticket";
 import { SlTpEditor } from "./SlTpEditor";
 import { type TicketForm, useTicketForm } from "./ticket-forms";
+import { typedLots } from "./typed-lots";
 import { type TicketSource, ticketOf } from "./use-ticket";
 
 interface ClassicFormProps {
@@ -29,14 +29,14 @@ export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
         <span className={styles.label} data-cut>
           {t("trade.lot")}
         </span>
-        <LotField label={t("trade.lot")} terms={terms} value={form.lot} onChange={(lot) => onChange({ lot })} />
+        <LotField label={t("trade.lot")} terms={terms} form={form} onChange={onChange} />
       </div>
       <SlTpEditor
         key={symbol}
         prices={prices}
         terms={terms}
         direction={form.direction}
-        volume={classicLot(form, terms)}
+        volume={typedLots(form, terms)}
         slPrice={form.sl}
         tpPrice={form.tp}
         onSlChange={(sl) => onChange({ sl })}

@@ -107,12 +107,7 @@ export function RiskForm({ source, onChange }: RiskFormProps) {
             <span className={ticket.label} data-cut>
               {t("trade.risk2.lot")}
             </span>
-            <LotField
-              label={t("trade.risk2.lot")}
-              terms={ticketOf(source).terms}
-              value={form.lot}
-              onChange={(lot) => onChange({ lot })}
-            />
+            <LotField label={t("trade.risk2.lot")} terms={ticketOf(source).terms} form={form} onChange={onChange} />
           </div>
         )}
       </div>

@@ -320,6 +320,23 @@ test("thousandths of a lot go out as they were typed where the broker takes them
   expect(orders).toMatchObject([{ volume: 0.004 }]);
 });
 
+test("a ticket that starts with fewer lots than the account takes says so, and sends nothing until they are typed", async () => {
+  rules.A = { ...rules.A, volume_min: 1, volume_step: 1 };
+  await open("classic");
+  await price(1.1);
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" });
+  expect([field.value, screen.getByRole("alert").textContent]).toEqual(["0.10", "Mindestens 1 Lot."]);
+  for (const button of [buy(), sell()])
+    expect([button.disabled, button.dataset.tooltip]).toEqual([true, "Mindestens 1 Lot."]);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  await settle();
+  expect([orders, toast.list().map(({ text }) => text)]).toEqual([[], ["Mindestens 1 Lot."]]);
+  fireEvent.keyDown(field, { key: "ArrowUp" });
+  expect([field.value, buy().textContent]).toEqual(["1.00", expect.stringContaining("1.00 Lot")]);
+  fireEvent.click(buy());
+  expect(orders).toMatchObject([{ volume: 1 }]);
+});
+
 test("one order for a double click, a held key and a held shortcut", async () => {
   guardPresses(() => "");
   await open("classic");

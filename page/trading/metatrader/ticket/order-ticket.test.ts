@@ -68,6 +68,31 @@ test.each(["", "0", "-2"])("a reward of %j times the risk is no target as far aw
   });
 });
 
+const SHARE = { volumeMin: 1, volumeStep: 1, volumeMax: 500 };
+const INDEX = { volumeMin: 0.1, volumeStep: 0.1, volumeMax: 50 };
+const UNTOLD = { volumeMin: 0, volumeStep: 0, volumeMax: 0 };
+
+test.each([
+  ["0.10", SHARE, "typed.tooSmall", "1 Lot"],
+  ["1", SHARE, 1],
+  ["1.9", SHARE, 1],
+  ["500", SHARE, 500],
+  ["501", SHARE, "typed.tooLarge", "500 Lot"],
+  ["0.02", INDEX, "typed.tooSmall", "0.1 Lot"],
+  ["0.3", INDEX, 0.3],
+  ["0.19", INDEX, 0.1],
+  ["0.129", UNTOLD, 0.13],
+  ["0.004", UNTOLD, 0.01],
+  ["900", UNTOLD, 900],
+] as const)("%s typed lots of a symbol with the limits %o are sent as %s", (lot, limits, expected, limit?: string) => {
+  const form = { ...TICKET_START, lot, linesShown: true };
+  const ticket = { ...TICKET, ...CLASSIC, form, terms: { ...TICKET.terms, ...limits } };
+  for (const mode of ["classic", "risk"] as const)
+    expect(checkOrder("buy", { ...ticket, mode })).toMatchObject(
+      typeof expected === "number" ? { volume: expected } : { fault: expected, values: { limit } },
+    );
+});
+
 test("without anybody's word on the money of a move the lots come from the field, and the stop goes along", () => {
   const form = { ...TICKET.form, linesShown: true, longSl: 1.09 };
   const size = (moveValue: null | undefined) =>

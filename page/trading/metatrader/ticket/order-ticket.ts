@@ -1,4 +1,3 @@
-import { roundLots } from "../../../state/accounts/symbols/symbol-maths";
 import { type PriceGrid, type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
@@ -7,7 +6,8 @@ import type { TextValues } from "../../../texts";
 import { typedPrice } from "../../../ui/decimal";
 import { type RiskLotAdjust, type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
-import { type FormNumber, numberIn, readForm, type TicketForm, type TradeDirection } from "./ticket-forms";
+import { type FormNumber, readForm, type TicketForm, type TradeDirection } from "./ticket-forms";
+import { lotFault, typedLots } from "./typed-lots";
 
 /** Everything that an order is made of, as it stands on the screen. */
 export interface Ticket extends RiskTicket {
@@ -41,13 +41,13 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
   if (!ticket.form.linesShown) return { fault: "trade.riskShowFirst" };
   const { adjust, lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
   if (blocked || !lot || lot <= 0)
-    return typedFault(ticket.form, fieldBehind(adjust, ticket.form)) ?? { fault: "trade.riskCannotTrade" };
+    return typedFault(ticket, fieldBehind(adjust, ticket.form)) ?? { fault: "trade.riskCannotTrade" };
   return { volume: lot, sl: slPrice, tp: positiveOrNull(tpPrice) };
 }
 
 function checkClassicOrder(side: "buy" | "sell", { form, terms }: Ticket, quote: BidAsk): CheckedOrder | OrderFault {
-  const volume = classicLot(form, terms);
-  if (volume === null) return typedFault(form, "lot") ?? { fault: null };
+  const volume = typedLots(form, terms);
+  if (volume === null) return lotFault(form, terms) ?? { fault: null };
   const sl = draftLevel(form.sl, terms);
   const tp = draftLevel(form.tp, terms);
   const direction = directionOf(side);
@@ -56,13 +56,14 @@ function checkClassicOrder(side: "buy" | "sell", { form, terms }: Ticket, quote:
 }
 
 /** The field whose number an order by risk lacks. */
-function fieldBehind(adjust: RiskLotAdjust, { riskUnit }: TicketForm): FormNumber | null {
+function fieldBehind(adjust: RiskLotAdjust, { riskUnit }: TicketForm): FormNumber | "lot" | null {
   if (adjust === "noReward") return "rr";
   if (adjust === "noRisk") return riskUnit === "percent" ? "riskPercent" : "riskAmount";
   return adjust === "noSl" || adjust === "noMoveValue" ? "lot" : null;
 }
 
-function typedFault(form: TicketForm, field: FormNumber | null): OrderFault | null {
+function typedFault({ form, terms }: RiskTicket, field: FormNumber | "lot" | null): OrderFault | null {
+  if (field === "lot") return lotFault(form, terms);
   const typed = field && readForm(form, field);
   return typed?.is === "fault" ? { fault: `typed.${typed.why.art}`, values: { ...typed.why } } : null;
 }
@@ -101,9 +102,6 @@ export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
   direction === "long" ? ask : bid;
 
-export const classicLot = (form: TicketForm, { volumeStep }: Pick<SymbolTerms, "volumeStep">): number | null =>
-  positiveOrNull(roundLots(numberIn(form, "lot") ?? 0, volumeStep));
-
 /** What a click on this side would send, for the face of its button; null while it would send nothing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
   const { mode, form, prices, terms } = ticket;
@@ -113,7 +111,7 @@ export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: nu
     const { lot, blocked, actualRisk } = sizeByRisk(directionOf(side), ticket);
     return blocked || !lot ? null : { volume: lot, risk: actualRisk };
   }
-  const volume = classicLot(form, terms);
+  const volume = typedLots(form, terms);
   if (volume === null) return null;
   const sl = draftLevel(form.sl, terms);
   const isFitting = levelFault("sl", sl, directionOf(side), prices.quote, terms) === null;

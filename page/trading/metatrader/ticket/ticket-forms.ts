@@ -38,7 +38,7 @@ const PANEL_START: PanelForm = { riskPercent: "1.0", riskUnit: "percent", rr: "2
 const SIZE_START = { lot: "0.10", riskAmount: "50" };
 export const TICKET_START: TicketForm = { ...PANEL_START, ...SYMBOL_START, ...SIZE_START };
 
-/** A sum of money has cents at the most. */
+/** A sum of money has cents at the most. `typed-lots` adds the account's limits to the rule for lots. */
 export const FORM_RULES = {
   lot: { min: 0 },
   riskPercent: { min: 0 },
@@ -46,7 +46,8 @@ export const FORM_RULES = {
   rr: { min: 0 },
 } as const satisfies Partial<Record<keyof TicketForm, NumberRules>>;
 
-export type FormNumber = keyof typeof FORM_RULES;
+/** The number fields that `readForm` reads. Lots are read by `typed-lots`. */
+export type FormNumber = Exclude<keyof typeof FORM_RULES, "lot">;
 
 export const readForm = (form: TicketForm, field: FormNumber): Typed => readTyped(form[field], FORM_RULES[field]);
 

@@ -1,0 +1,37 @@
+import { floorToVolumeStep, roundLots } from "../../../state/accounts/symbols/symbol-maths";
+import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
+import type { TextValues } from "../../../texts";
+import { plainNumber, readTyped, type Typed } from "../../../ui";
+import { FORM_RULES, type TicketForm } from "./ticket-forms";
+
+type LotTerms = Pick<SymbolTerms, "volumeMin" | "volumeStep" | "volumeMax">;
+type LotForm = Pick<TicketForm, "lot">;
+
+/** The account's volume step, or a hundredth if the account hasn't told its step. */
+export const lotStep = ({ volumeStep }: Pick<LotTerms, "volumeStep">): number => volumeStep || 0.01;
+
+/**
+ * Returns the lots that an order sends for the typed ones, or null if the account doesn't take them. They are rounded to
+ * hundredths or the account's finer step, and rounded down to a coarser step.
+ */
+export function typedLots(form: LotForm, terms: LotTerms): number | null {
+  const typed = readLots(form, terms);
+  return typed.is === "number" && typed.value > 0 ? typed.value : null;
+}
+
+/** Returns the text that says why the typed lots can't be sent. Null for an empty field and for 0. */
+export function lotFault(form: LotForm, terms: LotTerms): { fault: string; values: TextValues } | null {
+  const typed = readLots(form, terms);
+  if (typed.is !== "fault") return null;
+  const { art, limit, ...values } = typed.why;
+  return { fault: `typed.${art}`, values: { ...values, limit: `${limit} Lot` } };
+}
+
+function readLots({ lot }: LotForm, terms: LotTerms): Typed {
+  const { volumeMin, volumeStep, volumeMax } = terms;
+  const typed = readTyped(lot, FORM_RULES.lot);
+  // Most lots begin with "0.", so 0 isn't reported as too small while the user types.
+  if (typed.is !== "number" || typed.value === 0) return typed;
+  const lots = floorToVolumeStep(roundLots(typed.value, volumeStep), volumeStep);
+  return readTyped(plainNumber(lots), { min: volumeMin || lotStep(terms), max: volumeMax || undefined });
+}
