@@ -34,7 +34,7 @@ export function CloseControls(props: CloseControlsProps) {
   const available = freeOf(position);
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
-  const key = `${pair}-${holdSide}`;
+  const key = `${exchange}-${pair}-${holdSide}`;
   // What was asked about one position must not close the next one of the same side.
   const asksAbout = `${key}-${cTime}`;
   if (asked?.position === asksAbout)

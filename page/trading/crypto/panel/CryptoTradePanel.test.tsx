@@ -359,6 +359,29 @@ test.each([
   screen.getByText(text);
 });
 
+test("a part that was typed for a position at one exchange isn't shown for the other exchange's position", async () => {
+  positions = [LONG];
+  setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], "kraken");
+  BrokerStore.getState().setConnections([
+    BITGET,
+    { ...BITGET, id: "crypto-kraken", label: "Kraken", broker: "Kraken" },
+  ]);
+  BrokerStore.getState().setBinding("BTCUSD", { connectionId: BITGET.id, broker: "Bitget", platform: "crypto" });
+  await open("futures");
+  await press("radio", "Schliessen");
+  const part = t("cryptoTrade.closeAmountTitle", { coin: "BTC", offen: 0.0125 });
+  const value = () => screen.getByRole<HTMLInputElement>("textbox", { name: part }).value;
+  const goTo = async (exchange: string) => {
+    fireEvent.change(screen.getByLabelText(t("cryptoTrade.exchangeLabel")), { target: { value: exchange } });
+    await settle(200);
+  };
+  type(part, "0.005");
+  await goTo("1");
+  expect(value()).toBe("");
+  await goTo("0");
+  expect(value()).toBe("0.005");
+});
+
 test("a maker run gets the size that the exchange takes; a second one for the side is refused", async () => {
   MakerEntryStore.getState().setze({ aktiv: true });
   await open("futures");
