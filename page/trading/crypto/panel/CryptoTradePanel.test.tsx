@@ -282,13 +282,20 @@ test("a limit price that was typed for one pair is none for the next, nor are it
   expect(value("Menge (BTC)")).toBe("");
 });
 
-test("an amount of dollars never becomes one of coins because the unit was changed elsewhere", async () => {
+test("an amount of dollars never becomes one of coins because the unit was changed elsewhere, and isn't lost", async () => {
+  const changeElsewhere = (unit: "usd" | "coin") => act(() => OrderSizeUnitStore.getState().setUnit(BITGET.id, unit));
+  const value = (label: string) => screen.getByRole<HTMLInputElement>("textbox", { name: label }).value;
   await open("futures");
   type("Einsatz / Marge (USDT)", "50");
-  act(() => OrderSizeUnitStore.getState().setUnit(BITGET.id, "coin"));
+  changeElsewhere("coin");
   await press("button", SEND);
   expect(sent).toEqual([]);
-  expect((screen.getByRole("textbox", { name: "Menge (BTC)" }) as HTMLInputElement).value).toBe("");
+  expect(value("Menge (BTC)")).toBe("");
+  type("Menge (BTC)", "0.01");
+  changeElsewhere("usd");
+  expect(value("Einsatz / Marge (USDT)")).toBe("50");
+  changeElsewhere("coin");
+  expect(value("Menge (BTC)")).toBe("0.01");
 });
 
 test.each([

@@ -21,7 +21,15 @@ import { usePairPrices } from "../positions/pair-prices";
 import { useRiskGates } from "../risk/use-risk-gates";
 import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
 import styles from "./CryptoPanel.module.css";
-import { type CryptoForm, changeCryptoForm, cryptoFormOf, formOfPair, useCryptoForm, useMarket } from "./crypto-form";
+import {
+  type CryptoForm,
+  changeCryptoForm,
+  changeFormOfPair,
+  cryptoFormOf,
+  formOfPair,
+  useCryptoForm,
+  useMarket,
+} from "./crypto-form";
 import { firstLeverage } from "./crypto-ticket";
 import { FuturesForm } from "./FuturesForm";
 import type { CryptoSource, OrderDesk } from "./order-desk";
@@ -83,8 +91,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   const desk = useRef(() => latest.current).current;
   const change = (patch: Partial<CryptoForm>) => {
     dropFault(panelId);
-    const typed = formOfPair(cryptoFormOf(panelId), pair, unit);
-    changeCryptoForm(panelId, { ...typed, ...patch, typedFor: pair, typedIn: unit });
+    changeFormOfPair(panelId, { pair, unit }, patch);
   };
   useEffect(() => () => dropQuestion(panelId), [panelId]);
   useEffect(() => () => dropFault(panelId), [panelId, exchange, symbol, market]);

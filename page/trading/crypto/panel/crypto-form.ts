@@ -3,7 +3,7 @@ import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalo
 import { readText, writeText } from "../../../state/storage/local-storage";
 import { createPanelForms } from "../../panel-forms";
 
-/** What the user set and typed, as texts. */
+/** What the user set and typed for the pair and the unit that the panel shows. Numbers are strings. */
 export interface CryptoForm {
   orderType: "market" | "limit";
   spotSide: "buy" | "sell";
@@ -17,23 +17,27 @@ export interface CryptoForm {
   /** How much of a position to close, by position key. */
   closeAmounts: Readonly<Record<string, string>>;
   closeUnits: Readonly<Record<string, "coin" | "usd">>;
-  /** The pair that price and amount were typed for. */
-  typedFor: string | null;
-  typedIn: "usd" | "coin";
 }
 
-export const CRYPTO_FORM_START: CryptoForm = {
+/** The form as it is stored for a panel. */
+interface KeptForm extends Omit<CryptoForm, "amount"> {
+  /** The typed amounts by unit. All views of an account share the unit, so another view can change it at any time. */
+  amounts: Readonly<Record<"usd" | "coin", string>>;
+  /** The pair that the limit price and the amount of coins were typed for. */
+  typedFor: string | null;
+}
+
+const START: KeptForm = {
   orderType: "market",
   spotSide: "buy",
   side: "long",
   action: "open",
-  amount: "",
   limitPrice: "",
   leverage: 5,
   closeAmounts: {},
   closeUnits: {},
+  amounts: { usd: "", coin: "" },
   typedFor: null,
-  typedIn: "usd",
 };
 
 export const {
@@ -41,18 +45,32 @@ export const {
   useForm: useCryptoForm,
   formOf: cryptoFormOf,
   change: changeCryptoForm,
-} = createPanelForms<CryptoForm>(CRYPTO_FORM_START, () => CRYPTO_FORM_START);
+} = createPanelForms<KeptForm>(START, () => START);
 
 /**
- * Without what means another order now: at the price of a cheap coin, a hundred dollars buy many dear ones. The unit may
- * also have been changed elsewhere, since all views of an account share it.
+ * Returns the form without its limit price and its amount of coins if they were typed for another pair. A hundred coins of
+ * a cheap pair cost little, and a hundred coins of an expensive pair cost a lot.
  */
-export function formOfPair(form: CryptoForm, pair: string | null, unit: "usd" | "coin"): CryptoForm {
-  if (form.typedFor === null) return form;
-  const isOtherPair = form.typedFor !== pair;
-  const isOtherAmount = form.typedIn !== unit || (isOtherPair && unit === "coin");
-  if (!isOtherPair && !isOtherAmount) return form;
-  return { ...form, ...(isOtherPair && { limitPrice: "" }), ...(isOtherAmount && { amount: "" }) };
+const keptFor = (pair: string | null, form: KeptForm): KeptForm =>
+  form.typedFor === null || form.typedFor === pair
+    ? form
+    : { ...form, limitPrice: "", amounts: { ...form.amounts, coin: "" } };
+
+/** Returns the form that the panel shows for this pair and this unit. */
+export function formOfPair(form: KeptForm, pair: string | null, unit: "usd" | "coin"): CryptoForm {
+  const { amounts, typedFor: _, ...shown } = keptFor(pair, form);
+  return { ...shown, amount: amounts[unit] };
+}
+
+/** Stores a change that the user made while the panel showed this pair and this unit. */
+export function changeFormOfPair(
+  panelId: string,
+  { pair, unit }: { pair: string | null; unit: "usd" | "coin" },
+  { amount, ...patch }: Partial<CryptoForm>,
+): void {
+  const kept = keptFor(pair, cryptoFormOf(panelId));
+  const amounts = amount === undefined ? kept.amounts : { ...kept.amounts, [unit]: amount };
+  changeCryptoForm(panelId, { ...kept, ...patch, amounts, typedFor: pair });
 }
 
 /** The market that the panel traded last; without a storage it holds as long as the panel. */

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { CryptoPosition, FuturesAccountMeta } from "../../../state/server/crypto-types";
 import { keepRule } from "../pair/kept-rules";
 import { typedQuantity } from "./close-quantity";
-import { CRYPTO_FORM_START, type CryptoForm } from "./crypto-form";
+import { type CryptoForm, cryptoFormOf, formOfPair } from "./crypto-form";
 import { type CryptoTicket, firstLeverage, leverageOptions, orderFees, orderOf } from "./crypto-ticket";
 
 const RULE = {
@@ -25,7 +25,7 @@ const ticket = (form: Partial<CryptoForm>, other: Partial<CryptoTicket> = {}): C
   account: ISOLATED,
   mid: 50_000,
   ...other,
-  form: { ...CRYPTO_FORM_START, ...form },
+  form: { ...formOfPair(cryptoFormOf("new panel"), "BTCUSDT", "usd"), ...form },
 });
 const futures = (form: Partial<CryptoForm>, other: Partial<CryptoTicket> = {}) =>
   ticket(form, { market: "futures", ...other });
