@@ -18,22 +18,22 @@ import { wait } from "../state/wait";
 
 interface Play {
   learn(): unknown;
-  /** What was learnt still counts for the connection. */
+  /** Returns true if the data from `learn` is still used for the connection. */
   knows(): boolean;
 }
 
-/** Its key is the account itself, not the connection. */
+/** The key of the data identifies the account itself, not only its connection. */
 const KEYED = /\b(account|ticket|quote)Key\(/;
 
 /**
- * Whatever the page remembers by account for longer than a view lives: how it is kept from another account that is signed in
- * on the same connection, or why it may stay.
+ * All data about accounts that the page keeps for longer than a view exists. Another account can sign in on the same
+ * connection, so each row says how its data is kept apart, or why the data may stay.
  */
 const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
-  "chart/live/broker-prices lentOffsets": KEYED,
+  "chart/live/account-bars lentOffsets": KEYED,
   "chart/panel/use-trading-week weeks": KEYED,
   "chart/positions-filter-store ChartPositionsFilterStore": "it is the user's choice",
-  "feeds/chart-data/broker-symbol-lists-store BrokerSymbolListsStore": "it follows SymbolListsStore",
+  "feeds/chart-data/broker-symbol-lists-store BrokerSymbolListsStore": "it is derived from SymbolListsStore",
   "indicators/history/earlier-periods askedUntil": KEYED,
   "positions/close-all/close-all-desk CloseAllStore": "it names no account",
   "positions/close-all/close-positions outcomes": KEYED,

@@ -1,0 +1,92 @@
+import { fetchServerHistory } from "../../feeds/rest/server-history";
+import { tellAccountClock } from "../../state/accounts/account-clock";
+import { accountKey } from "../../state/accounts/identity";
+import { fetchHistoryPage } from "../../state/prices/bar-history";
+import { timeframeSeconds } from "../../state/prices/timeframes";
+import type { Candle } from "../../state/types";
+import { steadyNow, worldTime } from "../../state/when";
+import { detectFeedHourOffset, FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
+
+const LENT_OFFSET_MS = 30 * 60_000;
+
+/** The clock offsets of accounts on other machines. Charts share them, because it takes minutes to find an offset. */
+const lentOffsets = new Map<string, { offset: number; until: number }>();
+
+function lentOffset(connectionId: string): number | null {
+  const known = lentOffsets.get(accountKey(connectionId));
+  return known && steadyNow() < known.until ? known.offset : null;
+}
+
+export interface BarSource {
+  connectionId: string;
+  /** The symbol's name at this account. */
+  symbol: string;
+  timeframe: string;
+  /** True if the account's bridge runs on another machine. Bars and prices then come through the server. */
+  isElsewhere: boolean;
+}
+
+/** Reads an account's own bars, and finds out from their times how far the account's clock is ahead of UTC. */
+export class AccountBars {
+  private readonly _clock: FeedClock;
+  /** Finished minutes from the server. The server has no running bars, so a new bar is built from these minutes. */
+  private _lentMinutes: readonly Candle[] = [];
+
+  /** `isTrading` returns false while no prices come. Bars of a closed market don't tell the account's time. */
+  constructor(
+    private readonly _source: BarSource,
+    private readonly _isTrading: () => boolean,
+  ) {
+    const { connectionId, timeframe, isElsewhere } = _source;
+    this._clock = isElsewhere ? new LentClock(timeframe, lentOffset(connectionId)) : new FeedClock(timeframe);
+  }
+
+  get isClockSure(): boolean {
+    return this._clock.isSure;
+  }
+
+  /** Returns the time on the account's clock, in seconds. If the offset is unknown, returns the latest possible time. */
+  now(): number {
+    return worldTime() / 1000 + (this._clock.offset ?? MAX_OFFSET);
+  }
+
+  /** Returns the time of the bar that a price of this moment belongs to, or null if the time is unknown. */
+  runningBarTime(newest: number): number | null {
+    return this._clock.barTime(newest, worldTime() / 1000);
+  }
+
+  async read(timeframe: string, count: number): Promise<Candle[]> {
+    const { connectionId, symbol, isElsewhere } = this._source;
+    const bars = isElsewhere
+      ? await fetchServerHistory(symbol, timeframe, count)
+      : (await fetchHistoryPage(connectionId, symbol, timeframe, 0, count)).bars;
+    const clock = this._clock;
+    if (this._isTrading()) clock.read(bars, timeframeSeconds(timeframe), worldTime() / 1000);
+    if (clock.offset === null) return bars;
+    tellAccountClock(connectionId, clock.offset, clock.isSure);
+    if (isElsewhere && clock.isSure)
+      lentOffsets.set(accountKey(connectionId), { offset: clock.offset, until: steadyNow() + LENT_OFFSET_MS });
+    return bars;
+  }
+
+  /** Finds the clock's offset from the newest minutes. Returns false if they show that the market is closed. */
+  async readClock(): Promise<boolean> {
+    const { timeframe, isElsewhere } = this._source;
+    const minutes = await this.read("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
+    if (isElsewhere) this._lentMinutes = minutes;
+    return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, worldTime() / 1000) !== null;
+  }
+
+  /** Returns a new bar that ends at `price` and contains the known minutes since `time`. */
+  beginBar(time: number, price: number): Candle {
+    const passed = this._lentMinutes.filter((minute) => minute.time >= time);
+    return {
+      time,
+      open: passed[0]?.open ?? price,
+      high: Math.max(price, ...passed.map(({ high }) => high)),
+      low: Math.min(price, ...passed.map(({ low }) => low)),
+      close: price,
+      volume: 0,
+    };
+  }
+}
