@@ -21,7 +21,7 @@ interface Props {
   setTitle?: (title: string) => void;
 }
 
-/** A chart of one symbol, with everything that the terminal hangs into it. */
+/** A panel with the chart of one symbol, and with all overlays and dialogs that are registered for charts. */
 export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timeframe = "H1", setTitle }: Props) {
   const t = useT();
   const chart = useChartPanel({ panelId, symbol, timeframe, setTitle });
@@ -35,7 +35,7 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
     >
       <ChartHeader chart={chart} />
       <div className={styles.area}>
-        {/* By the attribute the journal finds the chart of a symbol. */}
+        {/* By this attribute, the journal finds the charts of a symbol for its screenshots. */}
         <div ref={overlay.containerRef} className={styles.chart} data-tagebuch-symbol={overlay.symbol} />
         <ChartNoticeContext value={notices}>
           <ChartSlots place="surface" chart={overlay} />

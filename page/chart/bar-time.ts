@@ -3,13 +3,14 @@ import { TIMEFRAME_SECONDS, timeframeSeconds } from "../state/prices/timeframes"
 
 export { utcOfBarTime } from "../state/accounts/account-clock";
 
-/** The time of the chart's own at an instant of UTC. All in seconds. */
+/** Converts a UTC time to the clock of the chart's bars. All times are in seconds. */
 export const barTimeOf = (utc: number, ahead: BarsAhead): number => utc + aheadAt(ahead, utc);
 
 /**
- * For what is named by its bar, such as the end of a line. Bars of a day and longer are named by their date, which is the
- * same by every clock: by the clock the first hours of a day would fall into the day before. Until an account has told its
- * clock, the most common one stands in, so that lines can be drawn on a closed market.
+ * Returns how far the bars' times are ahead of UTC. Use this for times that identify a bar, such as the end of a drawn
+ * line. The result is 0 for bars of a day or longer, because their times are dates, and a date is the same on every
+ * clock. Until an account's clock is known, the result is the most common clock, so that lines can be drawn while the
+ * market is closed.
  */
 export const aheadOfNames = (ahead: BarsAhead | null, timeframe: string): BarsAhead =>
   timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.D1 ? 0 : (ahead ?? "newYorkClose");

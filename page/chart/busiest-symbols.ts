@@ -1,6 +1,9 @@
 const NAMED = 3;
 
-/** Where the most of them lie, such as "XAUUSD (30), EURUSD (12)": each is seen on its symbol's chart alone. */
+/**
+ * Returns the symbols with the most drawings or alerts, such as "XAUUSD (30), EURUSD (12)". Messages about too many of
+ * them name these symbols, because the user sees a drawing or alert only on its symbol's chart.
+ */
 export function busiestSymbols(all: readonly { symbol: string }[]): string {
   const counts = new Map<string, number>();
   for (const { symbol } of all) counts.set(symbol, (counts.get(symbol) ?? 0) + 1);

@@ -2,31 +2,35 @@ import { useMemo } from "react";
 import { isRecord } from "../../src/page-api/is-record";
 import { createPersistedStore, repairEntries } from "../state/storage/create-store";
 
-/** The look of a chart. What is missing is the chart's own default, which comes from the theme. */
+/**
+ * The look that the user has chosen for a chart. For missing values, the chart uses defaults, mostly from the theme.
+ */
 export interface ChartDesign {
   showGrid?: boolean;
-  /** Wins over the general setting. */
+  /** Overrides the general setting for watermarks. */
   watermark?: boolean;
   background?: string;
   axisColor?: string;
   crosshairColor?: string;
   crosshairWidth?: number;
-  /** Bodies and wicks of rising and falling candles. */
+  /** The colours of rising (bull) and falling (bear) candles. By default, the wicks have the colour of the bodies. */
   bull?: string;
   bear?: string;
   bullWick?: string;
   bearWick?: string;
 }
 
-/** This chart, every open chart, or all charts that have no design of their own. */
+/**
+ * The charts that a change applies to: only this chart, all open charts, or all charts without a design of their own.
+ */
 export type ChartDesignScope = "this" | "all" | "global";
 
 interface ChartDesignState {
   global: ChartDesign;
   byPanel: Record<string, ChartDesign>;
-  /** The mounted chart panels, in the order in which they came. */
+  /** The ids of the chart panels that are currently mounted. */
   openPanels: string[];
-  /** What the settings dialog of a panel shows while it is edited. */
+  /** The previews, by panel id. While the user edits the design of a chart, the chart shows its preview. */
   vorschau: Record<string, ChartDesign>;
   setVorschau(panelId: string, design: ChartDesign | null): void;
   registerPanel(panelId: string): void;
@@ -76,7 +80,7 @@ export const ChartDesignStore = createPersistedStore<ChartDesignState>(
   }),
 );
 
-/** What a chart panel draws with. */
+/** Returns the design that a chart must show now: the preview, or the panel's own design merged with the global one. */
 export function useEffectiveChartDesign(panelId: string): Readonly<ChartDesign> {
   const global = ChartDesignStore((state) => state.global);
   const own = ChartDesignStore((state) => state.byPanel[panelId]);

@@ -1,13 +1,16 @@
 import { finiteOrNull, positiveOrNull } from "../state/numbers";
 import type { Candle } from "../state/types";
 
-/** Every chart has so many: a stop must not lie elsewhere for who has scrolled back. */
+/**
+ * Search only the bars that every chart has loaded. Otherwise, suggested stops would change when the user scrolls back.
+ */
 const SEARCHED_BARS = 500;
 const FALLBACK_BARS = 30;
 
 /**
- * The newest turning points that the price hasn't left behind: a high above it that tops the `n` bars on each side, and such
- * a low below it.
+ * Returns the newest swing high above the current price, and the newest swing low below it. A swing high is higher than
+ * the `n` bars on each side of it, and a swing low is lower. Where none exists, returns the highest or lowest price of
+ * the last bars instead.
  */
 export function findSwingLevels(bars: readonly Candle[], n = 3): { swingHigh: number | null; swingLow: number | null } {
   let swingHigh: number | null = null;
@@ -33,9 +36,12 @@ function isPivot(bars: readonly Candle[], at: number, n: number, isBeyond: (bar:
   return true;
 }
 
-/** A hedge whose sides nearly cancel out has no sensible common break-even. */
+/**
+ * The smallest net size for a common break-even, as a share of the larger side. With less, long and short nearly cancel
+ * out, and the calculated price would be far from the market.
+ */
 export const BE_NET_MIN_SHARE = 0.1;
-/** How far the common break-even may lie from the nearer side's own. */
+/** The largest allowed distance between the common break-even and the nearer side's own break-even, as a share. */
 export const BE_MAX_DEVIATION = 0.2;
 
 interface BreakEvenPosition {
@@ -44,7 +50,10 @@ interface BreakEvenPosition {
   breakEvenPrice?: number | null;
 }
 
-/** Where all positions of a symbol together are at break-even. */
+/**
+ * Returns the price at which all positions of a symbol together have no profit and no loss. Null if there is no such
+ * price, or if that price is too far away to be useful.
+ */
 export function averageBreakEvenPrice(positions: readonly BreakEvenPosition[]): number | null {
   const counted = positions.filter((position) => position.size > 0 && (position.breakEvenPrice ?? 0) > 0);
   const long = sumOf(counted.filter((position) => position.holdSide === "long"));

@@ -12,10 +12,10 @@ import { QUICK_INDICATORS } from "../state/workspace/chart-tools-store";
 import type { ChartDesign } from "./chart-design-store";
 import { contrastOf, TEXT_CONTRAST } from "./readable-colour";
 
-/** The look of a chart with every field filled. */
+/** The complete look of a chart: the user's choices, and defaults for everything else. */
 export type FullChartDesign = Required<ChartDesign>;
 
-/** By period; the toolbar names them in the same colours. */
+/** The colour of each quick EMA line, by its period. The toolbar uses the same colours. */
 export const QUICK_EMA_COLORS: Readonly<Record<number, string>> = Object.fromEntries(
   QUICK_INDICATORS.filter(({ id }) => id.startsWith("ema-")).map(({ id, color }) => [id.slice("ema-".length), color]),
 );
@@ -32,8 +32,9 @@ export const chartFontSize = (density: Density): number => FONT_SIZES[density] ?
 const BUILT_IN = [chartColours("dark", DARK_THEME), chartColours("light", LIGHT_THEME)];
 
 /**
- * The theme's colours on the ground that the user chose. On one of the other brightness nobody could read the prices of the
- * axis: text and lines are then those of the built-in theme that suits it.
+ * Returns the theme's colours for a chart whose background is `ground`, a colour that the user may have chosen. If the
+ * theme's text would be hard to read on it, the colours of text, grid and borders come from the built-in theme that has
+ * the best contrast.
  */
 export function coloursOn(ground: string | undefined, theme: ChartColours): ChartColours {
   const contrast = ({ text }: ChartColours) => (ground && contrastOf(text, ground)) || TEXT_CONTRAST;
@@ -42,9 +43,9 @@ export function coloursOn(ground: string | undefined, theme: ChartColours): Char
   return { ...theme, text, grid, border };
 }
 
-/** What the user chose for the chart over what the theme gives. */
+/** Returns the user's choices for a chart, completed with defaults. */
 export function fullDesign(design: ChartDesign, theme: ChartColours, watermark: boolean): FullChartDesign {
-  // Designs come from storage and from the server too, and the chart kit throws at a text that is no colour.
+  // Check each colour, because designs can come from the server, and the chart library throws on an invalid colour.
   const pick = (color: string | undefined, fallback: string) =>
     isValidThemeValue("chart", color) ? color.trim() : fallback;
   const bull = pick(design.bull, theme.bull);
@@ -68,7 +69,7 @@ export const INVISIBLE = "rgba(0,0,0,0)";
 
 type CandleDesign = Pick<FullChartDesign, "bull" | "bullWick" | "bear" | "bearWick">;
 
-/** Invisible candles keep their data and the price scale, to which every overlay is attached. */
+/** Returns the colours for the candle series. Hidden candles are only transparent, because overlays need the series. */
 export function candleColorOptions(design: CandleDesign, visible: boolean) {
   const paint = (color: string) => (visible ? color : INVISIBLE);
   return {
@@ -81,7 +82,7 @@ export function candleColorOptions(design: CandleDesign, visible: boolean) {
   };
 }
 
-/** The real candles that shine through Heikin-Ashi ones. */
+/** Returns the colours for the real candles that are shown behind Heikin-Ashi candles. */
 export function translucentCandles({ bull, bullWick, bear, bearWick }: CandleDesign, opacity: number) {
   const thin = (color: string) => hexToRgba(color, opacity);
   return candleColorOptions(
@@ -90,7 +91,7 @@ export function translucentCandles({ bull, bullWick, bear, bearWick }: CandleDes
   );
 }
 
-/** Only for "#rgb" and "#rrggbb": other colours keep their own opacity. */
+/** Adds an opacity to a colour like "#rgb" or "#rrggbb". Returns all other colours unchanged. */
 export function hexToRgba(color: string, alpha: number): string {
   const hex = color.trim();
   if (!HEX_COLOR_PATTERN.test(hex)) return color;
@@ -98,14 +99,14 @@ export function hexToRgba(color: string, alpha: number): string {
   return `rgba(${rgb >> 16}, ${(rgb >> 8) & 255}, ${rgb & 255}, ${Math.min(1, Math.max(0, alpha))})`;
 }
 
-/** What a colour looks like at this opacity over another one, for places that paint no transparency. */
+/** Mixes two colours. The result looks like `color` with the opacity `share` over `under`, but isn't transparent. */
 export function blend(color: string, share: number, under: string): string {
   const [top, bottom] = [color, under].map((hex) => hexToRgbTriplet(hex)?.split(" ").map(Number));
   if (!top || !bottom) return color;
   return `rgb(${top.map((part, at) => Math.round(part * share + (bottom[at] ?? 0) * (1 - share))).join(", ")})`;
 }
 
-/** While the modifier key is held the magnet is the other way round. */
+/** Returns the magnet mode in force. While the modifier key is held, the magnet is off, or on if it was off. */
 export function effectiveMagnetMode(mode: MagnetMode, modifierHeld: boolean): MagnetMode {
   if (!modifierHeld) return mode;
   return mode === "aus" ? "stark" : "aus";
@@ -114,8 +115,8 @@ export function effectiveMagnetMode(mode: MagnetMode, modifierHeld: boolean): Ma
 const BAR_PX = 3.9;
 
 /**
- * The first look at a chart, in positions on its time scale: about a third of the width stays empty behind the last
- * bar. Null when there is nothing to look at or the pane has no width yet.
+ * Returns the range that a new chart shows first, as positions on its time scale. About a third of the width stays
+ * empty after the last bar. Returns null if there are fewer than two bars, or if the pane is too narrow.
  */
 export function initialVisibleRange(barCount: number, paneWidthPx: number): { from: number; to: number } | null {
   if (barCount < 2 || !(paneWidthPx >= 50)) return null;

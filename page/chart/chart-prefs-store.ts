@@ -2,14 +2,14 @@ import { isRecord } from "../../src/page-api/is-record";
 import { clampFutureBars, FUTURE_BARS_DEFAULT } from "../state/prices/timeframes";
 import { createPersistedStore, repairEntries } from "../state/storage/create-store";
 
-/** In the order of the menus. */
+/** All types of chart, in the order in which the menus show them. */
 export const CHART_KINDS = ["candles", "line", "area", "heikin-ashi"] as const;
 export type ChartKind = (typeof CHART_KINDS)[number];
 
 const HA_OVERLAY_MODES = ["none", "realLine", "realCandles"] as const;
 export type HaOverlayMode = (typeof HA_OVERLAY_MODES)[number];
 
-/** How the real prices are shown over Heikin-Ashi candles. */
+/** How a Heikin-Ashi chart also shows the real prices. */
 export interface HaOverlay {
   mode: HaOverlayMode;
   opacity: number;
@@ -17,11 +17,11 @@ export interface HaOverlay {
 
 export const HA_OVERLAY_DEFAULT: Readonly<HaOverlay> = { mode: "none", opacity: 0.35 };
 
-/** Each by panel id; a missing panel has the defaults. */
+/** All records have panel ids as keys. A panel without an entry uses the defaults. */
 interface ChartPrefsState {
   byPanel: Record<string, ChartKind>;
   haOverlay: Record<string, HaOverlay>;
-  /** Empty bars behind the last one. */
+  /** The number of empty bars after the last bar, for drawings that reach into the future. */
   futureBars: Record<string, number>;
   setKind(panelId: string, kind: ChartKind): void;
   setHaOverlayMode(panelId: string, mode: HaOverlayMode): void;

@@ -8,7 +8,7 @@ import {
   hiddenConnectionsForGroup,
 } from "./positions-filter-store";
 
-// Before the stores are made, as at a start of the page.
+// Fill localStorage before the stores are created, because they read it at once.
 vi.hoisted(() => {
   const state = { haOverlay: { a: { mode: "realLine" } }, jeGruppe: { red: { two: true } } };
   for (const key of ["brantel-chart-prefs-v1", "brantel-terminal-chart-positions-filter-v1"])
@@ -17,7 +17,7 @@ vi.hoisted(() => {
 
 const atStart = [ChartPrefsStore.getState().haOverlay, ChartPositionsFilterStore.getState().jeGruppe];
 
-test("what was stored is there from the start", () => {
+test("the stores have their stored values as soon as they are created", () => {
   expect(atStart).toEqual([{ a: { mode: "realLine", opacity: 0.35 } }, { red: { two: true } }]);
 });
 
@@ -25,7 +25,7 @@ beforeEach(() => {
   for (const store of [ChartPrefsStore, ChartPositionsFilterStore]) stateFrom(store as PersistedStore<unknown>, null);
 });
 
-test("chart preferences: stored entries that no chart can show are dropped", () => {
+test("chart preferences: invalid stored entries are dropped", () => {
   const loaded = stateFrom(ChartPrefsStore, {
     byPanel: { a: "bars", b: "line" },
     haOverlay: { a: { mode: "realLine", opacity: 2 }, b: { mode: "off" }, c: null },
@@ -40,7 +40,7 @@ test("chart preferences: stored entries that no chart can show are dropped", () 
   });
 });
 
-test("chart preferences: chosen values are clamped", () => {
+test("chart preferences: chosen values are rounded and limited to the allowed range", () => {
   const { setFutureBars, setHaOverlayOpacity } = ChartPrefsStore.getState();
   setFutureBars("a", 600);
   setFutureBars("b", 120.5);
@@ -51,7 +51,7 @@ test("chart preferences: chosen values are clamped", () => {
   });
 });
 
-test("a link group hides what all hide until it has a choice of its own", () => {
+test("a link group uses the general filter until the user changes the group's own filter", () => {
   const filter = () => ChartPositionsFilterStore.getState();
   const shown = (group: "none" | "blue" | "red") =>
     filterVisibleConnections(["one", "two"], hiddenConnectionsForGroup(filter(), group), (id) => id);

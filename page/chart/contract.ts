@@ -12,91 +12,103 @@ import type { ChartStyle } from "./price-chart/chart-style";
 import type { BarRange } from "./price-chart/visible-bars";
 
 /**
- * What a chart panel lends to everything that draws on it. The references hold null before the chart exists and after
- * it went, so each call reads them anew; calls into a chart that is already gone are guarded (`quietly` of the kit).
+ * The parts of a chart panel that overlays may use. The refs are null before the chart exists and after it was removed,
+ * so read them again for each use. Wrap calls into the chart in `quietly`, because they throw once the chart is
+ * removed.
  */
 export interface ChartHandles {
   chartRef: RefObject<ChartApi | null>;
-  /** The main price series. It is there in every kind of chart, invisible under a line or an area. */
+  /** The candle series. It exists in all types of chart; line and area charts only make it invisible. */
   seriesRef: RefObject<CandleSeries | null>;
   /** The element that the chart fills. */
   containerRef: RefObject<HTMLDivElement | null>;
-  /** Holds the empty slots behind the last bar, so that they have times and coordinates. */
+  /** A series of empty bars after the last bar. It gives future times a place on the time scale. */
   whitespaceSeriesRef: RefObject<LineSeries | null>;
   /**
-   * The bars shown, ascending. Live prices change the last one in place: read it when needed, never copy it to a state.
-   * Only times connect a bar with its place on the time scale; the scale can begin before the list: see `visibleBars`.
+   * The chart's bars, sorted by time. Live prices change the last bar in place, so read the list when you need it, and
+   * never copy it into React state. An index in this list isn't a position on the time scale, because the scale can
+   * begin earlier. To convert between them, use times, or `visibleBars`.
    */
   barsRef: RefObject<readonly Candle[]>;
-  /** The first and the last bar in view, as indexes of the list; null when none is. */
+  /** Returns the indexes of the first and last visible bar in `barsRef`, or null if no bar is visible. */
   visibleBars(): BarRange | null;
   /**
-   * Who draws something at the newest bar tells how far back it leans, under the name that the user knows it by, and anew
-   * whenever `barsTick` is raised. Only what is "whole" may be drawn. Null when it is drawn no longer.
+   * Call this before you draw something that depends on earlier bars, and again whenever `barsTick` changes. Draw only
+   * if the result is "whole"; otherwise, older bars are missing. The first argument is the name that the user knows,
+   * the second says how far back the bars must reach. Pass null instead when nothing is drawn any more.
    */
   need: BarNeeds["need"];
-  /** What isn't drawn for want of older bars. */
+  /** The names of everything that can't be drawn yet because older bars are missing. */
   lackingStore: BarNeeds["lacking"];
   /**
-   * Calls the listener in each frame in which the chart was drawn anew, and only then: nobody needs a frame loop or a
-   * subscription to the visible range of his own. Silent while the chart is hidden. Answers what ends it.
+   * Calls the listener in each frame in which the chart was redrawn, but not while the chart is hidden. Use this
+   * instead of a frame loop or a subscription to the visible range. Returns a function that ends the subscription.
    */
   onFrame(listener: () => void): () => void;
-  /** Has the listeners called in the next frame, after a change that the chart itself knows nothing of. */
+  /**
+   * Makes the chart call all `onFrame` listeners in the next frame. Use this after a change that doesn't redraw the
+   * chart.
+   */
   requestFrame(): void;
-  /** The newest bar has moved: at most every 200 ms, the last move always included. */
+  /**
+   * Calls the listener when a live price has changed the newest bar, at most every 200 ms. The last change always
+   * counts.
+   */
   onPrice(listener: () => void): () => void;
-  /** Raised when the chart was made anew: whatever was attached attaches again. */
+  /** Increases when the panel creates a new chart. Then attach everything again that was attached to the old chart. */
   chartVersion: number;
-  /** Raised when bars were loaded or a new one began, not for a price within the running bar. */
+  /** Increases when bars were loaded or a new bar began, but not when a price changes the newest bar. */
   barsTick: number;
 }
 
-/** The chart's own dialogs. */
+/** The dialogs that belong to a chart panel. */
 export type ChartDialogId = "settings" | "indicatorPicker" | "indicatorSettings";
 
 /**
- * What an overlay gets; each takes what it needs. All but the two counters change rarely. What an overlay throws, also
- * in a listener of its frames and prices, costs only that overlay.
+ * The props of every overlay. Apart from `chartVersion` and `barsTick`, they rarely change. If an overlay throws, only
+ * this overlay fails. That includes errors in its listeners for frames and prices.
  */
 export interface ChartOverlayProps extends ChartHandles {
   panelId: string;
   /** The panel's link group. */
   group: LinkGroup;
   symbol: string;
-  /** The account's own name for it. */
+  /** The account's name for the symbol. */
   viewSymbol: string;
   timeframe: string;
   chartKind: ChartKind;
-  /** Decimals of the chart's prices. */
+  /** The number of decimals of the chart's prices. */
   digits: number;
   rendererRef: RefObject<ChartIndicators | null>;
   dataSource: ChartDataSource | null;
-  /** The account whose prices are shown. */
+  /** The account or exchange whose prices the chart shows. */
   brokerBinding: SymbolBinding | null;
-  /** The market shown on a Bitget chart. */
+  /** The market that a Bitget chart shows. Null on all other charts. */
   marketType: BitgetMarket | null;
   crypto: ChartCrypto;
-  /** The account's market is closed. */
+  /** True while the account's market is closed. */
   rests: boolean;
-  /** Without them there is no place for a price on the chart, and nothing that is drawn at one can be seen. */
+  /**
+   * False until the chart has candles. Without candles, the chart has no price scale, so nothing can be drawn at a
+   * price.
+   */
   hasCandles: boolean;
-  /** What the chart's overlays share about the exchange behind it. */
+  /** The data of the chart's exchange, and the price lines of all overlays. */
   exchangeRecord: Store<ChartExchangeRecord>;
-  /** The look in force, every field filled. */
+  /** The chart's current look, with a value for every field. */
   look: ChartStyle;
-  /** The chart keeps room behind its last bar. */
+  /** True if the chart keeps empty space after its last bar. */
   rightMargin: boolean;
-  /** Lets the price axis fit itself again, unless the user has taken it over. See `ChartPriceLines`. */
+  /** Adapts the price axis to the visible prices and levels again, unless the user has scaled the axis. */
   refitPriceAxis(): void;
-  /** `subject` is what the dialog is about, such as the id of an indicator. */
+  /** Opens a dialog. `subject` says what the dialog is about, such as the id of an indicator. */
   openDialog(dialog: ChartDialogId, subject?: string): void;
 }
 
-/** The exchange behind a crypto chart. Without one the ids are null and `connected` is false. */
+/** The exchange of a crypto chart. On all other charts, the ids are null and `connected` is false. */
 export interface ChartCrypto {
   connected: boolean;
-  /** Such as "bitget". */
+  /** For example "bitget". */
   exchangeId: string | null;
   exchangeName: string;
   /** The exchange's name for the chart's symbol. */
@@ -105,32 +117,34 @@ export interface ChartCrypto {
 }
 
 /**
- * "opening": no price has come yet, and the last one shown may be old; "stale": none for a while; "dead": the stream closed
- * and is being opened again.
+ * The state of the live prices:
+ * - "opening": no price has arrived yet, so the last price on the chart may be old.
+ * - "stale": no price has arrived for some time.
+ * - "dead": the connection was closed. The terminal opens it again.
  */
 export type StreamStatus = "opening" | "live" | "stale" | "dead";
 
-/** All that a chart panel's view shows and switches. `useChartPanel` owns the chart behind it. */
+/** Everything that the view of a chart panel shows and can change. `useChartPanel` provides it. */
 export interface ChartPanelModel {
-  /** For the overlays; the view puts `containerRef` on the element that the chart fills. */
+  /** The props for the overlays. The view must set `containerRef` on the element that will contain the chart. */
   overlay: ChartOverlayProps;
   setSymbol: LinkedSymbol["setSymbol"];
   setTimeframe(timeframe: string): void;
   haOverlay: Readonly<HaOverlay>;
   source: ChartSourceState;
   market: ChartMarketState;
-  /** Some connection of any platform is there, or expected back. */
+  /** True if any account or exchange is connected, or if the chart's own account is reconnecting. */
   hasBroker: boolean;
-  /** For certain, no connected account lists the symbol. */
+  /** True once it is certain that no connected account has the symbol. */
   lacksSource: boolean;
-  /** The bridge of the account shown runs on another machine. */
+  /** True if the chart's account is connected through a bridge on another computer. */
   isElsewhere: boolean;
-  /** The chart shows an exchange's market. */
+  /** True if the chart shows the market of an exchange. */
   cryptoBound: boolean;
   hasRealCandles: boolean;
   loadingOlder: boolean;
   streamStatus: StreamStatus;
-  /** Set once the candles of a Bitget chart have been incomplete for a while. */
+  /** Says what is wrong if the candles of a Bitget chart have been incomplete for some time; otherwise null. */
   recoveryHint: "retrying" | "gap" | null;
   setRightMargin(on: boolean): void;
   autoScroll: boolean;
@@ -142,19 +156,21 @@ export interface ChartPanelModel {
 
 export type OpenChartDialogs = Readonly<Partial<Record<ChartDialogId, { subject: string | undefined }>>>;
 
-/** What the pointer is on. */
+/** The indicator line under the pointer. */
 export interface IndicatorHit {
-  /** The line's name. */
+  /** The name of the line. */
   linie: string;
-  /** The indicator that it belongs to, where the line's name doesn't say so. */
+  /** The name of the line's indicator. Null if the name of the line already says it. */
   indikator: string | null;
   wert: string | null;
 }
 
 /** The indicators of one chart. */
 export interface ChartIndicators {
-  /** What lies nearest to a place in a pane, both in px of the pane; null where nothing is near. */
+  /** Returns the indicator line nearest to a point, or null if none is near. `x` and `y` are in px within the pane. */
   hitAt(paneIndex: number, x: number, y: number): IndicatorHit | null;
-  /** The chart goes, and may stand a little longer as it is. */
+  /**
+   * Call this before the chart is removed. The old chart may stay visible for a moment, but must not change any more.
+   */
   leave(): void;
 }

@@ -1,6 +1,6 @@
 import type { Candle } from "../state/types";
 
-/** The last Heikin-Ashi bar: the next one opens in its middle. */
+/** The last Heikin-Ashi bar. The next bar opens in the middle between this bar's open and close. */
 export interface HeikinAshiState {
   time: number;
   open: number;
@@ -18,7 +18,7 @@ export function toHeikinAshi(bars: readonly Bar[], stateRef: StateRef): Bar[] {
   return bars.map((bar) => updateHeikinAshi(bar, stateRef));
 }
 
-/** The same bar again keeps its open. */
+/** Returns the Heikin-Ashi bar for a real bar. A bar that is updated again keeps its open. */
 export function updateHeikinAshi({ time, open, high, low, close }: Bar, stateRef: StateRef): Bar {
   const state = stateRef.current;
   const middle = (open + high + low + close) / 4;

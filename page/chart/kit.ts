@@ -1,27 +1,30 @@
 import type { IChartApi, ISeriesApi, ITimeScaleApi, Logical, SeriesType, Time, UTCTimestamp } from "lightweight-charts";
 import { quietly } from "../state/quietly";
 
-/**
- * The chart kit is used plainly; only the calls that hold a trap go through this module.
- */
+/** Helpers for the chart library. Most code calls the library directly; only calls with pitfalls have a helper here. */
 export type ChartApi = IChartApi;
 export type CandleSeries = ISeriesApi<"Candlestick">;
 export type LineSeries = ISeriesApi<"Line">;
 export type TimeScale = ITimeScaleApi<Time>;
 
-/** The colour behind the candles. */
+/** Returns the colour behind the candles. */
 export function paperColour(chart: ChartApi): string {
   const { background } = chart.options().layout;
   return "color" in background ? background.color : background.topColor;
 }
 
-/** Our times are seconds; the kit only brands them. */
+/** Marks a time in seconds as a time of the chart library, which has a branded type for it. */
 export const kitTime = (seconds: number) => seconds as UTCTimestamp;
 
-/** Around calls that may meet a chart that is already gone: the kit then throws or answers null. */
+/**
+ * Use `quietly` for calls into a chart that may have been removed, because the chart library then throws or returns
+ * null.
+ */
 export { quietly };
 
-/** The x of a position between two bars too, for which the kit itself answers 0. */
+/**
+ * Returns the x coordinate of a position on the time scale. Also works between two bars, where the library returns 0.
+ */
 export function xOfPosition(scale: TimeScale, position: number): number | null {
   const whole = Math.floor(position);
   const x = scale.logicalToCoordinate(whole as Logical);
@@ -31,7 +34,7 @@ export function xOfPosition(scale: TimeScale, position: number): number | null {
 
 const scrollHolders = new WeakMap<ChartApi, number>();
 
-/** Keeps the chart from scrolling and zooming until the answer is called; for drawing modes and drags. */
+/** Stops scrolling and zooming, for example while the user draws. Call the returned function to allow both again. */
 export function holdScroll(chart: ChartApi): () => void {
   const change = (by: 1 | -1) => {
     const holders = (scrollHolders.get(chart) ?? 0) + by;
@@ -48,8 +51,8 @@ export function holdScroll(chart: ChartApi): () => void {
 }
 
 /**
- * Takes a pointer press that began on something over the chart. Stopping the event alone doesn't keep the kit from
- * scrolling: it listens to the mouse events that follow, and to touches.
+ * Call this when a pointer press begins on something that lies over the chart, so that the chart doesn't scroll. To
+ * stop the event isn't enough, because the chart library also listens to mouse and touch events.
  */
 export function claimPress(event: PointerEvent, chart: ChartApi | null): void {
   event.preventDefault();
@@ -63,7 +66,10 @@ export function claimPress(event: PointerEvent, chart: ChartApi | null): void {
   });
 }
 
-/** Hears when a pointer is let go. In another program's window nobody tells: there its first move without a button does. */
+/**
+ * Calls `listener` when the pointer is released. Outside of the window, the page may miss the release. So the pointer's
+ * next move without a pressed button counts as a release too.
+ */
 export function onLetGo({ pointerId }: Pick<PointerEvent, "pointerId">, signal: AbortSignal, listener: () => void) {
   const hear = (event: PointerEvent) => {
     if (event.pointerId === pointerId && (event.type !== "pointermove" || event.buttons === 0)) listener();
@@ -72,7 +78,10 @@ export function onLetGo({ pointerId }: Pick<PointerEvent, "pointerId">, signal: 
     window.addEventListener(type, hear, { capture: true, signal });
 }
 
-/** Points as a full write needs them: the kit's production build draws unsorted or double times wrong, in silence. */
+/**
+ * Returns the points sorted by time and without duplicates, as `setData` needs them. With other points, the chart
+ * library's production build draws a wrong chart without any error.
+ */
 export function inOrder<T extends { time: number }>(points: readonly T[]): readonly T[] {
   const isOrdered = points.every((point, at) => at === 0 || (points[at - 1] as T).time < point.time);
   if (isOrdered) return points;
@@ -80,14 +89,14 @@ export function inOrder<T extends { time: number }>(points: readonly T[]): reado
   return sorted.filter((point, at) => at === 0 || (sorted[at - 1] as T).time !== point.time);
 }
 
-/** Takes the chart off the page. It may be half built or gone. */
+/** Removes a chart from the page. Also works for a chart that is incomplete or was already removed. */
 export function removeChart(chart: ChartApi): void {
-  // A resize that is under way would otherwise reach the removed chart.
+  // Otherwise, a pending resize would still reach the removed chart.
   quietly(() => chart.applyOptions({ autoSize: false }));
   quietly(() => chart.remove());
 }
 
-/** What a series shows at a time of its own. */
+/** Returns the point that a series has at exactly this time, or null. */
 export function pointAt<K extends SeriesType>(chart: ChartApi, series: ISeriesApi<K>, seconds: number) {
   const at = chart.timeScale().timeToIndex(kitTime(seconds), false);
   return at === null ? null : series.dataByIndex(at);

@@ -1,6 +1,6 @@
 import type { Candle } from "../state/types";
 
-/** The index of the last bar that began at or before a time, in seconds; -1 when all began later. */
+/** Returns the index of the last bar that began at or before `time` (in seconds), or -1 if all bars began later. */
 export function lastBarAt(bars: readonly Pick<Candle, "time">[], time: number): number {
   let low = 0;
   let high = bars.length;

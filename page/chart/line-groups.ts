@@ -1,6 +1,6 @@
 import type { PriceLine } from "./price-line";
 
-/** The order in which lines are drawn, and in which pills of the same price claim their place. */
+/** The order in which lines are drawn. If two lines have the same price, the label of the earlier group stays there. */
 const LINE_GROUPS = [
   "draft",
   "risk",
@@ -26,7 +26,7 @@ const linesIn = (sources: readonly LineGroups[], group: LineGroup): readonly Pri
 export const collectLines = (sources: readonly LineGroups[]): PriceLine[] =>
   LINE_GROUPS.flatMap((group) => linesIn(sources, group));
 
-/** What was told some time ago is never drawn as if it were of now. */
+/** Dims all lines if their data is old, so that nobody takes them for current. */
 export function withAge(groups: LineGroups, isOld: boolean): LineGroups {
   if (!isOld) return groups;
   const dim = (lines: readonly PriceLine[]) => lines.map((line) => ({ ...line, dim: true }));
@@ -35,15 +35,21 @@ export function withAge(groups: LineGroups, isOld: boolean): LineGroups {
 
 export interface FittedLevel {
   price: number;
-  /** How far outside the candles it may lie to be shown, in heights of theirs. */
+  /**
+   * How far the level may be from the visible candles, as a multiple of their height. The price axis ignores other
+   * levels.
+   */
   reach: number;
 }
 
-/** The levels that the price axis makes room for when they move. */
+/** Returns the levels that the price axis should include in its range. */
 export const fittedLevels = (sources: readonly LineGroups[]): FittedLevel[] =>
   FITTED.flatMap(([group, reach]) => linesIn(sources, group).map(({ price }) => ({ price, reach })));
 
-/** Who sets a level must see it; one that lies there for days must not press the candles flat. */
+/**
+ * How far the price axis extends for each group. Levels that the user is setting must be visible. Orders that exist for
+ * days get less room, because they would press the candles flat.
+ */
 const FITTED: readonly (readonly [LineGroup, reach: number])[] = [
   ["draft", 1],
   ["risk", 1],

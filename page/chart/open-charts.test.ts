@@ -8,7 +8,7 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { showInChart, useOpenChart } from "./open-charts";
 import { SwingLevelsStore, useSwingsFor } from "./swing-levels-store";
 
-test.each(["none", "green"] as const)("a chart opened for a symbol shows it, also one that was left in %s", (left) => {
+test.each(["none", "green"] as const)("a chart opened for a symbol shows it, even if it was in group %s", (left) => {
   const opened: string[] = [];
   const stop = onEvent("brantel:open-panel", ({ id }) => opened.push(id));
   SymbolGroupStore.getState().setPanelGroup("chart", left);
@@ -18,7 +18,7 @@ test.each(["none", "green"] as const)("a chart opened for a symbol shows it, als
   expect([opened, groupSymbols[panelGroups.chart as "blue"]]).toEqual([["chart"], "ETHUSD"]);
 });
 
-test.each([true, false])("a chart that had a timeframe of its own shows the wanted one (seen: %s)", (isSeen) => {
+test.each([true, false])("a chart with its own timeframe still shows the requested one (visible: %s)", (isSeen) => {
   const [panelId, symbol, group] = ["chart", "BTCUSD", "blue"] as const;
   SymbolGroupStore.getState().setPanelGroup(panelId, group);
   SymbolGroupStore.getState().setPanelTimeframe(panelId, "M5");
@@ -31,7 +31,7 @@ test.each([true, false])("a chart that had a timeframe of its own shows the want
   expect(result.current).toBe("H4");
 });
 
-test("the chart of a ticket's group that was used last suggests its stops, whichever of them spoke last", () => {
+test("a ticket's stops come from the chart of its link group that was used last, not from the one that was updated last", () => {
   const open = (panelId: string, group: LinkGroup) => {
     const chart = { panelId, group, symbol: "EURUSD", timeframe: "M5", isSeen: () => true, changeTimeframe: () => {} };
     return renderHook(() => useOpenChart(chart)).unmount;

@@ -14,15 +14,18 @@ interface OpenChart {
   group: LinkGroup;
   symbol: string;
   timeframe: string;
-  /** False behind another tab. */
+  /** Returns false while the chart is hidden behind another tab. */
   isSeen(): boolean;
-  /** For this chart, and for all that follow their group as it does. */
+  /** Changes the timeframe of the chart's link group, or only of this chart if it doesn't follow the group. */
   changeTimeframe(timeframe: string): void;
 }
 
 const OpenChartsStore = createStore<{ charts: readonly OpenChart[] }>(() => ({ charts: [] }));
 
-/** What toolbar, menu and coach mean by "the chart": the one that was used last, else the main one, else the first. */
+/**
+ * Returns the chart that commands of the toolbar, the menu and the coach apply to: the visible chart that was used
+ * last, else the main chart, else the first chart.
+ */
 export const chartInUse = (): OpenChart | undefined =>
   inUse(OpenChartsStore.getState().charts, TradeSourceStore.getState().activeTradePanelId);
 
@@ -37,7 +40,10 @@ function inUse(charts: readonly OpenChart[], used: string | null): OpenChart | u
   return find(used) ?? find(MAIN_CHART) ?? seen[0] ?? charts[0];
 }
 
-/** The chart by which a panel of the group judges the symbol: the one used last, and of another group only without any. */
+/**
+ * Returns the panel id of the chart that a ticket should use for a symbol: the chart in the ticket's link group that
+ * was used last. Returns a chart of another group only if this group has none.
+ */
 export function useChartFor(symbol: string, group: LinkGroup): string | null {
   const charts = OpenChartsStore((state) => state.charts).filter((chart) => chart.symbol === symbol);
   const linked = charts.filter((chart) => group !== "none" && chart.group === group);
@@ -63,14 +69,17 @@ export function useOpenChart(chart: OpenChart): void {
   }, [panelId, group, symbol, timeframe]);
 }
 
-/** Shows a symbol in the panels of a group. Where none of its charts can be seen, the one in use shows it, too. */
+/**
+ * Shows a symbol in all panels of a link group. If none of the group's charts is visible, the chart in use shows it
+ * too.
+ */
 export function showInGroup(symbol: string, group: LinkGroup, account?: ChosenAccount): void {
   if (group !== "none") showInLinkGroup(group, symbol, account);
   const used = chartInUse();
   if (used && (group === "none" || !seenIn(group))) showInPanel(used.panelId, symbol, account);
 }
 
-/** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */
+/** Shows a symbol in the link group of the panel "chart". Opens this panel if no chart of the group is visible. */
 export function showInChart(symbol: string, timeframe?: string): void {
   const { panelGroups, setGroupSymbol, setGroupTimeframe, setPanelGroup, panelTimeframeLoesen } =
     SymbolGroupStore.getState();
@@ -79,10 +88,10 @@ export function showInChart(symbol: string, timeframe?: string): void {
   setGroupSymbol(group, symbol);
   if (timeframe) setGroupTimeframe(group, timeframe);
   const seen = seenIn(group);
-  // A timeframe of its own wins over the group's.
+  // A chart with its own timeframe ignores the timeframe of its group, so change this chart too.
   if (seen && timeframe) seen.changeTimeframe(timeframe);
   if (seen) return;
-  // It may have left its group.
+  // The user may have moved the panel "chart" out of the group, so put it back.
   setPanelGroup("chart", group);
   if (timeframe) panelTimeframeLoesen("chart");
   sendEvent("brantel:open-panel", { id: "chart", symbol });
@@ -94,7 +103,7 @@ function seenIn(group: LinkGroup): OpenChart | undefined {
   return inUse(seen, TradeSourceStore.getState().activeTradePanelId);
 }
 
-/** Brings a chart that shows the symbol to the front; another one changes to it only where none does. */
+/** Brings a chart with this symbol to the front. If there is none, shows the symbol in another chart. */
 export function bringChartOf(symbol: string): void {
   const charts = OpenChartsStore.getState().charts.filter((chart) => chart.symbol === symbol);
   const chart = charts.find((each) => each.isSeen()) ?? charts[0];

@@ -1,48 +1,51 @@
 import { type ComponentType, createContext, useContext } from "react";
 import type { ChartDialogId, ChartOverlayProps } from "./contract";
 
-/** A piece that another room, or the chart itself, hangs into every chart panel. */
+/** An overlay: a component that is shown in every chart panel, for example on the chart or in the header. */
 export interface ChartSlot {
   id: string;
-  /** Its code is loaded when a chart first shows it. */
+  /** Loads the component. Called when a chart shows the overlay for the first time. */
   load: () => Promise<ComponentType<ChartOverlayProps>>;
-  /** A hook that says whether the panel shows it; always when absent. Unmounted, it takes off all that it drew. */
+  /**
+   * A hook that returns true if the panel shows the overlay. Default: always. When the overlay is unmounted, it must
+   * remove everything that it has drawn.
+   */
   useShown?: (panelId: string) => boolean;
 }
 
 export interface ChartDialogProps extends ChartOverlayProps {
   open: boolean;
-  /** What `openDialog` named, such as the id of an indicator. */
+  /** The `subject` that was passed to `openDialog`, such as the id of an indicator. */
   subject: string | undefined;
   onClose(): void;
 }
 
-/** Mounted when it is first opened, and kept. */
+/** A dialog of a chart panel. It is mounted when it is opened for the first time, and then stays mounted. */
 export interface ChartDialogSlot {
   id: ChartDialogId;
   load: () => Promise<ComponentType<ChartDialogProps>>;
 }
 
 export type ChartPlace =
-  /** In the header, behind the choice of the prices' source. */
+  /** In the header, after the choice of the price source. */
   | "headerSource"
-  /** Between the switches of the right margin and of the automatic scrolling. */
+  /** In the header, between the buttons for the right margin and for automatic scrolling. */
   | "headerMargin"
-  /** Buttons that switch something on, with their menus. */
+  /** In the header: buttons that switch an overlay on or off, some with a menu. */
   | "headerSwitches"
-  /** At the right end, before the state of the prices. */
+  /** At the right end of the header, before the state of the prices. */
   | "headerEnd"
-  /** On the chart itself, from the bottom to the top. */
+  /** On the chart itself. The first overlay is at the bottom, the last one on top. */
   | "surface"
-  /** Chips in the row below the chart. */
+  /** In the row below the chart. */
   | "legend";
 
-/** What hangs in each place, in the order in which it is shown. */
+/** The overlays for each place of a chart panel, in the order in which they are shown. */
 export type ChartOverlays = Readonly<Partial<Record<ChartPlace, readonly ChartSlot[]>>> & {
   readonly dialogs?: readonly ChartDialogSlot[];
 };
 
-/** The terminal's table of them. A chart without it shows its candles alone. */
+/** Provides the terminal's table of overlays. Without this context, a chart shows only its candles. */
 export const ChartOverlaysContext = createContext<ChartOverlays>({});
 
 export const useChartOverlays = () => useContext(ChartOverlaysContext);

@@ -1,6 +1,6 @@
 import type { CandleSeries, ChartApi } from "./kit";
 
-/** Where a layer paints; sizes and places are those of the page, not of the screen's pixels. */
+/** The pane that a layer paints on. Sizes and coordinates are in CSS px, not in device pixels. */
 export interface Pane {
   context: CanvasRenderingContext2D;
   width: number;

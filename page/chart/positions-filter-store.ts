@@ -2,16 +2,16 @@ import { isRecord } from "../../src/page-api/is-record";
 import { createPersistedStore, repairEntries } from "../state/storage/create-store";
 import type { LinkGroup } from "../state/types";
 
-/** Connection id -> true. */
+/** The connections whose positions are hidden: connection id -> true. */
 export type HiddenConnections = Readonly<Record<string, boolean>>;
 
 interface ChartPositionsFilter {
-  /** For charts without a link group, and for every group until it has a choice of its own. */
+  /** The filter of charts without a link group. A group uses this filter too until it has its own in `jeGruppe`. */
   versteckt: HiddenConnections;
   jeGruppe: Partial<Record<string, HiddenConnections>>;
 }
 
-/** Whose positions the charts show. */
+/** The user's choice of accounts whose positions are shown on the charts. */
 interface ChartPositionsFilterState extends ChartPositionsFilter {
   setSichtbarGruppe(group: LinkGroup, connectionId: string, visible: boolean): void;
   alleSichtbarGruppe(group: LinkGroup): void;
@@ -53,7 +53,7 @@ export function isConnectionVisible(hidden: HiddenConnections, connectionId: str
   return !connectionId || hidden[connectionId] !== true;
 }
 
-/** The same list when all of it is visible. */
+/** Removes the items of hidden connections. Returns the same array if nothing is hidden. */
 export function filterVisibleConnections<T>(
   items: readonly T[],
   hidden: HiddenConnections,

@@ -8,19 +8,21 @@ export type PriceLineKind =
   | "liqpreview"
   | "be"
   | "tranche"
-  /** What coins cost on average, and the limit orders that would sell them or buy more. */
+  /** For spot: the average price that the user's coins have cost, and the limit orders to sell or buy coins. */
   | "holding"
   | "limitSell"
   | "limitBuy"
-  /** Futures orders, and the one that follows the price as a maker. */
+  /** For futures: orders, and "maker", a limit order that follows the price. */
   | "buy"
   | "sell"
   | "close"
   | "maker";
-/** "ki" is the AI trader, "plan" an order that the exchange sends once a price is reached. */
+/**
+ * Where a line comes from. "ki" is the AI trader. "plan" is an order that the exchange sends once a price is reached.
+ */
 export type PriceLineSource = "draft" | "risk" | "alert" | "info" | "position" | "plan" | "ki";
 
-/** One horizontal level on a chart: a line of the kit with its axis label, and a floating label, the pill. */
+/** A horizontal line on a chart, with a label on the price axis and a floating label, which is called the pill. */
 export interface PriceLine {
   /** Unique within one chart. */
   id: string;
@@ -30,28 +32,33 @@ export interface PriceLine {
   draggable: boolean;
   label?: string;
   dim?: boolean;
-  /** What the order that it belongs to wins or loses when the price moves by 1.0. */
+  /** How much money the order of this line wins or loses when the price moves by 1.0. */
   moveMoney?: number;
-  /** Shown on hover; may hold line breaks. */
+  /** The text of the tooltip. It may contain line breaks. */
   titleText?: string;
-  /** Whose position it belongs to, where there are several accounts. Its tooltip and the question before closing say so. */
+  /**
+   * The name of the position's account, if there are several accounts. It is shown in the tooltip, and in the question
+   * before the position is closed.
+   */
   account?: string | undefined;
-  /** Its short name, where the page trades another one: the pill begins with it. */
+  /**
+   * The short name of the position's account, if the user currently trades on another account. The pill begins with it.
+   */
   accountTag?: string | undefined;
-  /** The pill shows the label as it is. */
+  /** True if the pill shows only `label`, without a price or a distance. */
   exactLabel?: boolean;
-  /** What the pill shows at the current price, where it follows that. */
+  /** Returns the pill's text for the current price. Only needed if the text depends on that price. */
   labelAt?: (current: number) => string;
-  /** Where an entry's pill sits; with "beide" the axis carries the whole label as well. */
+  /** The side of the chart where the pill of an entry is shown. With "beide", the price axis also shows the label. */
   schildOrt?: "links" | "rechts" | "beide";
   wert?: { text: string; positiv: boolean };
   onDrag?: (price: number) => void;
-  /** Once, after a drag that changed the price. */
+  /** Called once at the end of a drag that has changed the price. */
   onDragEnd?: (price: number) => void;
   onRemove?: () => void;
-  /** What removing does. */
+  /** The tooltip of the remove button. */
   removeTitle?: string;
-  /** The remove button needs a second click. */
+  /** True if the remove button needs a second click. */
   confirmRemove?: boolean;
   onClick?: () => void;
 }

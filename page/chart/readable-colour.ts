@@ -1,13 +1,16 @@
 import { hexToRgbTriplet } from "../state/theme/theme-colors";
 
-/** Contrasts that can be read. */
+/** The lowest contrasts at which texts and lines are still easy to see. */
 export const TEXT_CONTRAST = 4.5;
 export const LINE_CONTRAST = 3;
 
 const known = new Map<string, string>();
 const MOST_KNOWN = 500;
 
-/** On light paper the colour, darkened until it stands out; most colours of charts are made for dark ones. */
+/**
+ * Returns the colour, darkened if it has too little contrast on a light background. Most colours of charts are made for
+ * dark backgrounds.
+ */
 export function readableOn(paper: string, colour: string, contrast: number): string {
   const key = `${paper} ${colour} ${contrast}`;
   const found = known.get(key);
@@ -18,7 +21,7 @@ export function readableOn(paper: string, colour: string, contrast: number): str
   return readable;
 }
 
-/** From 1 to 21; null for colours that can't be reckoned with. */
+/** Returns the contrast between two colours, from 1 to 21. Returns null if the format of a colour isn't supported. */
 export function contrastOf(colour: string, paper: string): number | null {
   const [one, other] = [rgbOf(colour), rgbOf(paper)];
   if (!one || !other) return null;
@@ -28,7 +31,7 @@ export function contrastOf(colour: string, paper: string): number | null {
 
 type Rgb = readonly number[];
 
-/** Null where nothing must be done, or for a colour that can't be reckoned with. */
+/** Returns null if the colour can stay as it is, or if the format of a colour isn't supported. */
 function darkened(paper: Rgb | null, colour: Rgb | null, contrast: number): string | null {
   if (!paper || !colour || luminance(paper) < 0.4) return null;
   const most = (luminance(paper) + 0.05) / contrast - 0.05;
@@ -38,7 +41,7 @@ function darkened(paper: Rgb | null, colour: Rgb | null, contrast: number): stri
   return `rgb(${colour.map((part) => Math.round(part * Math.max(0, share))).join(", ")})`;
 }
 
-/** Null for a translucent one too. */
+/** Returns red, green and blue. Returns null if the format isn't supported, or if the colour is translucent. */
 function rgbOf(colour: string): Rgb | null {
   const plain = hexToRgbTriplet(colour) ?? /^rgb\(([\d\s,.]+)\)$/.exec(colour)?.[1];
   const parts = plain?.split(/[\s,]+/).map(Number);

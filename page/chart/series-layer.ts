@@ -19,15 +19,17 @@ type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
 type Paint<T> = (pane: Pane, data: T) => void;
 
 export interface LayerKind<T> {
-  /** What it paints behind all series, with its own and over all. */
+  /**
+   * The paint functions: "bottom" paints behind all series, "normal" together with the layer's series, "top" above all.
+   */
   paint?: Partial<Record<PrimitivePaneViewZOrder, Paint<T>>>;
-  /** Written over all layers, where those before it in rank leave room. */
+  /** Writes texts above all layers. If texts would overlap, `rank` decides which of them stay. */
   texts?: { rank: TextRank; write: (room: TextRoom, pane: Pane, data: T) => void };
   axisLabels?: readonly ISeriesPrimitiveAxisView[];
   hitTest?: (x: number, y: number) => PrimitiveHoveredItem | null;
 }
 
-/** Paints one set of data on the series that it is attached to, whenever the chart is drawn. */
+/** A layer that paints its data whenever the chart is drawn. Attach it to a series. */
 export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
   private _chart: { chart: ChartApi; series: CandleSeries; requestUpdate: () => void } | null = null;
   private _data: T | null = null;
@@ -79,7 +81,7 @@ export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
     return (this._data !== null && quietly(() => this._kind.hitTest?.(x, y))) || null;
   }
 
-  /** What throws here would leave the rest of the frame unpainted. */
+  /** Catches the errors of `paint`, because they would leave the rest of the frame unpainted. */
   private _paint(target: Target, paint: Paint<T>): void {
     const chart = this._chart;
     const data = this._data;
@@ -95,14 +97,14 @@ export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
   }
 }
 
-/** Keeps a layer with this data on the chart; it goes with the component. */
+/** Shows a layer with this data on the chart, until the component is unmounted. */
 export function useSeriesLayer<T>(
   { seriesRef, chartVersion }: ChartOverlayProps,
   create: () => SeriesLayer<T>,
   data: T | null,
 ): void {
   const [layer] = useState(create);
-  // Another version is another series.
+  // Each chart version has a new series, so attach the layer again.
   useEffect(() => {
     const series = seriesRef.current;
     quietly(() => series?.attachPrimitive(layer));
@@ -111,7 +113,9 @@ export function useSeriesLayer<T>(
   useEffect(() => layer.show(data), [layer, data]);
 }
 
-/** What lies in view of a list in the order of time, with as many more on either side. */
+/**
+ * Returns the items in the visible time range, and `more` items on each side of it. The items must be sorted by time.
+ */
 export function inView<T extends { time: number }>(chart: ChartApi, items: readonly T[], more: number): readonly T[] {
   const times = chart.timeScale().getVisibleRange();
   if (!times) return [];

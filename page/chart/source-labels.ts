@@ -8,7 +8,7 @@ const marketPriceTag = (source: string | null, t: Lookup): string | null =>
     ? t("chart.marketPriceTag", { src: MARKET_NAMES[source] })
     : null;
 
-/** Names the source of a chart that is bound to a MetaTrader account. */
+/** Returns the label for the price source of a chart that shows a MetaTrader account. */
 export function sourceLegendLabel(sourceKind: string | null, broker: string, platform: string, t: Lookup): string {
   const account = `${broker} (${platform.toUpperCase()})`;
   if (sourceKind === "merged") return `${account} · gemischt`;
@@ -16,16 +16,16 @@ export function sourceLegendLabel(sourceKind: string | null, broker: string, pla
   return tag ? `${account} · ${tag}` : account;
 }
 
-/** Names the source of a chart that is bound to an exchange. */
+/** Returns the label for the price source of a chart that shows an exchange. */
 export function cryptoSourceLabel(sourceKind: string | null, exchangeLabel: string, t: Lookup): string {
   return sourceKind === "bitget" ? exchangeLabel : (marketPriceTag(sourceKind, t) ?? "…");
 }
 
-/** Where the reference price of an unbound chart would come from. */
+/** Returns the name of the market that reference prices come from. A chart without an account shows such prices. */
 export const referenceMarketName = (symbol: string): string =>
   MARKET_NAMES[candleSourceOrder(symbol, false)[0] ?? ""] ?? "Demo";
 
-/** What the plain symbol list offers while no broker is active. */
+/** The symbols that a chart offers while no account is active. */
 export const CHART_SYMBOL_CHOICES: readonly string[] = [
   "XAUUSD",
   "BTCUSD",

@@ -3,19 +3,21 @@ import { createStore } from "../state/storage/create-store";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useChartFor } from "./open-charts";
 
-/** The last swing high and low of a symbol. The chart finds them; the order panel suggests stops by them. */
+/**
+ * The newest swing high and low of a symbol. A chart calculates them, and the order ticket suggests stops from them.
+ */
 export interface SwingLevels {
   swingHigh: number | null;
   swingLow: number | null;
-  /** The last close they were found at. */
+  /** The last close price at the time of the calculation. */
   refPrice: number | null;
   source: "swing";
 }
 
 interface SwingLevelsState {
-  /** By the chart's panel. */
+  /** The levels that each chart has calculated, by the chart's panel id. */
   levels: ReadonlyMap<string, SwingLevels>;
-  /** Null once the chart shows another symbol, or none. */
+  /** Pass null when the chart closes or changes its symbol. */
   setLevels(panelId: string, levels: SwingLevels | null): void;
 }
 
@@ -28,7 +30,7 @@ export const SWING_LEVELS_DEFAULT: SwingLevels = Object.freeze({
 
 export const SwingLevelsStore = createStore<SwingLevelsState>((set) => ({
   levels: new Map(),
-  // Written every few seconds by every chart: equal levels must wake nobody.
+  // Every chart calls this every few seconds, so don't notify subscribers if the levels are the same.
   setLevels: (panelId, levels) =>
     set((state) => {
       if (shallow(state.levels.get(panelId) ?? null, levels)) return state;
@@ -37,7 +39,10 @@ export const SwingLevelsStore = createStore<SwingLevelsState>((set) => ({
     }),
 }));
 
-/** Those that a ticket suggests its stops by: of one chart, whatever others of the symbol show. */
+/**
+ * Returns the levels from which a ticket suggests stops. They always come from one chart, even if others show the
+ * symbol.
+ */
 export function useSwingsFor({ panelId, symbol }: { panelId: string; symbol: string }): SwingLevels {
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const chart = useChartFor(symbol, group);

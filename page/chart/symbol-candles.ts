@@ -11,8 +11,9 @@ import { aheadOfNames, utcOfBarTime } from "./bar-time";
 export type LoadCandles = (timeframe: string, count: number, signal: AbortSignal) => Promise<Candle[]>;
 
 /**
- * For panels without a chart: the candles of the exchanges, whose volumes are real, and where these have none those of the
- * account that tells the symbol's price. Null while such an account is on its way.
+ * Returns a function that loads a symbol's candles, for panels without a chart. The candles come from the exchanges,
+ * because their volumes are real. If the exchanges have none, the candles come from the account that provides the
+ * symbol's price. Returns null while such an account may still connect.
  */
 export function useSymbolCandles(panelId: string, symbol: string): LoadCandles | null {
   const account = usePriceAccount(panelId, symbol);
@@ -20,7 +21,7 @@ export function useSymbolCandles(panelId: string, symbol: string): LoadCandles |
   newest.current = account;
   const isPublic = candleSourceOrder(symbol, false).length > 0;
   const isAwaited = useAccountsKnown() === "coming" && !isPublic && !account;
-  // What the exchanges have is no other with another account.
+  // Candles of the exchanges don't depend on the account, so don't load them again when the account changes.
   const from = isPublic ? null : account?.connectionId;
   return useMemo(() => {
     if (isAwaited) return null;
@@ -33,7 +34,9 @@ export function useSymbolCandles(panelId: string, symbol: string): LoadCandles |
   }, [isAwaited, from, symbol]);
 }
 
-/** The newest bars of an account under its own name for the symbol, by UTC as those of the exchanges. */
+/**
+ * Loads the newest candles of an account. `name` is the account's name for the symbol. The times are converted to UTC.
+ */
 export async function accountCandles(
   connectionId: string,
   name: string,

@@ -2,8 +2,8 @@ import { AccountClockStore, type BarsAhead } from "../state/accounts/account-clo
 import type { ChartOverlayProps } from "./contract";
 
 /**
- * By how much the times of the chart's bars run ahead of UTC, for what comes with a time of its own and for what is kept or
- * shared. Null until an account's clock is known.
+ * Returns how far the times of the chart's bars are ahead of UTC, or null until the account's clock is known. Use this
+ * to show UTC times on the chart, and to store or share times of the chart in UTC.
  */
 export function useBarsAhead({
   dataSource,

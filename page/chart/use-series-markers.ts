@@ -8,22 +8,22 @@ import { SeriesLayer } from "./series-layer";
 import { textBox } from "./texts/paint-texts";
 import type { TextRank, TextRoom } from "./texts/text-room";
 
-/** A mark at the candle of its time. */
+/** A small arrow or circle above or below the candle that was running at `time`. */
 export interface CandleMarker {
-  /** In seconds. */
+  /** The time in seconds, by the clock of the chart's bars. */
   time: number;
   position: "belowBar" | "aboveBar";
   shape: "circle" | "arrowUp" | "arrowDown";
   color: string;
   size?: number;
   text?: string;
-  /** Of texts that would touch, that of the weightiest stays. */
+  /** If texts would overlap, the marker with the highest weight keeps its text. Default: 0. */
   weight?: number;
 }
 
 interface ShownMarkers {
   markers: readonly CandleMarker[];
-  /** The chart's own list: the newest candle moves on. */
+  /** The chart's own list of bars, so that markers follow the newest bar when its price changes. */
   bars: { readonly current: readonly Candle[] };
 }
 
@@ -32,7 +32,7 @@ interface PlacedMarker {
   x: number;
   y: number;
   size: number;
-  /** The end of all the marks at its side of the candle. */
+  /** The y coordinate after the last marker on this side of the candle. The text is written there. */
   end: number;
 }
 
@@ -40,19 +40,22 @@ const SIZE = 10;
 const CIRCLE = 7;
 const GAP = 3;
 const TEXT_HEIGHT = 14;
-/** A trader misses none of his own entries, so their texts may stand above each other. */
+/**
+ * How many texts may be stacked at a candle. Texts of the user's own entries are important, so allow several. Default:
+ * 1.
+ */
 const LINES: Partial<Record<TextRank, number>> = { own: 4 };
 
 /**
- * Answers what shows these markers, ascending, in place of those before. To be called again when bars were loaded or a new
- * one began: a marker may belong to another candle then.
+ * Returns a function that replaces the markers on the chart. It takes markers that are sorted by time. Call it again
+ * whenever `chartVersion` changes, because a new chart has no markers.
  */
 export function useSeriesMarkers(
   { seriesRef, barsRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "barsRef" | "chartVersion">,
   rank: TextRank,
 ) {
   const shown = useRef<{ layer: SeriesLayer<ShownMarkers>; series: CandleSeries } | null>(null);
-  // Another version is another series, which has no markers yet.
+  // Each chart version has a new series without markers, so forget the old layer.
   useEffect(
     () => () => {
       const { layer, series } = shown.current ?? {};
@@ -97,7 +100,7 @@ function paintMarkers(pane: Pane, shown: ShownMarkers): void {
   }
 }
 
-/** Its head points to 1; in halves of its size. */
+/** The outline of an arrow that points towards y = 1. The unit is half of the arrow's size. */
 const ARROW = [
   [0, 1],
   [1, 0],
@@ -108,7 +111,7 @@ const ARROW = [
   [-1, 0],
 ] as const;
 
-/** `lines` is how many texts may stand above each other. */
+/** Writes the markers' texts. `lines` is how many texts may be stacked at a candle. */
 export function writeMarkers(room: TextRoom, pane: Pane, shown: ShownMarkers, lines: number): void {
   const { fontSize, fontFamily } = pane.chart.options().layout;
   const placed = placedMarkers(pane, shown);
@@ -127,20 +130,20 @@ export function writeMarkers(room: TextRoom, pane: Pane, shown: ShownMarkers, li
     );
     room.write(marker.text, look, places);
   }
-  // The marks themselves are painted already: whoever writes later keeps clear of them.
+  // Reserve the space of the markers, which are already painted, so that later texts don't cover them.
   for (const { x, y, size } of placed) {
     const half = size / 2;
     room.claim({ left: x - half, right: x + half, top: y - half, bottom: y + half });
   }
 }
 
-/** Those in view. Several at one side of a candle stand one behind the other. */
+/** Returns the visible markers with their coordinates. Markers on the same side of a candle are stacked. */
 function placedMarkers({ chart, series, width }: Pane, { markers, bars }: ShownMarkers): PlacedMarker[] {
   const scale = chart.timeScale();
   const ends = new Map<string, PlacedMarker[]>();
   const placed: PlacedMarker[] = [];
   for (const marker of markers) {
-    // None of what happened before the loaded candles.
+    // A marker that is older than all loaded candles has no bar, so it is left out.
     const bar = bars.current[lastBarAt(bars.current, marker.time)];
     const x = bar ? scale.timeToCoordinate(kitTime(bar.time)) : null;
     if (!bar || x === null || x < -SIZE || x > width + SIZE) continue;

@@ -2,7 +2,7 @@ import { useLayoutEffect } from "react";
 import type { Store } from "../state/storage/create-store";
 import type { ChartExchangeRecord, ShownLines } from "./exchange-record";
 
-/** Shows an overlay's levels among all others of the chart, as they are in this render, until it is unmounted. */
+/** Shows an overlay's price lines on the chart, together with those of all other overlays, until it is unmounted. */
 export function useShownLines(record: Store<ChartExchangeRecord>, overlay: string, shown: ShownLines): void {
   useLayoutEffect(() => record.setState(({ lines }) => ({ lines: { ...lines, [overlay]: shown } })));
   useLayoutEffect(

@@ -8,7 +8,7 @@ const server = {
   lists: new Map<string, unknown>(),
   fails: false,
   puts: 0,
-  /** A read waits for it before it answers what it has found. */
+  /** If set, a request for the list responds only after this promise, with the list from before. */
   held: null as Promise<void> | null,
   async fetch({ url, method, body }: ApiFetchRequest) {
     const user = this.signedIn ?? "nobody";
@@ -27,7 +27,7 @@ const server = {
 
 const authStatus = async () => ({ authenticated: server.signedIn !== null, userId: server.signedIn });
 
-/** A page life: the stores are made anew from the local storage. */
+/** Simulates a start of the page: all stores are created again and read localStorage. */
 async function startPage() {
   vi.resetModules();
   const { AuthStore } = await import("../../state/server/auth-store");
@@ -75,12 +75,12 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("alerts of one user never come to another, nor replace his", async () => {
+test("the alerts of one user are never shown to another user, and never replace the other's alerts", async () => {
   server.lists.set("bert", [alert("b", { symbol: "EURUSD" })]);
   let page = await startPage();
   await page.signIn("anna");
   page.store().addAlert("BTCUSD", 60_000, "above");
-  // Neither stored nor uploaded yet.
+  // Sign out before the new alert is stored or uploaded.
   await page.signOut();
   page = await startPage();
   await page.signIn("bert");
@@ -97,7 +97,7 @@ test("alerts of one user never come to another, nor replace his", async () => {
   expect(symbolsOf(server.lists.get("anna"))).toEqual(["BTCUSD"]);
 });
 
-test("an alert that is set or fires while the server's list is read is kept and uploaded", async () => {
+test("an alert that is added or fires while the server's list is loading is kept and uploaded", async () => {
   server.lists.set("anna", [alert("old"), alert("fired")]);
   localStorage.setItem("brantel-alerts-v1", JSON.stringify({ state: { alerts: [alert("fired")] }, version: 1 }));
   let answer = () => {};
@@ -115,7 +115,7 @@ test("an alert that is set or fires while the server's list is read is kept and 
   expect(server.lists.get("anna")).toMatchObject(expected);
 });
 
-test("a list that could not be read or saved costs neither side an alert, also over a restart", async () => {
+test("no alert is lost if the server's list can't be read or saved, even after a restart", async () => {
   server.lists.set("anna", [alert("server")]);
   server.fails = true;
   const page = await startPage();
@@ -132,10 +132,10 @@ test("a list that could not be read or saved costs neither side an alert, also o
 });
 
 test.each([
-  ["an empty list empties the local one", [], []],
+  ["an empty list clears the local list", [], []],
   ["broken entries are left out", [alert("a"), { ...alert("b"), price: "5" }, null], ["a"]],
   ["a damaged list changes nothing", "gone", ["local"]],
-])("from the server: %s, and nothing is sent back", async (_, list, expected) => {
+])("a list from the server: %s, and nothing is uploaded", async (_, list, expected) => {
   localStorage.setItem("brantel-alerts-v1", JSON.stringify({ state: { alerts: [alert("local")] }, version: 1 }));
   server.lists.set("anna", list);
   const page = await startPage();
@@ -145,7 +145,7 @@ test.each([
   expect(server.puts).toBe(0);
 });
 
-test("local alerts are uploaded at once when the server has none, later changes together", async () => {
+test("local alerts are uploaded at once if the server has none; later changes are uploaded together", async () => {
   localStorage.setItem("brantel-alerts-v1", JSON.stringify({ state: { alerts: [alert("local")] }, version: 1 }));
   const page = await startPage();
   await page.signIn("anna");
@@ -160,7 +160,7 @@ test("local alerts are uploaded at once when the server has none, later changes 
   expect(server.lists.get("anna")).toMatchObject([{ price: 3 }]);
 });
 
-test("an alert that was moved on another computer still waits, though it fired here at its old price", async () => {
+test("an alert that was moved on another computer stays active, even if it fired here at its old price", async () => {
   const page = await startPage();
   await page.signIn("anna");
   const id = page.store().addAlert("XAUUSD", 2000, "above") ?? "";
@@ -172,7 +172,7 @@ test("an alert that was moved on another computer still waits, though it fired h
   expect(server.lists.get("anna")).toMatchObject([{ price: 2100, active: true }]);
 });
 
-test("an alert dragged across the market fires on its way there", async () => {
+test("an alert that is moved to the other side of the market price fires in the new direction", async () => {
   const { store, alertDirection } = await startPage();
   const id = store().addAlert(" XAUUSD ", 2100, alertDirection(2100, 2000)) ?? "";
   store().updatePrice(id, 1900, alertDirection(1900, 2000));
@@ -183,7 +183,7 @@ test("an alert dragged across the market fires on its way there", async () => {
   expect([alertDirection(2000, 2000), alertDirection(2000, undefined)]).toEqual(["below", "above"]);
 });
 
-test("fired alerts make room for new ones, waiting ones never do; impossible ones are refused", async () => {
+test("a new alert can replace a fired alert, but never an active one; invalid alerts are rejected", async () => {
   const { store } = await startPage();
   const ids = Array.from({ length: 100 }, (_, at) => store().addAlert("XAUUSD", at + 1, "above") ?? "");
   expect(store().addAlert("XAUUSD", 101, "above")).toBeNull();

@@ -9,16 +9,16 @@ import { worldTime } from "../../state/when";
 
 export type AlertDirection = "above" | "below";
 
-/** A price the user wants to hear about when the market crosses it. */
+/** An alert that notifies the user when the market price crosses a level. */
 export interface PriceAlert {
   id: string;
   symbol: string;
   price: number;
-  /** The crossing that fires it. */
+  /** The alert fires when the price rises to the level ("above"), or falls to the level ("below"). */
   direction: AlertDirection;
-  /** Until it fired. */
+  /** True until the alert has fired. */
   active: boolean;
-  /** Milliseconds. */
+  /** The time of creation, in UTC ms. */
   createdAt: number;
   triggeredAt?: number;
   triggeredPrice?: number;
@@ -28,14 +28,19 @@ export const ALERT_SYMBOL_PATTERN = /^[A-Za-z0-9._/-]{1,32}$/;
 const MAX_ALERTS = 100;
 
 interface AlertsState {
-  /** Oldest first. */
+  /** The user's alerts, the oldest first. */
   alerts: PriceAlert[];
-  /** Raised by every change made on this machine: only these are uploaded. */
+  /** Increases with every change on this computer. Only these changes are uploaded. */
   dirtyCounter: number;
-  /** Answers the new id, or null for an impossible symbol or price, and while as many as allowed wait to fire. */
+  /**
+   * Returns the id of the new alert. Returns null if the symbol or price is invalid, or if too many alerts are active.
+   */
   addAlert(symbol: string, price: number, direction: AlertDirection): string | null;
   removeAlert(id: string): void;
-  /** Who moves an alert across the market says its new direction too: it would only fire on the way back. */
+  /**
+   * Moves an alert to a new price. If this price is on the other side of the market price, pass the new direction too.
+   * Otherwise, the alert would fire only when the market comes back.
+   */
   updatePrice(id: string, price: number, direction?: AlertDirection): void;
   markTriggered(id: string, price: number): void;
   setAll(alerts: unknown): void;
@@ -84,14 +89,15 @@ registerServerCopy(
     replace: (alerts) => AlertsStore.getState().setAll(alerts),
     isValid: isValidPriceAlert,
     idOf: (alert) => alert.id,
-    // Moved on one computer, it still fires at its old price on another that has not heard of it.
+    // An alert can fire here at its old price after the user has moved it on another computer. So keep the active
+    // version.
     choose: (ours, theirs) => (ours.active ? ours : theirs),
     route: { load: loadAlerts, save: (alerts) => alertsApi.put(alerts as PriceAlert[]) },
     delayMs: 2_000,
   }),
 );
 
-/** The crossing that fires an alert at this price; `lastClose` is missing on an empty chart. */
+/** Returns the direction for an alert at this price. `lastClose` is undefined if the chart has no candles. */
 export function alertDirection(price: number, lastClose: number | undefined): AlertDirection {
   return lastClose !== undefined && price <= lastClose ? "below" : "above";
 }
@@ -110,14 +116,17 @@ export function isValidPriceAlert(value: unknown): value is PriceAlert {
   );
 }
 
-/** An answer that does not say whether there is a list is a failure: the upload that follows would replace one. */
+/**
+ * Loads the server's list, or undefined if the server has none. Throws if the response doesn't say whether there is a
+ * list, because the upload after that could overwrite one.
+ */
 async function loadAlerts(): Promise<unknown> {
   const answer: unknown = await alertsApi.get();
   if (!isRecord(answer) || typeof answer.exists !== "boolean") throw new Error("no alert list");
   return answer.exists ? (answer.alerts ?? null) : undefined;
 }
 
-/** Fired ones can't be seen any more: only they make room. */
+/** Removes the oldest fired alerts until `limit` alerts are left. Active alerts always stay. */
 function withoutOldestFired(alerts: PriceAlert[], limit: number): PriceAlert[] {
   let surplus = alerts.length - limit;
   return alerts.filter((alert) => alert.active || surplus-- <= 0);

@@ -1,6 +1,6 @@
 import type { PriceAlert } from "./alerts-store";
 
-/** The alerts of a symbol whose level the price has reached since the one before. */
+/** Returns the alerts of a symbol that fire when its price changes from `before` to `now`. */
 export const crossedAlerts = (
   alerts: readonly PriceAlert[],
   symbol: string,

@@ -7,19 +7,19 @@ import { bringChartOf } from "../open-charts";
 import type { PriceAlert } from "./alerts-store";
 
 /**
- * A message of the desktop's own, as the window may lie in the tray, and one in the window that stays: a muted system
- * drops the first, and whoever was away finds the second.
+ * Shows a system notification, because the window may be hidden, and a message in the window. That message stays until
+ * the user closes it, for users who were away or whose system shows no notifications.
  */
 export function notifyOfAlert({ symbol, price: level, direction }: PriceAlert, price: number): void {
   const text = direction === "above" ? "alerts.notifyAbove" : "alerts.notifyBelow";
   const title = t("alerts.notifyTitle", { symbol });
   const [levelText, priceText] = [level, price].map((each) => formatPrice(each, marketDigits(symbol, each)));
   const body = t(text, { level: levelText, price: priceText });
-  // Those of a whole night are one message: ten would lie over the charts.
+  // Add the text to the message of earlier alerts, because many separate messages would cover the charts.
   const earlier = toast.list().find(({ id }) => id === ALERTS);
   toast.show({
     id: ALERTS,
-    // Found hours later, the price in it must not read as the one of now.
+    // Include the time, because the user may read the message hours later, when its price is no longer current.
     title: `${title} · ${formatShortDateTime(worldTime())}`,
     text: earlier ? `${body}\n\n${earlier.title}\n${earlier.text}` : body,
     duration: null,

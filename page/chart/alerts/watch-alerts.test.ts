@@ -29,7 +29,7 @@ let stop = () => {};
 const account = (id: string, platform = "mt5") =>
   ({ id, platform, broker: id, state: "connected", enabled: true }) as unknown as Connection;
 const names = (...symbols: string[]) => symbols.map((name) => ({ name }) as never);
-/** Quoted with a spread around it. */
+/** Sends a quote whose bid and ask are around this price. */
 const price = (middle: number, more: Partial<Tick> = {}) =>
   ticks.send({ connection_id: "a", symbol: "XAUUSD", bid: middle - 0.5, ask: middle + 0.5, time: 1, ...more });
 const waiting = () => AlertsStore.getState().alerts.filter(({ active }) => active).length;
@@ -68,20 +68,20 @@ afterEach(async () => {
 });
 
 test.each<[string, "above" | "below", number[], number]>([
-  ["reached from below", "above", [1999, 2000], 1],
-  ["reached from above", "below", [2001, 2000], 1],
-  ["jumped over", "above", [1990, 2050], 1],
-  ["crossed the other way", "above", [2010, 1990], 0],
-  ["passed before the first price", "above", [2010, 2020], 0],
-  ["crossed again and again", "above", [1999, 2001, 1999, 2001], 1],
-])("an alert %s", async (_, direction, prices, times) => {
+  ["is reached from below", "above", [1999, 2000], 1],
+  ["is reached from above", "below", [2001, 2000], 1],
+  ["is skipped by a jump of the price", "above", [1990, 2050], 1],
+  ["is crossed in the other direction", "above", [2010, 1990], 0],
+  ["was already passed at the first price", "above", [2010, 2020], 0],
+  ["is crossed several times", "above", [1999, 2001, 1999, 2001], 1],
+])("fires at most once, and only in its direction: an alert that %s", async (_, direction, prices, times) => {
   AlertsStore.getState().addAlert("XAUUSD", 2000, direction);
   for (const each of prices) price(each);
   await vi.advanceTimersByTimeAsync(0);
   expect([shown.length, waiting()]).toEqual([times, 1 - times]);
 });
 
-test("half a quote, another account and another symbol fire nothing", async () => {
+test("no alert fires on an incomplete quote, or on prices of another account or symbol", async () => {
   AlertsStore.getState().addAlert("XAUUSD", 1500, "below");
   price(2000);
   price(2000, { ask: 0 });
@@ -91,7 +91,7 @@ test("half a quote, another account and another symbol fire nothing", async () =
   expect(waiting()).toBe(1);
 });
 
-test("the difference between two accounts' prices fires nothing when the account changes", async () => {
+test("no alert fires when the account changes and the new account has slightly different prices", async () => {
   const { addAlert } = AlertsStore.getState();
   addAlert("XAUUSD", 2000, "above");
   addAlert("XAUUSD", 2000, "below");
@@ -108,7 +108,7 @@ test("the difference between two accounts' prices fires nothing when the account
   expect([shown, waiting()]).toEqual([[], 2]);
 });
 
-test("the message is in the language of the moment, and asks for leave where nobody has decided", async () => {
+test("the notification uses the current language, and asks for permission if the user hasn't decided yet", async () => {
   permission = "default";
   const { addAlert } = AlertsStore.getState();
   addAlert("XAUUSD", 2000, "above");
@@ -130,7 +130,7 @@ test("the message is in the language of the moment, and asks for leave where nob
   expect([shown.length, waiting()]).toEqual([2, 0]);
 });
 
-test("whoever presses the notice sees the chart, and whoever gets none reads it in the window", async () => {
+test("a click on the notification opens the chart, and there is always a message in the window too", async () => {
   permission = "denied";
   AlertsStore.getState().addAlert("XAUUSD", 2000, "above");
   price(1990);
@@ -161,7 +161,7 @@ test("whoever presses the notice sees the chart, and whoever gets none reads it 
   expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("XAUUSD");
 });
 
-test("the active account's prices are followed, an exchange's by asking for them", async () => {
+test("alerts use the live prices of the active account, or request prices if it is an exchange", async () => {
   AlertsStore.getState().addAlert("BTCUSD", 60_000, "above");
   expect(subscribeTicks).not.toHaveBeenCalledWith(expect.objectContaining({ symbols: ["BTCUSD"] }));
   AlertsStore.getState().addAlert("XAUUSD", 2000, "above");
@@ -182,7 +182,7 @@ test("the active account's prices are followed, an exchange's by asking for them
   expect(shown).toHaveLength(1);
 });
 
-test("a coin's alert is watched on while the server doesn't reach the exchange: its prices are public", async () => {
+test("a coin's alert also fires while the server can't reach the exchange, because prices are public", async () => {
   const exchange = account("crypto-bitget", "crypto");
   setCryptoCatalogue(["PEPEUSDT"], [], "bitget");
   BrokerStore.getState().setConnections([exchange]);
@@ -198,7 +198,7 @@ test("a coin's alert is watched on while the server doesn't reach the exchange: 
   clearCryptoCatalogue();
 });
 
-test("a symbol that the active account lacks is watched at another one, by that one's name", async () => {
+test("if the active account lacks a symbol, another account's prices are used, under that account's name", async () => {
   const list = (name: string) => ({ symbols: names(name), truncated: false, error: null });
   BrokerStore.getState().setConnections([account("a"), account("b")]);
   SymbolListsStore.setState({

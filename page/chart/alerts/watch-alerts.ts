@@ -13,18 +13,22 @@ const ALERT_QUOTE_POLL_MS = 10_000;
 
 type TakePrice = (symbol: string, bid: number, ask: number) => void;
 
-/** Tells the user when a price reaches one of his alerts. Answers how to end it. */
+/**
+ * Watches the prices for all active alerts, and notifies the user when an alert fires. Returns a function that ends
+ * this.
+ */
 export function watchPriceAlerts(): () => void {
   const lastPrices = new Map<string, { account: string; price: number }>();
   const takeFrom =
     (account: string): TakePrice =>
     (symbol, bid, ask) => {
-      // The middle of half a quote would be half the price.
+      // Ignore quotes without a bid or ask, because their mean would be half of the price.
       if (!(bid > 0) || !(ask > 0)) return;
       const price = (bid + ask) / 2;
       const last = lastPrices.get(symbol);
       lastPrices.set(symbol, { account, price });
-      // Between two accounts' prices lies a difference that no market has crossed.
+      // Compare only prices of the same account. Two accounts can have different prices although the market hasn't
+      // moved.
       if (last?.account !== account || last.price === price) return;
       const { alerts, markTriggered } = AlertsStore.getState();
       for (const alert of crossedAlerts(alerts, symbol, last.price, price)) {
@@ -57,7 +61,7 @@ export function watchPriceAlerts(): () => void {
   };
 }
 
-/** One account, and the symbols whose alerts it watches: what it calls them, and what the alerts do. */
+/** An account that provides prices for alerts. `name` is the account's name for a symbol, `symbol` the alert's name. */
 interface AlertSource {
   connectionId: string;
   platform: string;

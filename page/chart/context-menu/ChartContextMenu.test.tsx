@@ -54,7 +54,7 @@ test.each([
   [1.0834567, 5, "1.08346", 1.08346],
   [0.0812, 4, "0.0812", 0.0812],
   [0.0000123, 6, "0.000012", 0.000012],
-])("an alert at %d with %d digits waits at %s", (price, digits, text, level) => {
+])("an alert at %d on a chart with %d decimals is set at %s", (price, digits, text, level) => {
   rightClick(price, { digits });
   expect(items()).toEqual([`Alert bei ${text} setzen`, "Chart-Einstellungen …"]);
   fireEvent.click(screen.getByText(`Alert bei ${text} setzen`));
@@ -62,7 +62,7 @@ test.each([
   expect(items()).toEqual([]);
 });
 
-test("where an exchange trades the symbol, orders begin at the price", () => {
+test("the menu offers orders at the clicked price if an exchange trades the symbol", () => {
   for (const [name, seite] of [
     [/^Kauf-Order/, "long"],
     [/^Verkauf-Order/, "short"],
@@ -77,11 +77,11 @@ test("where an exchange trades the symbol, orders begin at the price", () => {
 });
 
 test.each<[string, () => void]>([
-  ["below the prices", () => rightClick(-3)],
-  ["without candles", () => rightClick(null)],
-  ["in an indicator's pane", () => rightClick(1800, {}, 450)],
+  ["at a negative price", () => rightClick(-3)],
+  ["on a chart without candles", () => rightClick(null)],
+  ["in the pane of an indicator", () => rightClick(1800, {}, 450)],
   [
-    "while something is drawn",
+    "while a drawing tool is active",
     () => {
       ChartToolsStore.setState({ drawingTool: "fib" });
       rightClick(2000);
@@ -92,13 +92,13 @@ test.each<[string, () => void]>([
   expect(items()).toEqual([]);
 });
 
-test("letting go of the right button chooses nothing", () => {
+test("releasing the right mouse button doesn't choose a menu item", () => {
   rightClick(2000);
   fireEvent.pointerUp(screen.getByText(/^Alert bei/), { button: 2 });
   expect([items().length, AlertsStore.getState().alerts]).toEqual([2, []]);
 });
 
-test("a press outside closes the menu, also one that nobody else gets to hear", () => {
+test("a press outside closes the menu, even if the pressed element stops the event", () => {
   rightClick(2000);
   const pill = document.body.appendChild(document.createElement("button"));
   pill.addEventListener("pointerdown", (event) => event.stopPropagation());
@@ -106,7 +106,7 @@ test("a press outside closes the menu, also one that nobody else gets to hear", 
   expect(items()).toEqual([]);
 });
 
-test("another symbol takes the menu and its price away", () => {
+test("the menu closes when the chart changes to another symbol", () => {
   priceUnderPointer = 2000;
   const view = render(<ChartContextMenu {...chart} />);
   fireEvent.contextMenu(container, { clientX: 50, clientY: 100 });

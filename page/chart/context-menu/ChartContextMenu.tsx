@@ -12,9 +12,9 @@ import type { ChartOverlayProps } from "../contract";
 import { quietly } from "../kit";
 
 interface OpenMenu {
-  /** In the window. */
+  /** The place of the menu, in px within the window. */
   at: { x: number; y: number };
-  /** What was under the pointer; the market may move on meanwhile. */
+  /** The price under the pointer when the menu was opened. */
   price: number;
   symbol: string;
 }
@@ -22,13 +22,13 @@ interface OpenMenu {
 const WIDTH = 190;
 const EDGE = 4;
 
-/** What can be done at a price: the menu of a right click on the chart. */
+/** The menu for a right click on the chart. It offers alerts and orders at the clicked price. */
 export function ChartContextMenu(chart: ChartOverlayProps) {
   const { panelId, symbol, digits, barsRef, openDialog } = chart;
   const { connected, exchangeId } = chart.crypto;
   const t = useT();
   const [menu, setMenu] = useOpenMenu(chart);
-  // A price means nothing on the chart of another symbol.
+  // Close the menu when the chart changes to another symbol, because the clicked price belongs to the old symbol.
   const open = menu?.symbol === symbol ? menu : null;
   const price = open?.price ?? 0;
   const text = { price: formatPrice(price, digits) };
@@ -74,15 +74,15 @@ function useOpenMenu({ containerRef, chartRef, seriesRef, symbol, digits }: Char
     const area = container?.parentElement;
     if (!container || !area) return;
     const onContextMenu = (event: MouseEvent) => {
-      // A field on the chart has the system's own menu, to paste and so on.
+      // Input fields keep the system's own menu, so that the user can copy and paste.
       if ((event.target as Element).closest("input")) return;
       event.preventDefault();
-      // What lies on the chart has no price of its own.
+      // Open no menu for clicks on elements that lie over the chart.
       if (!container.contains(event.target as Node)) return;
       if (ChartToolsStore.getState().drawingTool !== "none") return;
       const box = container.getBoundingClientRect();
       const y = event.clientY - box.top;
-      // The panes of indicators below it have other values.
+      // Below the price pane are the panes of indicators. Their values aren't prices.
       const isOnPrices = y < (quietly(() => chartRef.current?.paneSize(0).height) ?? 0);
       const exact = isOnPrices && positiveOrNull(quietly(() => seriesRef.current?.coordinateToPrice(y)));
       const price = roundToDigits(exact || 0, digits);

@@ -15,7 +15,9 @@ interface Options {
   account?: string;
 }
 
-/** A chart of the kit that says where its crosshair was put, and how its own pointer moves. */
+/**
+ * Renders `CrosshairSync` with a fake chart. `chart.at` tells where the crosshair was set; `point` moves the pointer.
+ */
 function showChart(
   panelId: string,
   symbol: string,
@@ -33,7 +35,7 @@ function showChart(
     setCrosshairPosition: (price: number, time: number) => {
       chart.at = [price, time];
       chart.puts++;
-      // The kit tells of its next price as of any move.
+      // The chart library reports the new position like a move of the pointer, but without a `sourceEvent`.
       listener({ point: { x: 1, y: 1 }, time });
     },
     clearCrosshairPosition: () => {
@@ -60,7 +62,7 @@ function showChart(
   };
 }
 
-test("charts of a coin show one place, whatever their timeframes, and leave it together", () => {
+test("all charts of a coin show the same crosshair, whatever their timeframes, and hide it together", () => {
   const five = showChart("a", "BTCUSD", { timeframe: 300, from: TEN });
   const hour = showChart("b", "BTCUSDT");
   const other = showChart("c", "ETHUSD");
@@ -76,7 +78,7 @@ test("charts of a coin show one place, whatever their timeframes, and leave it t
   expect(hour.chart.at).toBeNull();
 });
 
-test("a time that is out of view is shown nowhere, and one behind the last bar on that bar", () => {
+test("a time out of view isn't shown, and a time after the last bar is shown on the last bar", () => {
   const source = showChart("a", "XAUUSD");
   const hour = showChart("b", "XAUUSD");
   source.point(TEN - 45 * HOUR);
@@ -85,7 +87,7 @@ test("a time that is out of view is shown nowhere, and one behind the last bar o
   expect(hour.chart.at).toEqual([2000, TEN + 9 * HOUR]);
 });
 
-test("an account whose clock runs three hours ahead shows the same moment", () => {
+test("the chart of an account whose clock is three hours ahead shows the same moment", () => {
   AccountClockStore.setState({ ahead: { mt: 3 * HOUR } });
   const account = showChart("a", "BTCUSD", { account: "mt" });
   const exchange = showChart("b", "BTCUSDT");

@@ -15,7 +15,7 @@ interface Place {
   price: number | null;
 }
 
-/** The same place at the time of another clock. */
+/** Returns the place with its time converted by `clock`. */
 const placeAt = (place: Place, clock: (time: number) => number): Place => ({
   ...place,
   time: place.time === null ? null : clock(place.time),
@@ -23,7 +23,7 @@ const placeAt = (place: Place, clock: (time: number) => number): Place => ({
 
 const NOWHERE: Place = { time: null, price: null };
 
-/** Shows the crosshair of a chart in all others of the same market, at the same time and price. */
+/** Shows a chart's crosshair on all other charts of the same market too, at the same time and price. */
 export function CrosshairSync(chart: ChartOverlayProps) {
   const { panelId, chartRef, seriesRef, barsRef, onFrame, chartVersion } = chart;
   const basis = instrumentOf(chart.symbol).own;
@@ -33,12 +33,12 @@ export function CrosshairSync(chart: ChartOverlayProps) {
   const clockRef = useRef(clock);
   clockRef.current = clock;
 
-  // Another version is another chart.
+  // Each chart version is a new chart, so subscribe again.
   useEffect(() => {
     const kit = chartRef.current;
     if (!kit) return;
     let told = NOWHERE;
-    /** Where the pointer is on another chart, by this one's clock. */
+    /** The pointer's place on another chart, with its time by the clock of this chart. */
     let shown = NOWHERE;
 
     const tell = (place: Place) => {
@@ -51,7 +51,8 @@ export function CrosshairSync(chart: ChartOverlayProps) {
       });
     };
     const onMove = (event: MouseEventParams) => {
-      // At each price the kit tells anew where the crosshair is, also of one that another chart has set.
+      // Ignore events without a pointer move: the chart library also reports the crosshair after each price, even if
+      // another chart has set the crosshair.
       if (event.point && !event.sourceEvent) return;
       shown = NOWHERE;
       tell(placeOf(event, seriesRef.current));
@@ -67,7 +68,7 @@ export function CrosshairSync(chart: ChartOverlayProps) {
         shown = price === null ? NOWHERE : placeAt({ time, price }, (utc) => barTimeOf(utc, clockRef.current.ahead));
         show();
       }),
-      // It goes along when the chart is scrolled or scaled.
+      // When the chart is scrolled or scaled, set the crosshair again, so that it keeps its time and price.
       onFrame(() => void (shown.time !== null && show())),
     ]);
   }, [panelId, basis, chartRef, seriesRef, barsRef, onFrame, chartVersion]);
@@ -76,7 +77,7 @@ export function CrosshairSync(chart: ChartOverlayProps) {
 
 function placeOf({ point, time, paneIndex = 0 }: MouseEventParams, series: CandleSeries | null): Place {
   if (!point || typeof time !== "number") return NOWHERE;
-  // The panes of indicators have other values.
+  // Only pane 0 shows prices. The other panes show indicators.
   const price = paneIndex === 0 ? quietly(() => series?.coordinateToPrice(point.y)) : null;
   return { time, price: Number.isFinite(price) ? (price as number) : null };
 }
@@ -84,7 +85,7 @@ function placeOf({ point, time, paneIndex = 0 }: MouseEventParams, series: Candl
 function showAt({ time, price }: Place, kit: ChartApi, series: CandleSeries | null, bars: ChartBars): void {
   const bar = time === null ? null : clampedBarTime(bars, time);
   const view = kit.timeScale().getVisibleRange();
-  // Out of view the kit would put it at the edge, on a bar of another time.
+  // Hide the crosshair if its bar isn't visible. The chart library would show it at the edge, on another bar.
   const isInView = bar !== null && view !== null && bar >= (view.from as number) && bar <= (view.to as number);
   if (isInView && series && price !== null) kit.setCrosshairPosition(price, kitTime(bar), series);
   else kit.clearCrosshairPosition();
@@ -92,6 +93,8 @@ function showAt({ time, price }: Place, kit: ChartApi, series: CandleSeries | nu
 
 type ChartBars = readonly Pick<Candle, "time">[];
 
-/** The time of the bar that ran at an instant, or of the nearest one; null without bars. */
+/**
+ * Returns the time of the bar that was running at `time`, or of the first bar if all began later. Null without bars.
+ */
 const clampedBarTime = (bars: ChartBars, time: number): number | null =>
   bars[Math.max(0, lastBarAt(bars, time))]?.time ?? null;

@@ -4,7 +4,7 @@ import type { ChartContext, PaneSize } from "./place-drawing";
 import { PlacedDrawing } from "./placed-drawing";
 import { type DrawShape, MISS } from "./renderers/renderer";
 
-/** Paints over the candles of the series that it is attached to, in layout pixels. */
+/** Paints over the candles of the series that this object is attached to. Coordinates are in CSS px. */
 export class SeriesPainter implements ISeriesPrimitive<Time> {
   private readonly _views: readonly IPrimitivePaneView[];
   private _requestUpdate: (() => void) | null = null;
@@ -33,7 +33,7 @@ export class SeriesPainter implements ISeriesPrimitive<Time> {
   }
 }
 
-/** One drawing that nobody takes hold of. */
+/** A single drawing that the user can't select or move. */
 export class DrawingPrimitive extends SeriesPainter {
   private readonly _placed: PlacedDrawing;
 

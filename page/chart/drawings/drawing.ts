@@ -6,23 +6,23 @@ import type { DrawingTool } from "../../state/workspace/chart-tools-store";
 export type DrawingType = DrawingTool;
 
 export interface DrawingPoint {
-  /** Seconds, UTC. */
+  /** The time in UTC seconds. */
   time: number;
   price: number;
 }
 
-/** What is absent takes the default of its type when drawn. */
+/** A drawing that the user has made. If an optional field is missing, the default of the drawing's type applies. */
 export interface Drawing {
   id: string;
   type: DrawingType;
-  /** The chart panel that owns it. */
+  /** The chart panel that the drawing belongs to. */
   panelId: string;
   symbol: string;
   points: DrawingPoint[];
   color: string;
-  /** Milliseconds. */
+  /** The time of creation, in UTC ms. */
   createdAt: number;
-  /** Also shown in the other charts of the owner's link group. */
+  /** True if the other charts of the panel's link group also show the drawing. */
   sync?: boolean;
   locked?: boolean;
   width?: number;
@@ -32,7 +32,7 @@ export interface Drawing {
   extendRight?: boolean;
   fillColor?: string;
   fillOpacity?: number;
-  /** An empty list draws none. */
+  /** The Fibonacci levels. An empty list means no levels; without a list, the default levels are drawn. */
   fibLevels?: number[];
   fibFill?: boolean;
   fibExtendRight?: boolean;
@@ -56,7 +56,7 @@ export const FIB_LEVELS_SELECTABLE: readonly number[] = [
 const isDrawingType = (value: unknown): value is DrawingType =>
   typeof value === "string" && Object.hasOwn(DRAWING_DEFAULT_COLORS, value);
 
-/** How many points a drawing of the type has. */
+/** Returns how many points a drawing of this type has. */
 export const drawingPointCount = (type: DrawingType): 1 | 2 => (type === "horizontal" || type === "vertical" ? 1 : 2);
 
 export function isValidDrawing(value: unknown): value is Drawing {
@@ -90,7 +90,7 @@ const IS_SOUND: Readonly<Record<keyof Style, (value: unknown) => boolean>> = {
   fibExtendRight: isFlag,
 };
 
-/** A field of another kind counts as absent: drawings also come from storage and from other computers. */
+/** Removes optional fields with invalid values, because drawings can come from storage and from other computers. */
 export function withSoundStyle(drawing: Drawing): Drawing {
   const unsound = (Object.keys(IS_SOUND) as (keyof Style)[]).filter(
     (field) => drawing[field] !== undefined && !IS_SOUND[field](drawing[field]),
@@ -101,7 +101,10 @@ export function withSoundStyle(drawing: Drawing): Drawing {
   return sound;
 }
 
-/** Its own panel shows a drawing, and every other of the same link group and symbol when it is synchronised. */
+/**
+ * Returns true if a panel with this symbol shows the drawing. That is the drawing's own panel, and if the drawing has
+ * `sync`, also the other panels of the same link group.
+ */
 export function drawingVisibleInPanel(
   drawing: Pick<Drawing, "panelId" | "symbol" | "sync">,
   panelId: string,

@@ -26,15 +26,15 @@ test.each<[string, unknown, boolean]>([
   ["a horizontal line", {}, true],
   ["a trendline with one point", { type: "trendline" }, false],
   ["a trendline", { type: "trendline", points: [point, point] }, true],
-  ["a time that is text", { points: [{ time: "1", price: 1 }] }, false],
-  ["a price that is no number", { points: [{ time: 1, price: Number.NaN }] }, false],
+  ["a time that is a string", { points: [{ time: "1", price: 1 }] }, false],
+  ["a price that is NaN", { points: [{ time: 1, price: Number.NaN }] }, false],
   ["an unknown type", { type: "toString" }, false],
   ["no id", { id: "" }, false],
-])("valid: %s", (_, patch, valid) => {
+])("recognises valid and invalid drawings: %s", (_, patch, valid) => {
   expect(isValidDrawing({ ...LINE, id: "dw-1-1", createdAt: 1, ...(patch as object) })).toBe(valid);
 });
 
-test("only whole drawings are loaded", () => {
+test("only complete drawings are loaded", () => {
   const good = { ...LINE, id: "dw-1-1", createdAt: 1 };
   for (const [version, drawings, expected] of [
     [2, [good, null, { ...good, points: [] }], [good]],
@@ -47,7 +47,7 @@ test("only whole drawings are loaded", () => {
   }
 });
 
-test("a field of another kind counts as absent", () => {
+test("optional fields with invalid values are removed", () => {
   const good = { ...LINE, id: "dw-1-1", createdAt: 1, opacity: 0.5, fibLevels: [0, 1] };
   const odd = { ...good, width: "thick", lineStyle: "wavy", fibLevels: "all", extendLeft: 1 };
   localStorage.setItem("brantel-drawings-v2", JSON.stringify({ state: { drawings: [good, odd] }, version: 2 }));
@@ -57,7 +57,7 @@ test("a field of another kind counts as absent", () => {
 });
 
 describe("undo", () => {
-  test("goes back a hundred steps and drops the selection that is gone", () => {
+  test("restores up to a hundred steps, and clears the selection if that drawing is gone", () => {
     for (let count = 0; count < 101; count++) add();
     const last = store().selectedId;
     store().rueckgaengig();
@@ -68,7 +68,7 @@ describe("undo", () => {
     expect(store().drawings).toHaveLength(1);
   });
 
-  test("brings back what one command cleared in all open charts at once, and knows no step that took nothing", async () => {
+  test("restores everything that one command cleared in several charts, and has no step for a clearing without effect", async () => {
     const charts = ["chart-main", "chart-2", "chart-3"];
     for (const panelId of charts.slice(0, 2)) add({ panelId });
     const clear = () => {
@@ -88,7 +88,7 @@ describe("undo", () => {
   test.each([
     [100, 1],
     [800, 20],
-  ])("twenty edits %i ms apart are %i steps", (gap, steps) => {
+  ])("twenty edits, one every %i ms, are %i undo steps", (gap, steps) => {
     const id = add();
     for (let width = 1; width <= 20; width++) {
       store().updateDrawing(id, { width });
@@ -100,7 +100,7 @@ describe("undo", () => {
     expect(widths()).toEqual([undefined]);
   });
 
-  test("edits of two drawings are two steps, a drag is one", () => {
+  test("edits of two drawings are two steps, and a whole drag is one step", () => {
     const [a, b] = [add(), add()];
     store().updateDrawing(a, { width: 2 });
     store().updateDrawing(b, { width: 3 });
@@ -112,7 +112,7 @@ describe("undo", () => {
     expect(widths()).toEqual([2, undefined]);
   });
 
-  test("removing what is not there is no step and keeps what could be redone", () => {
+  test("removing an unknown drawing adds no step, and redo still works", () => {
     const id = add();
     add();
     store().rueckgaengig();
@@ -123,7 +123,7 @@ describe("undo", () => {
     expect(store()).toMatchObject({ selectedId: null, zukunft: [] });
   });
 
-  test("never takes away what came from the server", () => {
+  test("never removes drawings that came from the server", () => {
     add();
     const copy = registeredCopies.find((entry) => entry.name === "__drawings");
     copy?.replace([{ ...LINE, id: "server", createdAt: 1 }]);
@@ -131,7 +131,7 @@ describe("undo", () => {
     expect(store().drawings.map((drawing) => drawing.id)).toEqual(["server"]);
   });
 
-  test("by keyboard, but not while text is typed or a dialog is open", () => {
+  test("works by keyboard, but not in a text field or a dialog", () => {
     installDrawingUndoHotkeys();
     installDrawingUndoHotkeys();
     shownOnCharts.add(() => true);
@@ -157,20 +157,20 @@ describe("undo", () => {
   });
 });
 
-test("a new drawing is shared with its link group unless it says otherwise", () => {
+test("a new drawing is shared with its link group, unless its `sync` is false", () => {
   add();
   add({ sync: false });
   expect(store().drawings.map((drawing) => drawing.sync)).toEqual([true, false]);
 });
 
 test.each<[string, Partial<Drawing>, string, string, boolean]>([
-  ["its own panel", { sync: false }, "a", "XAUUSD", true],
-  ["another symbol", {}, "a", "EURUSD", false],
-  ["the same group", {}, "b", "XAUUSD", true],
-  ["the same group, not shared", { sync: false }, "b", "XAUUSD", false],
-  ["another group", {}, "c", "XAUUSD", false],
-  ["two panels without a group", { panelId: "x" }, "y", "XAUUSD", false],
-])("visible in %s", (_, patch, panelId, symbol, visible) => {
+  ["in its own panel", { sync: false }, "a", "XAUUSD", true],
+  ["not on a chart of another symbol", {}, "a", "EURUSD", false],
+  ["in a panel of the same group", {}, "b", "XAUUSD", true],
+  ["not in the same group if it isn't shared", { sync: false }, "b", "XAUUSD", false],
+  ["not in another group", {}, "c", "XAUUSD", false],
+  ["not in another panel if both have no group", { panelId: "x" }, "y", "XAUUSD", false],
+])("where a drawing is visible: %s", (_, patch, panelId, symbol, visible) => {
   const drawing = { panelId: "a", symbol: "XAUUSD", sync: true, ...patch };
   expect(drawingVisibleInPanel(drawing, panelId, symbol, { a: "blue", b: "blue", c: "red" })).toBe(visible);
 });

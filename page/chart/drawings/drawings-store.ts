@@ -9,29 +9,37 @@ import { type Drawing, isValidDrawing, withSoundStyle } from "./drawing";
 
 export const DRAWINGS_WORKSPACE = "__drawings";
 export const DRAWING_HISTORY_LIMIT = 100;
-/** Edits of one drawing that follow each other faster are one undo step. */
+/** Edits of the same drawing are one undo step if the time between them is shorter than this. */
 export const DRAWING_COALESCE_MS = 700;
 
 export type NewDrawing = Omit<Drawing, "id" | "createdAt">;
 
 interface DrawingsState {
-  /** Of all panels; later ones lie on top. Lists and records are never changed in place: the undo steps keep them. */
+  /**
+   * The drawings of all panels. Later ones are painted on top. Never change the list or its drawings in place, because
+   * the undo steps contain the same objects.
+   */
   drawings: Drawing[];
-  /** Undo steps, the next one last. */
+  /** The lists of drawings that undo can restore, the next one at the end. */
   vergangenheit: Drawing[][];
-  /** Redo steps, the next one last. */
+  /** The lists of drawings that redo can restore, the next one at the end. */
   zukunft: Drawing[][];
   selectedId: string | null;
   allLocked: boolean;
-  /** Whether a new drawing is shown in the whole link group. */
+  /** True if new drawings are shown in all charts of the link group. */
   neueSynchron: boolean;
   addDrawing(drawing: NewDrawing): string;
   removeDrawing(id: string): void;
-  /** A drag takes its undo step when it starts (`merkeVerlauf`) and then updates without `verlauf`. */
+  /**
+   * Changes a drawing. `verlauf: false` adds no undo step. A drag uses this, and calls `merkeVerlauf` once at its
+   * start.
+   */
   updateDrawing(id: string, patch: Partial<Drawing>, options?: { verlauf?: boolean }): void;
   selectDrawing(id: string | null): void;
   toggleLockAll(): void;
-  /** Each chart clears what it shows. */
+  /**
+   * Removes the drawings for which `isMeant` returns true. Each chart calls this to remove the drawings that it shows.
+   */
   clear(isMeant: (drawing: Drawing) => boolean): void;
   clearAll(): void;
   merkeVerlauf(): void;
@@ -40,7 +48,7 @@ interface DrawingsState {
   setzeNeueSynchron(value: unknown): void;
 }
 
-/** The last update that opened or extended an undo step. */
+/** The last edit that began or extended an undo step. */
 let lastHistoryUpdate: { id: string; zeit: number } | null = null;
 let drawnInThisRun = 0;
 let isClearing = false;
@@ -123,7 +131,8 @@ registerServerCopy(
     name: DRAWINGS_WORKSPACE,
     store: DrawingsStore,
     read: (state) => state.drawings,
-    // An undo step from before would take away everything that came from the server, there too.
+    // Delete all undo steps. An older list lacks the drawings that came from the server, so undo would delete them
+    // there too.
     replace: (drawings) =>
       DrawingsStore.setState((state) => ({
         ...withDrawings(state, drawings.map(withSoundStyle)),
@@ -145,7 +154,10 @@ function withUndoStep({ vergangenheit, drawings }: DrawingsState) {
   return { vergangenheit: [...vergangenheit, drawings].slice(-DRAWING_HISTORY_LIMIT), zukunft: [] };
 }
 
-/** One command clears all open charts, each by itself and at the same moment: to the user that is one step. */
+/**
+ * Returns true if another chart has just called `clear` for the same command. The command clears all open charts at the
+ * same moment, and that must be a single undo step.
+ */
 function joinsClearing(): boolean {
   if (isClearing) return true;
   isClearing = true;

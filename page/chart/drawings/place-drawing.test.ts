@@ -4,30 +4,30 @@ import { chartOf } from "./test-chart";
 import { timeToX } from "./time-to-x";
 
 const HOUR = 3600;
-/** Ten hours on Friday, ten on Monday. */
+/** The times of hourly bars: ten before a weekend, and ten after it. */
 const TIMES = Array.from({ length: 20 }, (_, at) => (at < 10 ? at : at + 48) * HOUR);
 const context = chartOf(TIMES);
 const scale = context.chart.timeScale();
 
 test.each([
-  ["a bar", 3 * HOUR, 35],
+  ["the time of a bar", 3 * HOUR, 35],
   ["between two bars", 3.25 * HOUR, 37.5],
-  ["in the weekend", 9 * HOUR + 24.5 * HOUR, 100],
-  ["half a bar behind the last", 67.5 * HOUR, 200],
-  ["a year behind the last", 9999 * HOUR, 5195],
-  ["before the first", -50 * HOUR, 5],
-])("timeToX: %s", (_, time, x) => {
+  ["on the weekend", 9 * HOUR + 24.5 * HOUR, 100],
+  ["half a bar after the last bar", 67.5 * HOUR, 200],
+  ["a year after the last bar", 9999 * HOUR, 5195],
+  ["before the first bar", -50 * HOUR, 5],
+])("the x coordinate of a time: %s", (_, time, x) => {
   expect(timeToX(scale, time)).toBeCloseTo(x, 6);
 });
 
-test.each([-300, 35, 185, 900, 12_005])("a point drawn at %i px is found there again", (x) => {
+test.each([-300, 35, 185, 900, 12_005])("a point that is drawn at %i px is shown at the same place", (x) => {
   const point = pixelToPoint(context, { x, y: 120 });
   const found = point && pointToPixel(context, point);
   expect(found?.x).toBeCloseTo(Math.floor(x / 10) * 10 + 5, 1);
   expect(found?.y).toBe(120);
 });
 
-test("a line that began before the loaded bars keeps its slope when they come", () => {
+test("a line that begins before the first loaded bar keeps its slope when older bars are loaded", () => {
   const hours = (from: number) => Array.from({ length: 100 - from }, (_, at) => (from + at) * HOUR);
   const slope = (times: number[]) => {
     const [a, b] = [10, 90].map((hour) => pointToPixel(chartOf(times), { time: hour * HOUR, price: hour }));

@@ -4,18 +4,18 @@ import { type CandleSeries, type ChartApi, xOfPosition } from "../kit";
 import type { Drawing, DrawingPoint } from "./drawing";
 import { positionOfTime, timeOfPosition } from "./time-to-x";
 
-/** The chart that drawings lie on. */
+/** The chart on which drawings are placed. */
 export interface ChartContext {
   chart: ChartApi;
   series: CandleSeries;
-  /** Of the pane. */
+  /** The size of the chart's pane, in px. */
   width(): number;
   height(): number;
-  /** Of the bars' times ahead of those of the drawings. */
+  /** Returns how far the bars' times are ahead of UTC. The times of drawings are in UTC. */
   ahead(): BarsAhead;
 }
 
-/** In the chart's pane, from its upper left corner. */
+/** A position in the chart's pane, in px from its upper left corner. */
 export interface Pixel {
   x: number;
   y: number;
@@ -26,7 +26,7 @@ export interface PaneSize {
   height: number;
 }
 
-/** What lies at a place of the pane; among the bars the time is always that of one. */
+/** Returns the time and price at a position. Between the first and the last bar, the time is always that of a bar. */
 export function pixelToPoint(context: ChartContext, { x, y }: Pixel): DrawingPoint | null {
   const position = context.chart.timeScale().coordinateToLogical(x);
   const time = position === null ? null : timeAtPosition(context, position);
@@ -40,7 +40,7 @@ export function pointToPixel(context: ChartContext, { time, price }: DrawingPoin
   return x === null || y === null ? null : { x, y };
 }
 
-/** Where the time of a drawing's point lies among the chart's bars. */
+/** Returns the position on the chart's time scale for the UTC time of a drawing's point. */
 export const positionInBars = ({ chart, ahead }: ChartContext, time: number): number | null =>
   positionOfTime(chart.timeScale(), barTimeOf(time, ahead()));
 
@@ -54,7 +54,10 @@ function xOfTime(context: ChartContext, time: number): number | null {
   return position === null ? null : xOfPosition(context.chart.timeScale(), position);
 }
 
-/** Nothing when one of the points has no place. A level has no time, and a vertical line no price. */
+/**
+ * Returns the positions of a drawing's points, or an empty list if a point has no position. A horizontal line needs
+ * only a price, and a vertical line only a time.
+ */
 export function drawingToPixels(context: ChartContext, { type, points }: Drawing): Pixel[] {
   if (type === "horizontal") {
     const y = points[0] ? context.series.priceToCoordinate(points[0].price) : null;
@@ -68,7 +71,10 @@ export function drawingToPixels(context: ChartContext, { type, points }: Drawing
   return pixels.every((pixel) => pixel !== null) ? pixels : [];
 }
 
-/** So many bars later, and so much higher. By bars, since a shape would change its width over a weekend. */
+/**
+ * Moves a point by a number of bars and by a price. Counts bars instead of seconds, because otherwise a shape would get
+ * wider or narrower when it is moved over a weekend.
+ */
 export function shiftPoint(context: ChartContext, point: DrawingPoint, bars: number, price: number): DrawingPoint {
   const position = bars === 0 ? null : positionInBars(context, point.time);
   const time = position === null ? null : timeAtPosition(context, position + bars);

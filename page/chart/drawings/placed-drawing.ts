@@ -13,8 +13,8 @@ export interface Box {
 }
 
 /**
- * A drawing on one chart. Its place is computed at every paint and every hit test, so that it follows the chart by itself.
- * One that can't be painted costs only itself: the kit would leave the rest of the frame unpainted.
+ * A drawing on one chart. Its position is calculated for each paint and each hit test, so it follows the chart. Errors
+ * are ignored, because an error while painting would leave the rest of the frame unpainted.
  */
 export class PlacedDrawing {
   readonly state: DrawingState;

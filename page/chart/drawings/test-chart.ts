@@ -3,7 +3,7 @@ import type { ChartContext } from "./place-drawing";
 
 const BAR_PX = 10;
 
-/** A chart of the kit with a bar every 10 pixels; one pixel is one unit of price, and the top lies at 1000. */
+/** Creates a fake chart with a bar every 10 px. The top is at the price 1000, and each px is one unit of price. */
 export function chartOf(times: readonly number[], width = 600, height = 400, ahead: BarsAhead = 0): ChartContext {
   const scale = {
     width: () => width,

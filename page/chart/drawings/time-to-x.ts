@@ -2,11 +2,14 @@ import type { Logical } from "lightweight-charts";
 import { kitTime, type TimeScale, xOfPosition } from "../kit";
 import { weekOn } from "../price-chart/future-slots";
 
-/** Enough bars for their mean distance to hold the nights and weekends too. */
+/** How many bars are used for the mean distance between bars. Enough bars to include nights and weekends. */
 const MEAN_OVER = 500;
 const MAX_BEHIND = 500;
 
-/** Where a time lies on the chart; before the first bar it is the first one, and at most 500 bars behind the last. */
+/**
+ * Returns the x coordinate of a time. Earlier times than the first bar's are moved to the first bar, and the result is
+ * at most 500 bars after the last bar.
+ */
 export function timeToX(scale: TimeScale, time: number): number | null {
   const position = positionOfTime(scale, time);
   if (position === null) return null;
@@ -14,11 +17,12 @@ export function timeToX(scale: TimeScale, time: number): number | null {
 }
 
 /**
- * Where a time lies among the bars, 2.5 being the middle between the third and the fourth. In front of the loaded bars
- * and behind the last it goes on by the market's week: a line that began there must keep its slope, whatever the timeframe.
+ * Returns the position of a time on the time scale. For example, 2.5 is the middle between the third and the fourth
+ * bar. Before the first and after the last bar, the position is calculated from the market's trading hours. So a line
+ * that begins there keeps its slope in every timeframe.
  */
 export function positionOfTime(scale: TimeScale, time: number): number | null {
-  // The first at or after the time, else the last.
+  // The first bar at or after this time, or the last bar if all bars are earlier.
   const near = scale.timeToIndex(kitTime(time), true);
   const at = near === null ? null : timeAt(scale, near);
   if (near === null || at === null) return null;
@@ -30,7 +34,7 @@ export function positionOfTime(scale: TimeScale, time: number): number | null {
   return near + (time - at) / (time < at ? meanDistance(scale) : lastDistance(scale, near));
 }
 
-/** The time at a position, in whole seconds; the reverse of `positionOfTime`. */
+/** Returns the time at a position, in whole seconds. This is the reverse of `positionOfTime`. */
 export function timeOfPosition(scale: TimeScale, position: number): number | null {
   const last = lastPosition(scale);
   const edge = Math.min(Math.max(Math.floor(position), 0), last);
@@ -55,7 +59,10 @@ function timeAt(scale: TimeScale, position: number): number | null {
 const lastDistance = (scale: TimeScale, last: number) => distanceOver(scale, last - 1, last);
 const meanDistance = (scale: TimeScale) => distanceOver(scale, 0, Math.min(MEAN_OVER, lastPosition(scale)));
 
-/** In seconds per bar. With a single bar there is none, and every other time lies on it. */
+/**
+ * Returns the mean distance between bars, in seconds. For a single bar, the distance is infinite, so that all times get
+ * the position of this bar.
+ */
 function distanceOver(scale: TimeScale, from: number, to: number): number {
   const [begin, end] = [timeAt(scale, from), timeAt(scale, to)];
   return begin === null || end === null || end <= begin ? Number.POSITIVE_INFINITY : (end - begin) / (to - from);

@@ -5,10 +5,13 @@ import { dropHalfMade } from "./layer/drawing-maker";
 
 let installed = false;
 
-/** What each open chart shows. */
+/** For each open chart, a function that returns true if the user can see the drawing there. */
 export const shownOnCharts = new Set<(drawing: Drawing) => boolean>();
 
-/** Nobody would notice what a step changes on no screen, and the next drawing would make it final. */
+/**
+ * Returns true if the user can see the effect of a step. An unseen undo would go unnoticed, and couldn't be redone
+ * after the next drawing.
+ */
 function isSeen(now: readonly Drawing[], then: readonly Drawing[] = []): boolean {
   const changed = [
     ...now.filter((drawing) => !then.includes(drawing)),
@@ -20,7 +23,7 @@ function isSeen(now: readonly Drawing[], then: readonly Drawing[] = []): boolean
 export const isUndoKey = ({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEvent): boolean =>
   (ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === "z";
 
-/** Undo and redo of drawings by keyboard, whichever panel has the focus. Every later call does nothing. */
+/** Enables undo and redo of drawings by keyboard, whichever panel has the focus. Only the first call has an effect. */
 export function installDrawingUndoHotkeys(): void {
   if (installed) return;
   installed = true;
@@ -28,7 +31,7 @@ export function installDrawingUndoHotkeys(): void {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || isKeyOfOthers(event.target)) return;
     const key = event.key.toLowerCase();
     const { drawings, vergangenheit, zukunft, rueckgaengig, wiederholen } = DrawingsStore.getState();
-    // The last step of a drawing that is being made is its first point.
+    // If the first point of a new drawing is set, undo removes this point instead of the last drawing.
     if (isUndoKey(event)) {
       if (!dropHalfMade() && isSeen(drawings, vergangenheit.at(-1))) rueckgaengig();
     } else if (key === "z" || key === "y") {

@@ -10,7 +10,7 @@ import type { ChartPanelModel } from "../contract";
 import { account, letChartsRun } from "../price-chart/test-kit";
 import { useChartPanel } from "./use-chart-panel";
 
-/** The account's clock runs ahead, as most do. */
+/** How far the account's clock is ahead of UTC. Most brokers' clocks are ahead. */
 const HOURS_AHEAD = 2;
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -59,7 +59,7 @@ async function open(symbol: string, now: string, timeframe = "M1", ahead: Broker
   expect(panel.hasRealCandles).toBe(true);
 }
 
-/** Time goes on in quick motion, with the market's prices while it is open. */
+/** Lets time pass quickly. While the market is open, each step brings a new price. */
 async function pass(symbol: string, ms: number, stepMs = 20_000): Promise<void> {
   const end = Date.now() + ms;
   while (Date.now() < end) {
@@ -94,7 +94,7 @@ test.each<[string, string, string, (symbol: string) => Promise<void>]>([
   ["a weekend", "EURUSD", "2026-03-06T21:30:10Z", (symbol) => pass(symbol, 2 * 24 * HOUR, HOUR)],
   ["an index's daily break", "SPX500", "2026-03-04T20:40:10Z", (symbol) => pass(symbol, HOUR)],
   ["a night's sleep of the computer", "EURUSD", "2026-03-04T20:10:10Z", async () => void sleep(8 * HOUR)],
-])("a chart left alone over %s shows what the account has, at its place", async (_, symbol, start, rest) => {
+])("after %s, a chart shows the account's bars, with the newest in view", async (_, symbol, start, rest) => {
   await open(symbol, start);
   await pass(symbol, 35 * MINUTE);
   await rest(symbol);
@@ -104,7 +104,7 @@ test.each<[string, string, string, (symbol: string) => Promise<void>]>([
 });
 
 test.each(["M1", "M30"])(
-  "a chart of %s shows the hour that comes twice in autumn as the account does",
+  "when clocks go back in autumn, a chart of %s has the same bars for the repeated hour as the account",
   async (timeframe) => {
     await open("BTCUSD", "2026-11-01T05:40:10Z", timeframe, "newYorkClose");
     await pass("BTCUSD", 25 * MINUTE);

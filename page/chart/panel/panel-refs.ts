@@ -9,7 +9,7 @@ import { PriceSignal } from "../live/price-signal";
 import { ChartFrames } from "../price-chart/chart-frames";
 import type { PriceChart } from "../price-chart/price-chart";
 
-/** What lives beside the renders of a chart panel. */
+/** The objects that a chart panel keeps for its whole life. Changes inside them don't render the panel again. */
 export interface PanelRefs {
   readonly containerRef: RefObject<HTMLDivElement | null>;
   readonly priceChartRef: RefObject<PriceChart | null>;
@@ -18,23 +18,23 @@ export interface PanelRefs {
   readonly whitespaceSeriesRef: RefObject<LineSeries | null>;
   readonly rendererRef: RefObject<ChartIndicators | null>;
   readonly barsRef: RefObject<Candle[]>;
-  /** What the bars are. */
+  /** The symbol, timeframe and source of the bars in `barsRef`. */
   readonly dataMetaRef: RefObject<ChartDataMeta | null>;
   /**
-   * The first bar moved by means of bid and ask, in seconds. They have more decimals than the symbol, so these bars
-   * must not decide how prices are written, nor to what step a dragged stop is rounded.
+   * The time of the first bar that was changed by live prices, in seconds. Live prices are means of bid and ask, which
+   * can have more decimals than the symbol. So these bars must not decide how prices are shown and rounded.
    */
   readonly meansSinceRef: RefObject<number>;
-  /** Of what is drawn on the chart. */
+  /** How many earlier bars the drawings on the chart need. */
   readonly needs: BarNeeds;
-  /** The user has taken over the price axis. */
+  /** True if the user has scaled the price axis. */
   readonly userScaledRef: RefObject<boolean>;
   readonly lastInputMsRef: RefObject<number>;
   readonly bitgetLastTickMsRef: RefObject<number>;
   readonly liveBarsRef: RefObject<LiveBars | null>;
   readonly frames: ChartFrames;
   readonly prices: PriceSignal;
-  /** For the candle loader, which may outlive a chart. */
+  /** Lets the candle loader write to the current chart. It stays the same object when the panel creates a new chart. */
   readonly view: ChartCandleView;
 }
 

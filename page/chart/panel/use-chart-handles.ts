@@ -3,7 +3,7 @@ import { quietly } from "../kit";
 import { visibleBars } from "../price-chart/visible-bars";
 import type { PanelRefs } from "./panel-refs";
 
-/** What overlays hold on to; the same for the panel's whole life. */
+/** Returns the chart's parts for the overlays. They stay the same objects for the panel's whole life. */
 export function useChartHandles(refs: PanelRefs) {
   return useState(() => {
     const { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef, frames, prices, needs } =

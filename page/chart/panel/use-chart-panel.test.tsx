@@ -17,7 +17,7 @@ import { SwingLevelsStore } from "../swing-levels-store";
 import { useChartPanel } from "./use-chart-panel";
 
 const NOW = Date.parse("2026-03-04T10:07:30Z");
-/** Prices by symbol, so that nothing of one can pass for the other's. */
+/** The price of each symbol. They differ a lot, so that a test notices a price of the wrong symbol. */
 const PRICES: Record<string, number> = { EURUSD: 1.1, XAUUSD: 3000 };
 
 const ticks = pushChannel<Tick>();
@@ -70,7 +70,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("neither a poll of the connections nor a price makes the chart, or the view, anew", async () => {
+test("neither a poll of the connections nor a price creates a new chart or renders the panel", async () => {
   expect(panel).toMatchObject({ hasRealCandles: true, streamStatus: "opening", overlay: { digits: 5 } });
   const chart = panel.overlay.chartRef.current;
   ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.10002, time: null });
@@ -88,12 +88,12 @@ test("neither a poll of the connections nor a price makes the chart, or the view
   expect(panel.overlay.chartRef.current).toBe(chart);
 });
 
-test("the menu's indicators open in the first chart where a layout has no main one", () => {
+test("the menu opens the indicator picker in the first chart if there is no main chart", () => {
   act(() => sendEvent("brantel:open-indicator-picker"));
   expect(panel.openDialogs).toHaveProperty("indicatorPicker");
 });
 
-test("the means of live prices don't decide with how many decimals prices are written", async () => {
+test("live prices are means of bid and ask, so they don't change the number of decimals", async () => {
   for (const minutes of [0, 15, 15]) {
     await wait(minutes * 60_000);
     ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.10001, ask: 1.10002, time: null });
@@ -103,7 +103,7 @@ test("the means of live prices don't decide with how many decimals prices are wr
   expect(panel.overlay.digits).toBe(5);
 });
 
-test("the toolbar's EMA 200 waits for the bars that it leans on", async () => {
+test("the toolbar's EMA 200 is drawn only after enough bars are loaded", async () => {
   held = 2000;
   act(() => panel.setSymbol("XAUUSD"));
   await wait(100);
@@ -119,18 +119,18 @@ test("the toolbar's EMA 200 waits for the bars that it leans on", async () => {
   expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([500, 0]);
   expect(panel.overlay.lackingStore.getState()).toEqual({ "EMA 200": "coming" });
   await wait(1000);
-  // It begins with its 200th bar.
+  // The line begins at the 200th bar, so it has 1301 points.
   expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([1500, 1301]);
   expect(panel.overlay.lackingStore.getState()).toEqual({});
 
-  // The next chart begins with as many.
+  // The next chart loads enough bars for the EMA 200 at once.
   act(() => panel.setSymbol("EURUSD"));
   await wait(50);
   expect([panel.overlay.barsRef.current.length, line()?.data().length]).toEqual([1000, 801]);
   act(() => ChartToolsStore.getState().toggleIndicator("ema-200"));
 });
 
-test("another kind of chart keeps the bars; another symbol begins without them", async () => {
+test("another type of chart keeps the bars; another symbol begins without bars", async () => {
   const { barsRef, chartVersion } = panel.overlay;
   const bars = barsRef.current;
   act(() => ChartPrefsStore.getState().setKind("p", "line"));
@@ -145,7 +145,7 @@ test("another kind of chart keeps the bars; another symbol begins without them",
   expect([...SwingLevelsStore.getState().levels]).toMatchObject([["p", { refPrice: 3000 }]]);
 });
 
-test("another kind of chart shows the bars and prices that the user looks at", async () => {
+test("another type of chart keeps the visible range of bars and prices", async () => {
   const show = async () => {
     panel.overlay.chartRef.current?.applyOptions({ autoSize: false });
     panel.overlay.chartRef.current?.resize(400, 300, true);
@@ -161,7 +161,7 @@ test("another kind of chart shows the bars and prices that the user looks at", a
   await wait(100);
   const before = seen();
   expect(before.bars?.to).toBeCloseTo(90);
-  // The second one comes while the chart, behind another tab, has no size yet.
+  // The second change comes while the chart has no size, as behind another tab.
   for (const kind of ["area", "candles"] as const) act(() => ChartPrefsStore.getState().setKind("p", kind));
   await show();
   expect(seen().bars?.from).toBeCloseTo(before.bars?.from ?? 0);
@@ -169,7 +169,7 @@ test("another kind of chart shows the bars and prices that the user looks at", a
   expect(seen().prices).toEqual(before.prices);
 });
 
-test("prices have no decimals where the account says so, and not where it says nothing", () => {
+test("an account's 0 decimals count only together with a price step of 1", () => {
   const digitsAt = (more: object) => {
     const symbols = [{ ...placeholderSymbol("EURUSD"), digits: 0, ...more }];
     act(() => SymbolListsStore.setState({ lists: new Map([["c", { symbols, truncated: false, error: null }]]) }));
@@ -178,7 +178,7 @@ test("prices have no decimals where the account says so, and not where it says n
   expect([digitsAt({ point: 1 }), digitsAt({ point: 0 }), digitsAt({})]).toEqual([0, 5, 5]);
 });
 
-test("another timeframe leaves the last candles standing until its own come; another symbol doesn't", async () => {
+test("the old candles stay visible until those of a new timeframe are loaded, but not for a new symbol", async () => {
   const charts = () => panel.overlay.containerRef.current?.childElementCount;
   const late = later<void>();
   answer = late.promise;
@@ -198,7 +198,7 @@ test("another timeframe leaves the last candles standing until its own come; ano
   answer = Promise.resolve();
 });
 
-test("without prices the stream is stale, and with the next one live again", async () => {
+test("after some time without prices, the stream is stale, and with the next price live again", async () => {
   await wait(25_000);
   expect(panel.streamStatus).toBe("stale");
   ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.1, time: null });
@@ -206,7 +206,7 @@ test("without prices the stream is stale, and with the next one live again", asy
   expect(panel.streamStatus).toBe("live");
 });
 
-test("a computer that wakes up finds the bars of the night on its chart", async () => {
+test("after the computer has slept, the chart gets the missing bars", async () => {
   const price = () => ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.2, ask: 1.2, time: null });
   price();
   await wait(50);
@@ -219,13 +219,13 @@ test("a computer that wakes up finds the bars of the night on its chart", async 
   expect(drawn.at(-1)).toMatchObject({ time: (Math.floor(NOW / 900_000) + 32) * 900, close: 1.2 });
 });
 
-test("one that wakes up to a closed market finds them too, though no price comes", async () => {
+test("after the computer has slept, the chart gets the missing bars even if no price arrives", async () => {
   vi.setSystemTime(NOW + 8 * 3_600_000);
   await wait(5000);
   expect(panel.overlay.seriesRef.current?.data()).toHaveLength(200 + 8 * 4);
 });
 
-test("after months of sleep a chart has no hole, also for who looks back", async () => {
+test("after months of sleep, a chart has no gap, even if older bars are loaded", async () => {
   const isWhole = () =>
     panel.overlay.barsRef.current.every(({ time }, at, all) => time - (all[at - 1]?.time ?? time - 900) === 900);
   held = 100_000;
@@ -237,7 +237,7 @@ test("after months of sleep a chart has no hole, also for who looks back", async
   expect([panel.overlay.barsRef.current.length, isWhole()]).toEqual([9000, true]);
 });
 
-test("a price doesn't stay one of now because the computer's clock was set back", async () => {
+test("the stream becomes stale even if the computer's clock was set back", async () => {
   ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.1, time: null });
   await wait(5000);
   expect(panel.streamStatus).toBe("live");

@@ -26,13 +26,15 @@ import { useTradingWeek } from "./use-trading-week";
 
 export interface ChartPanelOptions {
   panelId: string;
-  /** Used while the link group names none. */
+  /** The symbol to show while the link group has none. */
   symbol: string;
   timeframe: string;
   setTitle?: ((title: string) => void) | undefined;
 }
 
-/** Owns a panel's chart: its data, series, look and live prices, and the life of them all. The view is drawn around it. */
+/**
+ * Creates and manages a panel's chart with its candles, live prices and look. Returns all that the panel's view needs.
+ */
 export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOptions): ChartPanelModel {
   const { symbol, setSymbol, group } = useLinkedSymbol(panelId, fallback.symbol);
   const { timeframe, setTimeframe, changeTimeframe } = useLinkedTimeframe(panelId, fallback.timeframe);
@@ -55,7 +57,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const [recoveryStatus, setRecoveryStatus] = useState<RecoveryStatus | null>(null);
   const digits = usePriceDigits(refs, { symbol, barsTick, brokerConnId, viewSymbol: source.viewSymbol });
 
-  // The chart first: what follows writes into it.
+  // Call this hook first, because the effects of the following hooks write into the chart that it creates.
   const chartVersion = usePriceChart(
     refs,
     {
@@ -102,7 +104,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   useTradingWeek(refs, {
     chartVersion,
     timeframe,
-    // The candles come first.
+    // Wait for the candles, so that this request doesn't delay them.
     connectionId: hasRealCandles ? brokerConnId : null,
     symbol: source.viewSymbol,
     isElsewhere: data.isElsewhere,
@@ -163,7 +165,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   };
 }
 
-/** The same record again while none of its fields changed, so that the overlays aren't drawn for nothing. */
+/** Returns the previous object if no field has changed, so that the overlays aren't rendered without need. */
 function useSteady<T extends object>(next: T): T {
   const kept = useRef(next);
   const fields = Object.keys(next) as (keyof T)[];

@@ -5,7 +5,9 @@ import { effectiveMagnetMode } from "../chart-look";
 import { holdScroll } from "../kit";
 import type { PanelRefs } from "./panel-refs";
 
-/** While the user draws, the chart stands still and shows no crosshair; else the magnet decides where that one goes. */
+/**
+ * While the user draws, stops scrolling and hides the crosshair. Otherwise, sets whether the crosshair snaps to prices.
+ */
 export function useCrosshairMode({ priceChartRef }: PanelRefs, chartVersion: number): void {
   const isDrawing = ChartToolsStore((state) => state.drawingTool !== "none");
   const magnet = SettingsStore((state) => state.magnetModus);

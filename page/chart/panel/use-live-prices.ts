@@ -24,7 +24,7 @@ interface LiveInputs extends PanelSource {
   barsChanged: () => void;
 }
 
-/** Keeps the newest candle moving. Answers how the stream does. */
+/** Updates the newest candle with live prices. Returns the state of the price stream. */
 export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus {
   const [status, setStatus] = useState<StreamStatus>("opening");
   const [run, reconnect] = useReducer((count: number) => count + 1, 0);
@@ -83,7 +83,7 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
     return follow();
   }, [refs, live, follow, run]);
 
-  // It has a size again when it comes back from behind another tab.
+  // A chart behind another tab isn't drawn. It gets a new size when its tab is opened, so draw the missed prices then.
   useEffect(
     () =>
       chartVersion > 0 ? refs.priceChartRef.current?.onResize(() => queueMicrotask(() => live.draw())) : undefined,

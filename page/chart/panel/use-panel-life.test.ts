@@ -7,7 +7,7 @@ import { installDrawingUndoHotkeys } from "../drawings/undo-hotkeys";
 import { usePanelRefs } from "./panel-refs";
 import { usePanelLife } from "./use-panel-life";
 
-test("all drawings that are seen can be cleared, also those of a chart that was closed, and no others", () => {
+test("clearing a chart removes all drawings that it shows, including those of closed charts, and no others", () => {
   SymbolGroupStore.setState({ panelGroups: { open: "blue", closed: "blue", other: "red" } });
   const { addDrawing, rueckgaengig } = DrawingsStore.getState();
   for (const symbol of ["XAUUSD", "BTCUSD"])
@@ -22,7 +22,7 @@ test("all drawings that are seen can be cleared, also those of a chart that was 
   expect(left()).toEqual(all);
 });
 
-test("Ctrl+Z takes back only what a chart on the screen shows", () => {
+test("Ctrl+Z undoes only changes of drawings that a visible chart shows", () => {
   installDrawingUndoHotkeys();
   DrawingsStore.setState({ drawings: [], vergangenheit: [] });
   const points = [{ time: 1, price: 1 }];

@@ -9,7 +9,7 @@ import { DrawingsStore } from "../drawings/drawings-store";
 import { shownOnCharts } from "../drawings/undo-hotkeys";
 import type { PanelRefs } from "./panel-refs";
 
-/** The panel is known to the stores that keep something for open panels, and notes when it is used. */
+/** Registers the panel with everything that must know the open charts, and notes when the user uses the panel. */
 export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string, symbol: string): void {
   const isShown = useCallback(
     (drawing: Drawing) => drawingVisibleInPanel(drawing, panelId, symbol, SymbolGroupStore.getState().panelGroups),
@@ -17,7 +17,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
   );
   useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clear(isShown));
   useEffect(() => {
-    // Behind another tab the panel goes on, off the page.
+    // A panel behind another tab stays mounted, but its element is removed from the page.
     const isSeen = (drawing: Drawing) => containerRef.current?.isConnected === true && isShown(drawing);
     shownOnCharts.add(isSeen);
     return () => void shownOnCharts.delete(isSeen);
@@ -32,7 +32,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
     const element = containerRef.current;
     const onInput = () => {
       lastInputMsRef.current = steadyNow();
-      // Also without a press, as when it is only scrolled.
+      // `ChartPanel` does this for presses. Scrolling with the wheel counts as use too.
       TradeSourceStore.getState().markActiveTradePanel(panelId);
     };
     element?.addEventListener("pointerdown", onInput, { passive: true });

@@ -23,7 +23,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("a symbol is missing only once the bridge has brought its accounts, and these their lists", async () => {
+test("a symbol counts as missing only after all accounts and their lists of symbols are known", async () => {
   vi.useFakeTimers();
   const states = pushChannel<BridgeLifecycleState>();
   const list = later<BridgeCallResult>();
@@ -47,7 +47,7 @@ test("a symbol is missing only once the bridge has brought its accounts, and the
   expect(await lacksSourceAfter(10_000, () => list.settle({ ok: true, result: { symbols } }))).toBe(true);
 });
 
-test("an account that connects again keeps its place on the chart, and takes no orders meanwhile", async () => {
+test("a chart keeps its account while the account reconnects, but can't send orders to it", async () => {
   vi.useFakeTimers();
   const symbols = [placeholderSymbol("XAUUSD")];
   installHost({ bridge: { symbols: async () => ({ ok: true, result: { symbols } }) } });
@@ -73,7 +73,7 @@ test("an account that connects again keeps its place on the chart, and takes no 
   expect(await shownAfter(29_000, away, other)).toEqual(held);
   expect(await shownAfter(2000, away, other)).toMatchObject({ brokerConnId: "other", isReconnecting: false });
 
-  // Nobody else has the symbol.
+  // Now no other account has the symbol, so the chart waits longer for this account.
   expect(await shownAfter(100, account)).toEqual(whole);
   expect(await shownAfter(600_000, away)).toEqual(held);
   expect(await shownAfter(100)).toMatchObject({ brokerConnId: null, hasBroker: false });

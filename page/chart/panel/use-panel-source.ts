@@ -10,19 +10,22 @@ import { exchangeOfConnection, toExchangeSymbol } from "../../state/accounts/sym
 import type { Connection } from "../../state/types";
 import type { ChartCrypto } from "../contract";
 
-/** Where a panel's data come from. All that decides what is loaded are plain values: a poll changes none of them. */
+/**
+ * Where a panel's data comes from. The fields that decide what to load are strings and booleans, so a poll of the
+ * connections doesn't load the data again.
+ */
 export interface PanelSource {
   source: ChartSourceState;
   market: ChartMarketState;
-  /** Some connection of any platform is there, or expected back. */
+  /** True if any account or exchange is connected, or if the chart's own account is reconnecting. */
   hasBroker: boolean;
-  /** See `ChartPanelModel`. */
+  /** True once it is certain that no connected account has the symbol. */
   lacksSource: boolean;
   brokerConnId: string | null;
-  /** That account's bridge runs on another machine. */
+  /** True if this account is connected through a bridge on another computer. */
   isElsewhere: boolean;
   cryptoBound: boolean;
-  /** The exchange's public candles are known here. */
+  /** True if the terminal can load candles from the exchange. Only Bitget is supported. */
   cryptoSupported: boolean;
   crypto: ChartCrypto;
   dataIdentity: string;

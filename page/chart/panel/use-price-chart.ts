@@ -10,11 +10,11 @@ import type { PanelRefs } from "./panel-refs";
 
 export interface PriceChartInputs extends ChartShape {
   symbol: string;
-  /** Names the data shown; see `ChartDataMeta`. */
+  /** Identifies the data's source. The bars are kept for a new chart only if this value is the same. */
   dataIdentity: string;
   brokerConnId: string | null;
   hasBroker: boolean;
-  /** The source can have candles of the timeframe. */
+  /** True if the source can have candles of this timeframe. */
   isCharted: boolean;
 
   style: ChartStyle;
@@ -25,8 +25,8 @@ export interface PriceChartInputs extends ChartShape {
 }
 
 /**
- * Makes the panel's chart, and makes it anew only for other data or another kind; all else is changed on the chart that
- * stands. Answers the counter of charts.
+ * Creates the panel's chart. Creates a new chart only if the data or the type of chart changes; all other changes are
+ * applied to the existing chart. Returns a number that increases with each new chart.
  */
 export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreated: () => void): number {
   const { symbol, timeframe, dataIdentity, brokerConnId, hasBroker, kind, overlay, calendar } = inputs;
@@ -92,7 +92,8 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     };
   };
 
-  // The values are what makes a chart another one; `create` reads them, and the look, from the last render.
+  // Create a new chart only when one of these values changes. `create` comes from the last render, so it uses the
+  // current style and other inputs too.
   useEffect(
     () => create.current(),
     [symbol, timeframe, dataIdentity, brokerConnId, hasBroker, kind, overlay, calendar],
@@ -113,7 +114,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
   return chartVersion;
 }
 
-/** Over too few bars an average has other values: it waits for older ones. */
+/** Returns the quick indicators that have enough bars. With too few bars, an average would have wrong values. */
 function thoseWithBars(ids: readonly string[], { needs }: PanelRefs): string[] {
   const told = QUICK_INDICATORS.map(({ id, label }) => {
     const isShown = ids.includes(id);
@@ -122,7 +123,7 @@ function thoseWithBars(ids: readonly string[], { needs }: PanelRefs): string[] {
   return told.flat();
 }
 
-/** A double click on the axis gives it back to the chart. */
+/** Notes when the price axis scales automatically again, which happens when the user double-clicks the axis. */
 function watchPriceAxis(element: HTMLElement, refs: PanelRefs): () => void {
   const onDoubleClick = () =>
     setTimeout(() => {

@@ -10,11 +10,11 @@ interface PricedData {
   symbol: string;
   barsTick: number;
   brokerConnId: string | null;
-  /** The account's own name for the symbol. */
+  /** The account's name for the symbol. */
   viewSymbol: string;
 }
 
-/** The decimals of the chart's prices: its account's, else as many as its bars have shown. */
+/** Returns the number of decimals of the chart's prices: what the account says, or else what the bars have shown. */
 export function usePriceDigits(
   { barsRef, dataMetaRef, meansSinceRef }: PanelRefs,
   { symbol, barsTick, brokerConnId, viewSymbol }: PricedData,

@@ -5,7 +5,9 @@ import type { PanelRefs } from "./panel-refs";
 
 const EVERY_MS = 5000;
 
-/** Tells the order panel the last turning points of the symbol, as soon as its bars are there: it suggests stops by them. */
+/**
+ * Publishes the newest swing levels of the symbol once its bars are loaded. The order ticket suggests stops from them.
+ */
 export function useSwingLevels(
   { barsRef, dataMetaRef }: PanelRefs,
   panelId: string,

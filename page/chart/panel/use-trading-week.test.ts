@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("all charts of a market share one reading of its last weeks, which is tried again where it fails", async () => {
+test("all charts of a market share one request for its last weeks, which is retried if it fails", async () => {
   vi.useFakeTimers({ now: Date.parse("2026-09-18T12:00Z") });
   const newest = Math.floor(Date.now() / 1000 / 900) * 900;
   const bars = Array.from({ length: 2000 }, (_, at) => [newest - (1999 - at) * 900, 1, 1, 1, 1, 1]);

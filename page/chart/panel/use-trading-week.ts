@@ -10,14 +10,14 @@ import { steadyNow } from "../../state/when";
 import { TELLING_TIMEFRAMES, TradingWeek, tellingCount } from "../price-chart/trading-week";
 import type { PanelRefs } from "./panel-refs";
 
-/** Hours of trading change a few times a year. */
+/** How often to read the trading hours again. They change a few times a year. */
 const AGAIN_MS = 12 * 3_600_000;
-/** An account that has just started has yet to fetch its history. */
+/** How soon to try again after a failure. An account that has just started still has to load its history. */
 const UNKNOWN_AGAIN_MS = 60_000;
 
 interface Market {
   connectionId: string;
-  /** The account's own name. */
+  /** The account's name for the symbol. */
   symbol: string;
   isElsewhere: boolean;
 }
@@ -25,18 +25,18 @@ interface Market {
 interface Inputs extends Omit<Market, "connectionId"> {
   chartVersion: number;
   timeframe: string;
-  /** None for the coins of an exchange, which never rest. */
+  /** Null for an exchange, because coins are traded all the time. Also null until the chart's candles are loaded. */
   connectionId: string | null;
 }
 
-/** Leaves out of the chart where an account's market rests: no candle will ever stand there. */
+/** Leaves out the times when an account's market is closed, in the empty space after the last candle. */
 export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
   const { chartVersion, timeframe, connectionId, symbol, isElsewhere } = inputs;
   const ahead = AccountClockStore((state) => state.ahead[connectionId ?? ""] ?? "newYorkClose");
-  // Another version is another chart.
+  // Each chart version is a new chart, so set the trading week again.
   useEffect(() => {
     const chart = refs.priceChartRef.current;
-    // Weeks and months never rest.
+    // Weekly and monthly candles have no gaps, so they don't need the trading week.
     if (!chart || !connectionId || timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.W1) return;
     return startPoll({
       everyMs: AGAIN_MS,
@@ -49,11 +49,14 @@ export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
   }, [refs, chartVersion, connectionId, symbol, isElsewhere, timeframe, ahead]);
 }
 
-/** For all charts of a market, and for the one that comes when another timeframe is chosen. */
+/**
+ * The trading weeks that were already requested. All charts of a market share them, also after a change of the
+ * timeframe.
+ */
 const weeks = new Map<string, { askedMs: number; week: Promise<TradingWeek> }>();
 
 function tradingWeek(market: Market, ahead: BarsAhead): Promise<TradingWeek> {
-  // Another user's account can have the same id.
+  // An account of another user can have the same id, so the user is part of the key.
   const key = JSON.stringify([AuthStore.getState().userId, accountKey(market.connectionId), market, ahead]);
   const last = weeks.get(key);
   if (last && steadyNow() - last.askedMs < AGAIN_MS) return last.week;

@@ -22,7 +22,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("listeners are called once in a frame in which the chart moved, and neither at rest nor while it is hidden", async () => {
+test("listeners are called once in each frame in which a visible chart has changed, and never otherwise", async () => {
   const frames = new ChartFrames();
   frames.follow(chart.kit);
   const listener = vi.fn();
@@ -57,7 +57,7 @@ test.each([
   [10, 50, { from: 0, to: 20 }],
   [90, 120, { from: 60, to: 69 }],
   [5, 20, null],
-])("from place %i to %i, a list that begins at place 30 has %j in view", async (from, to, inView) => {
+])("with positions %i to %i in view, a list that begins at position 30 has %j in view", async (from, to, inView) => {
   await frame();
   chart.view.moveTo({ from, to });
   await frame();

@@ -2,8 +2,9 @@ import type { IPanePrimitive } from "lightweight-charts";
 import { type ChartApi, quietly } from "../kit";
 
 /**
- * The one frame loop of a chart: the kit's own. Listeners are called right after the kit has drawn, in the same frame,
- * so that what they place sticks to the candles. While nothing moves, or the chart lies behind another tab, they rest.
+ * Calls listeners right after the chart library has drawn a frame, still in the same frame. So everything that the
+ * listeners place moves together with the candles. There are no calls while nothing changes, or while the chart is
+ * hidden behind another tab.
  */
 export class ChartFrames {
   private readonly _listeners = new Set<() => void>();
@@ -11,14 +12,14 @@ export class ChartFrames {
   private _redraw: (() => void) | null = null;
   private _isDue = false;
 
-  /** Follows this chart from now on. */
+  /** Follows this chart instead of the previous one. */
   follow(chart: ChartApi): void {
     this._chart = chart;
     const primitive: IPanePrimitive = {
       attached: ({ requestUpdate }) => {
         this._redraw = requestUpdate;
       },
-      // Called once in every drawing that is more than a move of the crosshair.
+      // The chart library calls this for each frame, unless only the crosshair has moved.
       updateAllViews: () => this._drawn(chart),
     };
     chart.panes()[0]?.attachPrimitive(primitive);
@@ -30,7 +31,9 @@ export class ChartFrames {
     return () => this._listeners.delete(listener);
   };
 
-  /** For a change that the kit knows nothing of. */
+  /**
+   * Redraws the chart, so that the listeners are called. Use this for changes that the chart library doesn't notice.
+   */
   readonly requestFrame = (): void => {
     if (this._listeners.size > 0 && this._isOnPage()) quietly(() => this._redraw?.());
   };
@@ -38,7 +41,7 @@ export class ChartFrames {
   private _drawn(chart: ChartApi): void {
     if (this._isDue || this._listeners.size === 0 || chart !== this._chart) return;
     this._isDue = true;
-    // By then the axes have their final widths and scales.
+    // Wait until the chart library has finished, because the axes get their final widths and scales only then.
     queueMicrotask(this._run);
   }
 

@@ -3,14 +3,14 @@ import type { ChartColours } from "../../state/theme/theme-colors";
 import type { Language } from "../../texts";
 import { type FullChartDesign, hexToRgba } from "../chart-look";
 
-/** What a chart is painted with; a change never makes a new chart. */
+/** How a chart is painted. Changes are applied to the existing chart, without creating a new one. */
 export interface ChartStyle {
   design: FullChartDesign;
   colours: ChartColours;
   fontSize: number;
-  /** Of the terminal, not of the system: names the months. */
+  /** The terminal's language, which the time axis uses for the names of months. */
   language: Language;
-  /** Of the real candles under Heikin-Ashi ones. */
+  /** The opacity of the real candles behind Heikin-Ashi candles. */
   overlayOpacity: number;
 }
 
@@ -19,7 +19,8 @@ export function styleOptions({ design, colours, fontSize, language }: ChartStyle
   const crosshair = {
     color: design.crosshairColor,
     width: design.crosshairWidth as LineWidth,
-    // Stands out from the figures of the axis in every theme; the kit writes on it in black or white.
+    // The crosshair's colour makes the label stand out from the axis. The chart library picks black or white text for
+    // it.
     labelBackgroundColor: design.crosshairColor,
   };
   return {

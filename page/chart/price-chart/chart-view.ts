@@ -2,30 +2,31 @@ import { MismatchDirection } from "lightweight-charts";
 import { initialVisibleRange } from "../chart-look";
 import { type CandleSeries, type ChartApi, kitTime, quietly } from "../kit";
 
-/** Positions on the time scale. */
+/** A range of positions on the time scale. Each bar has one position. */
 export interface Range {
   from: number;
   to: number;
 }
 
-/** How far the newest bar may have left the right edge for the user to still count as looking at it. */
+/** The user still counts as watching the newest bar if it is at most this many bars beyond the right edge. */
 const JUST_LEFT = 1;
 const ROUNDING = 1e-6;
 
 /**
- * How many bars the view moves on when some were added: who looks at the newest bar goes on seeing it, and who looks back
- * is left in peace. `room` is what was empty behind the formerly newest bar; what exceeds the margin is used up first.
+ * Returns by how many bars the view must move after `added` new bars. If the newest bar was in view, it stays in view.
+ * If the user looks at older bars, the view doesn't move. `room` is the empty space in view after the newest bar, in
+ * bars. New bars first fill what exceeds `margin`.
  */
 export function stepsToFollow(room: number, added: number, margin: number): number {
   return room < -JUST_LEFT ? 0 : Math.max(0, added - Math.max(0, room - margin));
 }
 
-/** Which part of a chart is seen, and that it stays so whatever is written. */
+/** Manages the visible range of a chart, and keeps the same candles in view when data or the chart's size changes. */
 export class ChartView {
-  /** Set, but not drawn yet: until then the kit tells the range before it. */
+  /** A range that was set but isn't drawn yet. Until then, the chart library returns the old range. */
   private _next: Range | null = null;
   private _width = 0;
-  /** The first look waits for a width. */
+  /** True while the first range can't be set, because the chart has no width yet. */
   private _isUnfitted = false;
   private _wanted: Range | null = null;
 
@@ -40,7 +41,7 @@ export class ChartView {
 
   moveTo(range: Range): void {
     quietly(() => this._chart.timeScale().setVisibleLogicalRange(range));
-    // The kit has asked for its frame before.
+    // The chart library has requested its frame before, so the new range is already drawn when this callback runs.
     if (!this._next)
       requestAnimationFrame(() => {
         this._next = null;
@@ -48,10 +49,13 @@ export class ChartView {
     this._next = range;
   }
 
-  /** The first look at so many bars; at the `wanted` ones, counted from the newest, where there is such a wish. */
+  /**
+   * Sets the first visible range for this number of bars. `wanted` is an earlier range to restore, relative to the
+   * newest bar.
+   */
   fit(barCount: number, wanted: Range | null = null): void {
     const scale = this._chart.timeScale();
-    // Behind another tab a chart has no width, and it comes back with the one that it had.
+    // A chart behind another tab has no width. Use its last width, because the chart will return with the same width.
     this._width = scale.width() || this._width;
     const first = initialVisibleRange(barCount, this._width);
     const range = first && wanted ? shifted(wanted, barCount - 1) : first;
@@ -61,7 +65,10 @@ export class ChartView {
     this._wanted = wanted;
   }
 
-  /** What is in view, counted from the newest bar: in another chart the same bars can have other positions. */
+  /**
+   * Returns the visible range relative to the newest bar, because the same bars can have other positions in a new
+   * chart.
+   */
   rangeFrom(newest: number): Range | null {
     if (this._isUnfitted) return this._wanted;
     const { range } = this;
@@ -69,8 +76,8 @@ export class ChartView {
   }
 
   /**
-   * Keeps the same candles in view while the series are written. The kit holds on to the end of the scale instead, and
-   * that one jumps when a new bar lands behind empty slots that then go.
+   * Keeps the same candles in view while `write` changes the series. The chart library itself would keep the distance
+   * to the end of the time scale, so the view would jump when the empty bars at the end change.
    */
   keepDuring(write: () => void): void {
     const range = this.range;
@@ -85,22 +92,22 @@ export class ChartView {
   }
 
   /**
-   * The kit keeps the right edge when the chart changes its width, and with it the empty room: on a narrow chart little
-   * else would be left. `newest` is the position of the newest bar.
+   * Adapts the visible range to a new width of the chart. The chart library would keep all the empty space at the right
+   * edge, which could fill most of a narrow chart. `newest` is the position of the newest bar.
    */
   resized(newest: number, margin: number): void {
     const scale = this._chart.timeScale();
     const [before, width] = [this._width, scale.width()];
     if (width <= 0 || width === before) return;
     this._width = width;
-    // There may be other bars by now than when the look was asked for.
+    // The number of bars may have changed since `fit` was called, so calculate the first range again.
     if (this._isUnfitted && newest > 0) {
       this.fit(newest + 1, this._wanted);
       return;
     }
     const { range } = this;
     if (!range || before === 0) return;
-    // What is set but not drawn was meant for the width before.
+    // A range that isn't drawn yet was calculated for the old width, so calculate the width of a bar from that.
     const perBar = this._next ? before / barsIn(this._next) : scale.options().barSpacing;
     const room = range.to - newest;
     const isSeen = room > margin && room < before / perBar;

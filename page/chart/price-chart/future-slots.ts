@@ -5,15 +5,20 @@ import { INVISIBLE } from "../chart-look";
 import { type ChartApi, kitTime, type TimeScale, type LineSeries as Whitespace } from "../kit";
 import type { TradingWeek } from "./trading-week";
 
-/** For each new place the kit goes through all bars of the chart: it gets so many at once, ahead of the candles to come. */
+/**
+ * How many empty bars to add in advance. Adding empty bars is slow, because the chart library then processes all bars.
+ */
 const SPARE = 60;
 
 const weeks = new WeakMap<TimeScale, { week: TradingWeek; seconds: number }>();
 
-/** The market's week, and for how long it trades from one place to the next: for who reckons on behind the last one. */
+/**
+ * Returns a chart's trading week, and the trading time between two positions in seconds. Use both to calculate
+ * positions before the first bar and after the last empty bar.
+ */
 export const weekOn = (scale: TimeScale) => weeks.get(scale);
 
-/** Empty places behind the last bar, where drawings and alerts can lie. */
+/** The empty bars after the last bar. They give future times a position, so that drawings can reach into the future. */
 export class FutureSlots {
   readonly series: Whitespace;
   private readonly _scale: TimeScale;
@@ -21,10 +26,10 @@ export class FutureSlots {
   private _week: TradingWeek | null = null;
   private _last = 0;
   private _count = 0;
-  /** Places behind the last bar. */
+  /** The number of empty bars after the last bar. */
   private _free = 0;
 
-  /** With `calendar` the slots follow real weeks and months. */
+  /** With `_calendar`, weekly and monthly bars begin as in the calendar. */
   constructor(
     chart: ChartApi,
     private readonly _timeframe: string,
@@ -42,7 +47,7 @@ export class FutureSlots {
     });
   }
 
-  /** No candle will come while the market rests, so there is no place for one. */
+  /** Removes the empty bars at times when the market is closed, because no candles will come then. */
   setWeek(week: TradingWeek): void {
     this._week = week;
     const { _last: last, _count: count } = this;
@@ -51,7 +56,7 @@ export class FutureSlots {
   }
 
   writeAll(lastTime: number | undefined, count: number): void {
-    // Older bars that come in front change nothing here.
+    // Do nothing if only older bars were loaded, because the last bar is still the same.
     if (this._free > 0 && lastTime === this._last && count === this._count) return;
     const points = lastTime === undefined ? [] : this._pointsAfter(lastTime, count + SPARE);
     this.series.setData(points.map(({ time }) => ({ time: kitTime(time) })));
@@ -64,7 +69,10 @@ export class FutureSlots {
     weeks.set(this._scale, { week: this._week, seconds });
   }
 
-  /** Moves on behind new bars, which mostly fall on the places kept for them. */
+  /**
+   * Call this after new bars were written. They usually take the places of empty bars, so new empty bars are rarely
+   * needed.
+   */
   extend(bars: readonly Candle[]): void {
     let at = bars.length;
     while (at > 0 && (bars[at - 1] as Candle).time > this._last) at--;
@@ -92,7 +100,7 @@ export class FutureSlots {
     const next = time + this._seconds;
     const week = this._week;
     if (week?.tradedBetween(next, next + this._seconds) !== 0) return next;
-    // That in which the market opens again.
+    // Return the start of the bar in which the market opens again.
     return next + Math.floor((week.timeAfter(next, 0) - next) / this._seconds) * this._seconds;
   }
 }

@@ -27,7 +27,7 @@ const listOf = <T>(point: (minute: number) => T, from: number, to: number) =>
 
 function expectWhole<T>(series: LongSeries<T>, point: (minute: number, value?: number) => T): void {
   series.setData(listOf(point, 0, 5000));
-  // More new points than the newest part may hold, and late news of an old one.
+  // Add more points than the newest part can hold, and then change an old point.
   for (const added of listOf(point, 5000, 6500)) series.update(added);
   series.update(point(2000, 99), true);
   series.update(point(6499, 101));
@@ -45,17 +45,17 @@ function expectWhole<T>(series: LongSeries<T>, point: (minute: number, value?: n
   expect(series.data()).toEqual(expected.slice(0, 3));
 }
 
-test("older points stand apart, and whoever uses the series sees one", () => {
+test("a long series has two parts, but behaves like a single series", () => {
   expectWhole(addLongSeries(chart, CandlestickSeries, {}), candle);
   expectWhole(addLongSeries(chart, LineSeries, {}), close);
   expectWhole(addLongSeries(chart, AreaSeries, {}), close);
 });
 
-test("a price touches only the newest part", () => {
+test("older points are in a series of their own, so a new price doesn't touch them", () => {
   const series = addLongSeries(chart, CandlestickSeries, {});
   series.setData(listOf(candle, 0, 5000));
   const [older, whole] = chart.panes()[0]?.getSeries() ?? [];
   expect(older?.data()).toHaveLength(4000);
-  // Whose object the kit doesn't know, in that series it shows no crosshair of another chart.
+  // `setCrosshairPosition` works only with a series object that the chart library has created itself.
   expect(whole).toBe(series);
 });

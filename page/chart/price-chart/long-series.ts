@@ -9,14 +9,15 @@ import type { ChartApi } from "../kit";
 
 type Kind = "Candlestick" | "Line" | "Area";
 
-/** The newest part holds at least so many points of a long series, and at most twice as many. */
+/** The newest part of a long series has at least this many points, and at most twice as many. */
 const NEWEST = 1000;
-/** Without a word of the kit on the price axis. */
+/** Hides the line and the axis label that the chart library shows for the last value of a series. */
 export const QUIET = { priceLineVisible: false, lastValueVisible: false } as const;
 
 /**
- * At each change of one point the kit makes all points of that series anew, which with 50,000 bars took most of the time
- * of a price. So older ones stand in a series of their own, which rests. To all who use it this is one series.
+ * Adds a series that can have many points. When one point changes, the chart library processes all points of its
+ * series. With 50,000 bars, that took most of the time of a price update. So the older points are in a second series,
+ * which rarely changes. The returned object behaves like a single series.
  */
 export function addLongSeries<K extends Kind>(
   chart: ChartApi,
@@ -26,9 +27,10 @@ export function addLongSeries<K extends Kind>(
   type Point = SeriesDataItemTypeMap[K];
   const older = chart.addSeries(definition, { ...options, ...QUIET });
   const series = chart.addSeries(definition, options);
-  // The kit knows a series by this very object, so it answers for the whole, and a copy of it for the newest part.
+  // The chart library recognises a series only by this object. So the object itself represents the whole series, and a
+  // copy with the original methods represents the newest part.
   const newest: ISeriesApi<K> = Object.assign(Object.create(Object.getPrototypeOf(series)), series);
-  // Two lines meet in a point that both have.
+  // The two parts of a line share one point, because otherwise there would be a gap between them.
   const shared = definition.type === "Candlestick" ? 0 : 1;
   let olderCount = 0;
   let newestCount = 0;
@@ -49,7 +51,7 @@ export function addLongSeries<K extends Kind>(
   function moveOnToOlder(): void {
     const points = newest.data() as Point[];
     const at = splitAt(points.length);
-    // In this order no point is missing for a moment, and the view stays.
+    // Write the older part first, so that no point is missing in the meantime, and the view doesn't move.
     setOlder([...older.data().slice(0, olderCount - shared), ...points.slice(0, at + shared)] as Point[]);
     setNewest(points.slice(at));
   }
@@ -57,7 +59,8 @@ export function addLongSeries<K extends Kind>(
   const whole: Partial<ISeriesApi<K>> = {
     setData(points) {
       const at = splitAt(points.length);
-      // The kit numbers all its places anew for each series that has new ones: the few first, then the many.
+      // Write the short part first. For each series with new times, the chart library numbers all existing positions
+      // again.
       setNewest(at > 0 ? points.slice(at) : points);
       setOlder(at > 0 ? points.slice(0, at + shared) : []);
     },

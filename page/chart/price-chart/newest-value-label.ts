@@ -4,8 +4,8 @@ type Series = ISeriesApi<"Candlestick"> | ISeriesApi<"Line"> | ISeriesApi<"Area"
 type Point = Partial<CandlestickData & LineData>;
 
 /**
- * Shows a series' newest value on the price axis. The label that the kit has for this follows the last bar in view, which
- * somebody who looks back would take for the market.
+ * Shows the newest value of a series on the price axis. The chart library's own label shows the value of the last
+ * visible bar, which a user who looks at older bars could take for the current price.
  */
 export class NewestValueLabel {
   private readonly _line;
@@ -24,7 +24,7 @@ export class NewestValueLabel {
     this.move();
   }
 
-  /** After each write. */
+  /** Updates the label. Call this after each change of the series. */
   move(): void {
     const { price, rises } = this._newest();
     const color = rises ? this._up : this._down;

@@ -23,7 +23,7 @@ function chartOf(kind: "candles" | "heikin-ashi", bars: Candle[]): PriceChart {
   return chart;
 }
 
-/** The points of every series that has some, without colours. */
+/** Returns the points of every series that has points, without their colours. */
 function shown() {
   const all = chart.kit.panes().flatMap((pane) => pane.getSeries());
   const points = all.map((series) => series.data().map((point) => ({ ...point, color: undefined })));
@@ -47,11 +47,11 @@ describe.each(["candles", "heikin-ashi"] as const)("a chart of %s", (kind) => {
       : [toHeikinAshi(bars, { current: null }), closesOf(bars), volumesOf(bars), emaOf(bars)];
 
   test.each<[string, Candle[], number]>([
-    ["its last bar changed", [...barsOf(0, 59), barAt(59, 101.5)], 59],
-    ["a closed one too, and a new one began", [...barsOf(0, 58), barAt(58, 99), barAt(59, 98), barAt(60, 101)], 58],
-    ["a hole was filled that the scale has no place for", barsOf(0, 62), 40],
-    ["older bars came in front", barsOf(-100, 60), 0],
-  ])("shows what a full write shows when %s", (change, bars, from) => {
+    ["the last bar has changed", [...barsOf(0, 59), barAt(59, 101.5)], 59],
+    ["two bars changed, and a new bar began", [...barsOf(0, 58), barAt(58, 99), barAt(59, 98), barAt(60, 101)], 58],
+    ["a hole between old bars was filled", barsOf(0, 62), 40],
+    ["older bars were added", barsOf(-100, 60), 0],
+  ])("shows the same as after a full update when %s", (change, bars, from) => {
     const first = change.startsWith("a hole") ? barsOf(0, 60).filter((bar) => bar.time !== 45 * 60) : barsOf(0, 60);
     chartOf(kind, first);
     const write = vi.spyOn(chart.candles, "setData");
@@ -62,7 +62,7 @@ describe.each(["candles", "heikin-ashi"] as const)("a chart of %s", (kind) => {
 });
 
 describe("live bars", () => {
-  test("a price within the bar moves the quick indicators as a full write would", () => {
+  test("a new price changes the quick indicators like a full update", () => {
     const bars = barsOf(0, 60);
     chartOf("candles", bars);
     bars[59] = barAt(59, 95);
@@ -71,7 +71,7 @@ describe("live bars", () => {
     expect(shown()).toEqual([candlesOf(bars), volumesOf(bars), emaOf(bars)]);
   });
 
-  test("all that began while nothing was drawn are written", () => {
+  test("all bars that began while nothing was drawn are added", () => {
     const bars = barsOf(0, 60);
     chartOf("candles", bars);
     bars.push(...barsOf(60, 65));
@@ -81,7 +81,7 @@ describe("live bars", () => {
     expect(chart.writeNewest(bars)).toBe(0);
   });
 
-  test("a new bar needs no new place, of which there are always enough, and none is left within a pause", () => {
+  test("there are always enough empty bars after the last bar, and none between bars with a gap", () => {
     const bars = barsOf(0, 60);
     chartOf("candles", bars);
     const rewrite = vi.spyOn(chart.whitespace, "setData");
@@ -97,14 +97,14 @@ describe("live bars", () => {
     expect(chart.lastPosition()).toBe(180);
   });
 
-  test("a quick indicator that is off holds nothing", () => {
+  test("a quick indicator that is off has no points", () => {
     chartOf("candles", barsOf(0, 60));
     chart.showQuickIndicators([], barsOf(0, 60));
     expect(shown()).toHaveLength(1);
   });
 });
 
-test("the axis names the newest price, also to somebody who looks back", () => {
+test("the price axis shows the newest price, even while the user looks at older bars", () => {
   const bars = barsOf(0, 60);
   chartOf("candles", bars);
   const labels = () => chart.candles.priceLines().map((line) => line.options().price);
@@ -114,7 +114,7 @@ test("the axis names the newest price, also to somebody who looks back", () => {
   expect(labels()).toEqual([101.25]);
 });
 
-test("the candles don't move sideways with the length of a price on the axis", () => {
+test("the price axis doesn't get narrower for shorter prices, so the candles don't move sideways", () => {
   const measureText = (text: string) => ({ width: 6 * text.length });
   const context = new Proxy({}, { get: (_, name) => (name === "measureText" ? measureText : () => undefined) });
   vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValue(context as never);
@@ -122,7 +122,7 @@ test("the candles don't move sideways with the length of a price on the axis", (
   const bars = barsOf(0, 60);
   chart.setSeriesData(bars, 0);
   const drawnWidth = () => {
-    // Only another size has it drawn at once.
+    // Change the height, because the chart library draws at once only when the size changes.
     for (const height of [401, 400]) chart.kit.resize(600, height, true);
     return chart.candles.priceScale().width();
   };
@@ -141,9 +141,9 @@ test("the candles don't move sideways with the length of a price on the axis", (
 });
 
 test.each([
-  ["was seen before", 1000],
-  ["was never seen", 0],
-])("a chart that %s and is loaded behind another tab comes back with its newest bars", async (_, width) => {
+  ["was visible before", 1000],
+  ["was never visible", 0],
+])("a chart that %s and is loaded behind another tab later shows its newest bars", async (_, width) => {
   chartOf("candles", []);
   chart.kit.applyOptions({ autoSize: false });
   const resize = async (to: number) => {
@@ -156,7 +156,7 @@ test.each([
   chart.setSeriesData(bars, 0);
   chart.fitView(bars);
   await new Promise(requestAnimationFrame);
-  // Only who looks at the oldest bars has more of them loaded.
+  // The view must not be near the oldest bars, because the chart would then load more of them.
   expect(chart.view.range?.from ?? 100).toBeGreaterThan(50);
   chart.setSeriesData(barsOf(4000, 5520), 0);
   await resize(1000);

@@ -11,28 +11,31 @@ import { PriceSeries } from "./price-series";
 import { QuickIndicators } from "./quick-indicators";
 import type { TradingWeek } from "./trading-week";
 
-/** What a chart is made for; another one needs a new chart. */
+/** The properties of a chart that can't be changed later. To change one of them, create a new chart. */
 export interface ChartShape {
   kind: ChartKind;
   overlay: HaOverlayMode | "off";
   timeframe: string;
-  /** The bars follow real weeks and months. */
+  /** True if weekly and monthly bars begin as in the calendar. */
   calendar: boolean;
 }
 
-/** Where somebody looks: the bars counted from the newest one, and the prices once he has chosen them himself. */
+/** What the user sees: the visible bars relative to the newest bar, and the price range if the user has chosen one. */
 export interface ChartLook {
   bars: Range | null;
   prices: { from: number; to: number } | null;
 }
 
-/** More changed bars than these are written faster as a whole. */
+/** If more bars than this have changed, it is faster to write all bars again. */
 const MAX_TAIL = 50;
-/** The kit can't drop its oldest bars: so many it may hold more than the list does. */
+/**
+ * How many old bars the chart may show that are no longer in the list. The chart library can't remove old bars, so with
+ * more of them, the whole list is written again.
+ */
 const MAX_SURPLUS = 1000;
 const LONGEST_WAIT_MS = 5000;
 
-/** One chart of the kit with everything that a panel itself shows on it. */
+/** A chart of the chart library, with the series that the panel itself shows: prices and quick indicators. */
 export class PriceChart implements ChartCandleView {
   readonly kit: ChartApi;
   readonly candles: CandleSeries;
@@ -57,7 +60,7 @@ export class PriceChart implements ChartCandleView {
       autoSize: true,
       timeScale: {
         ...timeScale,
-        // A bar that is a day or longer has no time of day.
+        // The time of day is meaningless for bars of a day or longer.
         timeVisible: timeframeSeconds(timeframe) < timeframeSeconds("D1"),
         secondsVisible: false,
         rightOffset: _rightOffset,
@@ -85,7 +88,7 @@ export class PriceChart implements ChartCandleView {
     this._writeAll([]);
   }
 
-  /** What live prices changed or began since the last write. Answers how many bars are new. */
+  /** Writes the bars that live prices have changed or added since the last call. Returns the number of new bars. */
   writeNewest(bars: readonly Candle[]): number {
     this._keepAxisWidth();
     const last = bars.length - 1;
@@ -101,7 +104,7 @@ export class PriceChart implements ChartCandleView {
     return last - from;
   }
 
-  /** Has the quick indicators follow the newest bar; for less often than at each price. */
+  /** Updates the quick indicators to the newest price. This is called less often than `writeNewest`, to save time. */
   updateQuickIndicators(bars: readonly Candle[]): void {
     if (this._lastTime > 0 && bars.at(-1)?.time === this._lastTime)
       quietly(() => this._quick.writeTail(bars, bars.length - 1));
@@ -120,7 +123,7 @@ export class PriceChart implements ChartCandleView {
     };
   }
 
-  /** The look at another chart of the same bars. */
+  /** Restores what the user saw on another chart of the same bars. */
   lookAs({ bars, prices }: ChartLook): void {
     this.view.fit(this.lastPosition() + 1, bars);
     if (prices) quietly(() => this.candles.priceScale().setVisibleRange(prices));
@@ -136,15 +139,15 @@ export class PriceChart implements ChartCandleView {
     return y === null || otherY === null ? Number.POSITIVE_INFINITY : Math.abs(y - otherY);
   }
 
-  /** Of the newest bar, on the time scale. */
+  /** Returns the position of the newest bar on the time scale, or -1 without bars. */
   lastPosition(): number {
     return this.kit.timeScale().timeToIndex(kitTime(this._lastTime)) ?? -1;
   }
 
-  /** The panes of indicators and the time axis. */
+  /** Returns the height of everything below the candles: the panes of indicators and the time axis. */
   heightBelowCandles(): number {
     const below = this.kit.panes().slice(1);
-    // Each has a line above it.
+    // Each pane has a separator of 1 px above it.
     return below.reduce((sum, pane) => sum + pane.getHeight() + 1, this.kit.timeScale().height());
   }
 
@@ -158,7 +161,7 @@ export class PriceChart implements ChartCandleView {
     return () => quietly(() => scale.unsubscribeVisibleLogicalRangeChange(listener));
   }
 
-  /** Not behind another tab. */
+  /** Returns false while the chart is hidden behind another tab. */
   isOnPage(): boolean {
     return this.kit.chartElement().isConnected;
   }
@@ -171,7 +174,7 @@ export class PriceChart implements ChartCandleView {
 
   restyle(style: ChartStyle, bars: readonly Candle[]): void {
     if (style === this._style) return;
-    // Smaller text needs less room.
+    // Smaller text may need a narrower axis, so reset the minimum width.
     if (style.fontSize !== this._style.fontSize) this.candles.priceScale().applyOptions({ minimumWidth: 0 });
     this._style = style;
     this.kit.applyOptions(styleOptions(style));
@@ -184,8 +187,9 @@ export class PriceChart implements ChartCandleView {
   }
 
   /**
-   * Its axis would follow each label that a price makes longer or shorter: the candles then move sideways, and the kit
-   * sizes and paints all panes anew. Told with a price, it costs no drawing more.
+   * Keeps the price axis from getting narrower. Otherwise, its width would change with the length of the price label.
+   * That would move the candles sideways, and the chart library would lay out and paint all panes again. Call this
+   * before writing a price, so that it doesn't cause an extra redraw.
    */
   private _keepAxisWidth(): void {
     const axis = this.candles.priceScale();
@@ -203,7 +207,7 @@ export class PriceChart implements ChartCandleView {
     this.view.keepDuring(() => this._future.writeAll(bars.at(-1)?.time, count));
   }
 
-  /** When the market of an account trades. */
+  /** Sets when the account's market trades. */
   setTradingWeek(week: TradingWeek): void {
     this.view.keepDuring(() => this._future.setWeek(week));
   }
@@ -219,13 +223,16 @@ export class PriceChart implements ChartCandleView {
     this.kit.applyOptions({ crosshair: { mode: modes[mode] } });
   }
 
-  /** Leaves another chart standing over this one until this one has candles, but not as if it were this one's. */
+  /** Keeps the previous chart visible until this chart has candles, but for a few seconds at most. */
   waitBehind(before: PriceChart | null): void {
     this._before = before;
     if (before) setTimeout(() => this._endWait(), LONGEST_WAIT_MS);
   }
 
-  /** Answers what can stand in for the next chart: this one, or what it still waits behind itself. */
+  /**
+   * Call this when a new chart replaces this one. Returns the chart that should stay visible until the new one has
+   * candles: this chart, or if it never had candles, the chart that was kept visible for it.
+   */
   leave(): PriceChart | null {
     if (this._lastTime > 0) return this;
     const before = this._before;
@@ -245,7 +252,8 @@ export class PriceChart implements ChartCandleView {
   }
 
   private _writeAll(bars: readonly Candle[]): void {
-    // The kit numbers all its places anew for each series that has new ones: the few first, then the many.
+    // Write the short series first. For each series with new times, the chart library numbers all existing positions
+    // again.
     quietly(() => this._future.writeAll(bars.at(-1)?.time, this._futureBars));
     this._prices.writeAll(bars);
     this._lastTime = bars.at(-1)?.time ?? 0;
@@ -253,7 +261,9 @@ export class PriceChart implements ChartCandleView {
     quietly(() => this._quick.writeAll(bars));
   }
 
-  /** False when the series can't take the end of the list alone, as when a hole before its last bar was filled. */
+  /**
+   * Writes only the bars from index `from`. Returns false if that isn't possible, for example because a gap was filled.
+   */
   private _writeTail(bars: readonly Candle[], from: number): boolean {
     if (this._lastTime === 0 || from < 1 || bars.length - from > MAX_TAIL) return false;
     try {

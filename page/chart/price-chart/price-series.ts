@@ -19,9 +19,9 @@ import { NewestValueLabel } from "./newest-value-label";
 type Companion =
   { shows: "close"; series: ISeriesApi<"Line"> | ISeriesApi<"Area"> } | { shows: "candles"; series: CandleSeries };
 
-/** The candles of a chart, and what some kinds of chart show besides or instead of them. */
+/** The candle series of a chart, and the line, area or second candle series that some types of chart also need. */
 export class PriceSeries {
-  /** Stays under a line or an area without being seen: overlays are attached to it. */
+  /** Line and area charts have this series too, but it is invisible there. Overlays are attached to it. */
   readonly candles: CandleSeries;
   private readonly _companion: Companion | null;
   private readonly _candleLabel: NewestValueLabel | null;
@@ -34,7 +34,7 @@ export class PriceSeries {
     private readonly _overlay: HaOverlayMode | "off",
     style: ChartStyle,
   ) {
-    // Added before the main series, the real candles lie under it.
+    // Add the real candles before the main series, so that they are painted behind it.
     const under = _overlay === "realCandles" ? addLongSeries(_chart, CandlestickSeries, QUIET) : null;
     this.candles = addLongSeries(_chart, CandlestickSeries, this._showsCandles() ? {} : QUIET);
     this._companion = under ? { shows: "candles", series: under } : this._addCloses();
@@ -76,7 +76,7 @@ export class PriceSeries {
     this._moveLabels();
   }
 
-  /** A bar that the series has already, or the one after its last; `isOlder` when others follow it. */
+  /** Writes an existing bar or the next new bar. `isOlder` must be true if the series has newer bars. */
   writeBar(bar: Candle, before: Candle | undefined, isOlder: boolean): void {
     this.candles.update(point(this._kind === "heikin-ashi" ? this._toHeikinAshi(bar, before) : bar), isOlder);
     const companion = this._companion;
@@ -84,7 +84,7 @@ export class PriceSeries {
       if (companion?.shows === "candles") companion.series.update(point(bar), isOlder);
       else companion?.series.update({ time: kitTime(bar.time), value: bar.close }, isOlder);
     } catch {
-      // The main series counts.
+      // Ignore this error, because only the main series is essential.
     }
     if (!isOlder) this._moveLabels();
   }
@@ -119,10 +119,10 @@ export class PriceSeries {
   }
 }
 
-/** The kit only reads a full list, so it can have the bars as they are. */
+/** Returns the bars for `setData`. They needn't be copied, because the chart library doesn't change them. */
 const points = (bars: readonly Omit<Candle, "volume">[]) => inOrder(bars) as CandlestickData<UTCTimestamp>[];
 
-/** A single point it keeps a note on, so that one is always new. */
+/** Returns a bar for `update`. It must be a new object, because the chart library adds a field to it. */
 const point = ({ time, open, high, low, close }: Omit<Candle, "volume">) => ({
   time: kitTime(time),
   open,

@@ -11,7 +11,7 @@ import { QUIET } from "./long-series";
 const PERIODS = [20, 50, 200];
 const idOf = (period: number) => `ema-${period}`;
 
-/** How far back one of them leans, by the id of the toolbar. */
+/** Returns how many earlier bars a quick indicator needs. `id` is the toolbar's id of the indicator. */
 export function quickReach(id: string): Reach {
   const study = new Study([]);
   for (const period of PERIODS) if (id === idOf(period)) ema(study, study.close, period);
@@ -19,8 +19,8 @@ export function quickReach(id: string): Reach {
 }
 
 /**
- * What the toolbar switches on with one click. Their newest point is reckoned from the one before it; those that are off
- * hold no points and cost nothing.
+ * The indicators that the toolbar switches on with one click. A new point is calculated from the point before it, so a
+ * new price takes little time. Indicators that are off have no points.
  */
 export class QuickIndicators {
   private readonly _volume: VolumeColumns;
@@ -34,7 +34,7 @@ export class QuickIndicators {
     this._all = [this._volume, ...PERIODS.map((period) => new EmaLine(_chart, period))];
   }
 
-  /** By the ids of the toolbar. */
+  /** Shows the indicators with these ids, and hides all others. */
   show(ids: readonly string[], bars: readonly Candle[]): void {
     for (const series of this._all) {
       const shown = ids.includes(series.id);
@@ -42,10 +42,10 @@ export class QuickIndicators {
       series.shown = shown;
       series.writeAll(shown ? bars : []);
     }
-    // The candles make room for the volume.
+    // Leave space for the volume below the candles.
     const bottom = ids.includes("volume") ? 0.28 : 0.05;
     const axis = this._chart.priceScale("right");
-    // Even the same margins have the kit lay out and draw the whole chart, which is asked at each new bar.
+    // Set the margins only if they change. Otherwise, the chart library would redraw the whole chart for every new bar.
     if (axis.options().scaleMargins.bottom !== bottom) axis.applyOptions({ scaleMargins: { top: 0.05, bottom } });
   }
 
@@ -67,7 +67,7 @@ interface QuickSeries {
   readonly id: string;
   shown: boolean;
   writeAll(bars: readonly Candle[]): void;
-  /** The bars before `from` are written as they are. */
+  /** Writes the bars from index `from`. The bars before it haven't changed. */
   writeTail(bars: readonly Candle[], from: number): void;
 }
 

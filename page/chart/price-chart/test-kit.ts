@@ -10,7 +10,7 @@ const colours = chartColours("dark", DARK_THEME);
 const design = fullDesign({}, colours, true);
 export const TEST_STYLE: ChartStyle = { design, colours, fontSize: 12, language: "de", overlayOpacity: 0.3 };
 
-/** A chart of candles with a size, which a test's page gives to nothing by itself. */
+/** Creates a candle chart with a fixed size, because elements have no size in the test environment. */
 export function openTestChart({ width = 600, timeframe = "M1" } = {}): PriceChart {
   const shape = { kind: "candles", overlay: "off", timeframe, calendar: false } as const;
   const chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, TEST_STYLE, 12, 80);
@@ -29,7 +29,9 @@ export const account: Connection = {
   local: true,
 };
 
-/** The chart kit draws and reads colours through the browser, which is not there in a test. */
+/**
+ * Replaces the browser functions with which the chart library draws and reads colours. The test environment lacks them.
+ */
 export function letChartsRun(): void {
   const context = new Proxy({}, { get: (_, name) => () => (name === "measureText" ? { width: 10 } : undefined) });
   vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockImplementation((() => context) as never);

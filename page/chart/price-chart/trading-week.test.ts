@@ -12,7 +12,10 @@ const at = (iso: string) => Date.parse(`${iso}Z`) / 1000;
 
 interface Market {
   ahead: BarsAhead;
-  /** Whether it trades in an hour of the week, counted from Monday's first by a clock whose day ends with New York's. */
+  /**
+   * Returns true if the market trades in this hour of the week. Hour 0 is Monday's first hour, by a clock whose day
+   * ends when New York closes. `day` is the date as "MM-DD".
+   */
   isOpen: (hour: number, day: string) => boolean;
 }
 
@@ -24,7 +27,7 @@ const byUtc: Market = { ...forex, ahead: 0 };
 const byFixedClock: Market = { ...gold, ahead: 3 * HOUR };
 const byEurope: Market = { ...forex, ahead: "europe" };
 
-/** The bars that begin from one instant of UTC until another, as the account stamps them. */
+/** Returns the bars that begin between two UTC times. The bars' own times are by the account's clock. */
 function barsOf({ ahead, isOpen }: Market, timeframe: string, from: number, to: number): Candle[] {
   const length = timeframeSeconds(timeframe);
   const times = new Set<number>();
@@ -47,7 +50,7 @@ let chart: PriceChart;
 beforeEach(letChartsRun);
 afterEach(() => chart?.remove());
 
-/** Answers the bars that it shows. */
+/** Opens a chart of the market and returns its bars. */
 function openChart(market: Market, timeframe: string, now: number): Candle[] {
   chart = openTestChart({ width: 1000, timeframe });
   const bars = barsOf(market, timeframe, now - 100 * timeframeSeconds(timeframe), now);
@@ -58,23 +61,23 @@ function openChart(market: Market, timeframe: string, now: number): Candle[] {
 
 // 2026-10-30 is the Friday before New York's clocks go back.
 test.each<[string, Market, TimeframeCode, string]>([
-  ["a currency on minutes", forex, "M1", "2026-09-18T20:30"],
-  ["a currency on quarters", forex, "M15", "2026-09-18T20:00"],
-  ["a currency on hours", forex, "H1", "2026-09-18T12:00"],
-  ["a currency on four hours", forex, "H4", "2026-09-18T12:00"],
-  ["a currency on days", forex, "D1", "2026-09-17T12:00"],
-  ["gold, which pauses each night", gold, "M15", "2026-09-16T20:00"],
+  ["a currency, with M1 candles", forex, "M1", "2026-09-18T20:30"],
+  ["a currency, with M15 candles", forex, "M15", "2026-09-18T20:00"],
+  ["a currency, with H1 candles", forex, "H1", "2026-09-18T12:00"],
+  ["a currency, with H4 candles", forex, "H4", "2026-09-18T12:00"],
+  ["a currency, with daily candles", forex, "D1", "2026-09-17T12:00"],
+  ["gold, which isn't traded for an hour each night", gold, "M15", "2026-09-16T20:00"],
   ["a coin", coins, "M15", "2026-09-18T20:00"],
   ["a currency after two holidays on one weekday", forex, "H1", "2026-01-07T12:00"],
-  ["a currency while the clocks change", forex, "M15", "2026-10-30T19:00"],
-  ["one on an account by UTC while they change", byUtc, "M15", "2026-10-30T19:00"],
-  ["gold on an account without summer time", byFixedClock, "H1", "2026-10-30T12:00"],
-  ["a currency on an account by UTC, on days", byUtc, "D1", "2026-09-17T12:00"],
-  ["one by Europe's clock, whose weeks begin on Sunday until that changes, too", byEurope, "D1", "2026-03-12T12:00"],
+  ["a currency, while New York's clocks change", forex, "M15", "2026-10-30T19:00"],
+  ["a currency on an account with UTC times, while New York's clocks change", byUtc, "M15", "2026-10-30T19:00"],
+  ["gold, on an account without summer time", byFixedClock, "H1", "2026-10-30T12:00"],
+  ["a currency on an account with UTC times, with daily candles", byUtc, "D1", "2026-09-17T12:00"],
+  ["a currency, while New York's clock has changed but the account's hasn't", byEurope, "D1", "2026-03-12T12:00"],
   ["a currency before Christmas", forex, "M15", "2026-12-23T12:00"],
-  ["a currency on days before Christmas", forex, "D1", "2026-12-10T12:00"],
-  ["a coin on an account by UTC while the clocks change", { ...coins, ahead: 0 }, "H1", "2026-10-30T12:00"],
-])("the places around %s are those of the candles that were and will be", (_, market, timeframe, now) => {
+  ["a currency before Christmas, with daily candles", forex, "D1", "2026-12-10T12:00"],
+  ["a coin on an account with UTC times, while clocks change", { ...coins, ahead: 0 }, "H1", "2026-10-30T12:00"],
+])("positions before and after the loaded candles match the real candles: %s", (_, market, timeframe, now) => {
   const length = timeframeSeconds(timeframe);
   const known = openChart(market, timeframe, at(now));
   const scale = chart.kit.timeScale();
@@ -82,7 +85,8 @@ test.each<[string, Market, TimeframeCode, string]>([
   const coming = later.filter(({ time }) => time > (known.at(-1)?.time ?? 0));
 
   const last = chart.lastPosition();
-  // Further than the chart has places, too. On days that begins to be a guess, as some accounts have a few hours on Sundays.
+  // Some steps go beyond the last empty bar. For daily candles, that would be a guess, because some accounts have a
+  // short candle on Sundays.
   const steps = [1, 20, 79, 80, 81, 150].filter((step) => step <= (timeframe === "D1" ? 80 : coming.length));
   const times = steps.map((step) => coming[step - 1]?.time ?? 0);
   expect(steps.map((step) => timeOfPosition(scale, last + step))).toEqual(times);
@@ -93,13 +97,13 @@ test.each<[string, Market, TimeframeCode, string]>([
   const before = earlier.map(({ time }) => time).filter((time) => time < first);
   const back = [1, 20, 79, 150].filter((step) => step <= before.length);
   const past = back.map((step) => before.at(-step) ?? 0);
-  // The few hours of a Sunday count as such.
+  // Some accounts have a short daily candle on Sundays, so the positions of earlier days are only approximate.
   const isGuess = timeframe === "D1" && market.ahead !== "newYorkClose";
   for (const [index, time] of past.entries())
     expect(Math.abs((positionOfTime(scale, time) ?? 0) + (back[index] ?? 0))).toBeLessThan(isGuess ? 3 : 1e-9);
   if (!isGuess) expect(back.map((step) => timeOfPosition(scale, -step))).toEqual(past);
 
-  // What was drawn there stays there when they have come, one by one or all at once.
+  // Drawings keep their positions when the future candles arrive, one by one or many at once.
   for (const [from, count] of [
     [0, 1],
     [1, 2],
@@ -111,7 +115,7 @@ test.each<[string, Market, TimeframeCode, string]>([
   }
 });
 
-test("what was once drawn at a weekend lies between Friday and Monday, whether that has come or not", () => {
+test("a point on a weekend lies between Friday's and Monday's candles, even before Monday's have come", () => {
   const [now, saturday] = [at("2026-09-18T20:00"), at("2026-09-19T12:00")];
   const known = openChart(forex, "M15", now);
   const place = () => positionOfTime(chart.kit.timeScale(), saturday) ?? 0;

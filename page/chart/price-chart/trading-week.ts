@@ -5,25 +5,28 @@ import { barTimeOf, utcOfBarTime } from "../bar-time";
 
 const { D1: DAY, W1: WEEK } = TIMEFRAME_SECONDS;
 
-/** So many that the two holidays at the turn of the year, which fall on one weekday, are outvoted. */
+/**
+ * How many weeks of bars to read. Christmas and New Year's Day are on the same weekday, so three other weeks must show
+ * that the market usually trades on that day.
+ */
 const WEEKS = 5;
 
-/** Whose bars tell when a market rests, the best first. */
+/** The timeframes whose bars can show when a market is closed, the most exact first. */
 export const TELLING_TIMEFRAMES = ["M15", "H1"];
 
 export const tellingCount = (timeframe: string): number => (WEEKS * WEEK) / timeframeSeconds(timeframe) + 1;
 
-/** Lines of some months, or of last winter, are drawn on. */
+/** How many years back holidays count, because drawings can begin in the previous year. */
 const YEARS_BACK = 1;
 
 type Bars = readonly Pick<Candle, "time">[];
 
 /**
- * When a market trades, as its last weeks tell. Markets rest when New York does, whatever the clock of their account. All
- * times are those of the account's bars.
+ * When a market trades, calculated from the bars of its last weeks. Markets close by New York's clock, whatever clock
+ * the account has. All times here are by the clock of the account's bars.
  */
 export class TradingWeek {
-  /** Null for less than a week of bars. */
+  /** Returns null if the bars cover less than a week. */
   static of(bars: Bars, timeframe: string, ahead: BarsAhead): TradingWeek | null {
     const newest = bars.at(-1)?.time ?? 0;
     const weeks = Math.min(WEEKS, Math.floor((newest - (bars[0]?.time ?? 0)) / WEEK));
@@ -31,10 +34,13 @@ export class TradingWeek {
     return weeks > 0 ? new TradingWeek(told, timeframeSeconds(timeframe), ahead) : null;
   }
 
-  /** For how many seconds was traded since the week began, at the begin of each of its parts and at its end. */
+  /**
+   * For the start of each part of the week: the trading time since the week began, in seconds. The last entry is for
+   * the end of the week.
+   */
   private readonly _before: number[] = [0];
   private readonly _whole: number;
-  /** Holidays count from here on. */
+  /** The first year whose holidays count. */
   private readonly _year: number;
 
   private constructor(
@@ -47,7 +53,7 @@ export class TradingWeek {
       const part = this._partOf(this._marketTime(time));
       votes[part] = (votes[part] ?? 0) + 1;
     }
-    // Whole weeks can be missing in an account's history.
+    // Compare with the highest count, not with the number of weeks, because an account's history can lack whole weeks.
     const most = Math.max(...votes);
     let whole = 0;
     for (const count of votes) {
@@ -58,12 +64,15 @@ export class TradingWeek {
     this._year = yearOf(bars.at(-1)?.time ?? 0) - YEARS_BACK;
   }
 
-  /** For how many seconds the market trades from one time to another. */
+  /** Returns for how many seconds the market trades between two times. */
   tradedBetween(from: number, to: number): number {
     return this._tradedUntil(to) - this._tradedUntil(from);
   }
 
-  /** When it will have traded for so many seconds more, or had for so many less: at the end of a rest, never within. */
+  /**
+   * Returns the time at which the market has traded for this many seconds since `from`. Negative seconds lead to an
+   * earlier time. If the market is closed at that time, returns the time at which it opens again.
+   */
   timeAfter(from: number, seconds: number): number {
     const isAfter = (time: number) => this.tradedBetween(from, time) > seconds;
     let length = WEEK;
@@ -78,7 +87,7 @@ export class TradingWeek {
   }
 
   private _tradedUntil(time: number): number {
-    // Coins trade at Christmas, too, and while the clocks change.
+    // A market that never closes has no holidays, and doesn't depend on New York's clock.
     if (this._whole === WEEK) return time;
     const at = this._marketTime(time);
     let traded = this._tradedInWeeks(at);

@@ -8,8 +8,8 @@ export interface BarRange {
 }
 
 /**
- * The first and the last bar in view, as indexes of the list; null when none is. Only times connect the two: the scale
- * can begin before the list, and always goes on behind it.
+ * Returns the indexes of the first and last visible bar in `bars`, or null if none is visible. Compares the times,
+ * because the time scale can begin before the list, and always continues after it.
  */
 export function visibleBars(chart: ChartApi | null, bars: readonly Candle[]): BarRange | null {
   const times = chart && quietly(() => chart.timeScale().getVisibleRange());

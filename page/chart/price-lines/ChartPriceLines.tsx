@@ -8,7 +8,7 @@ import { labelLevelsInView } from "./native-lines";
 import { PriceLinePills } from "./PriceLinePills";
 import { useAlertLines } from "./use-alert-lines";
 
-/** Every price level that the terminal knows for the chart's symbol. */
+/** Shows all price lines of the chart: alerts, and the lines of all overlays. */
 export function ChartPriceLines(chart: ChartOverlayProps) {
   const { symbol, digits } = chart;
   const shown = chart.exchangeRecord((record) => record.lines);
@@ -26,7 +26,7 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
   useLevelsInView(chart, fitted, dragging);
   const levels = [...new Set(fitted.map(({ price }) => price).filter((price) => price > 0))].sort().join();
   const { refitPriceAxis, seriesRef, onFrame } = chart;
-  // The axis makes room for them, but not under the user's pointer.
+  // Adapt the price axis to the levels, but not during a drag, because the level would move away from the pointer.
   useEffect(() => {
     if (!dragging) refitPriceAxis();
   }, [levels, dragging, refitPriceAxis]);

@@ -16,13 +16,19 @@ type Chart = Omit<ChartHandles, "whitespaceSeriesRef" | "visibleBars" | "barsTic
 
 interface Props {
   chart: Chart;
-  /** In the order in which they are drawn; where two share a price the first one's pill stays there. */
+  /**
+   * The lines in the order in which they are drawn. If two lines have the same price, the pill of the first one stays
+   * there.
+   */
   lines: readonly PriceLine[];
   figures: Omit<PriceLineFigures, "refPrice">;
   onDraggingChange: (dragging: boolean) => void;
 }
 
-/** Shows levels on a chart: each as a line of the kit, and as a pill that can be dragged, removed or clicked. */
+/**
+ * Shows price lines on a chart. Each price has a line of the chart library, and a pill that the user can drag, remove
+ * or click.
+ */
 export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Props) {
   const latest = useRef({ lines, figures, onDraggingChange });
   latest.current = { lines, figures, onDraggingChange };
@@ -70,7 +76,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
     return { placer, drag, hands, yOf };
   }, [chartRef, seriesRef, containerRef, requestFrame, remove]);
 
-  // In another chart the pointer would stand at another price.
+  // Cancel the drag when the panel creates a new chart, because the pointer would be at another price there.
   const { chartVersion } = chart;
   useEffect(() => () => drag.cancel(), [drag, chartVersion]);
   useEffect(() => {
@@ -79,7 +85,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   useNativeLines(chart, lines);
 
   const hasLines = lines.length > 0;
-  // Another version is another series.
+  // Each chart version has a new series, so register the pills again.
   useLayoutEffect(() => {
     const series = seriesRef.current;
     if (!hasLines || !series) return;
@@ -111,7 +117,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
     <div
       ref={layer}
       className={styles.layer}
-      // Over a pill, too, the wheel means the chart.
+      // Pass wheel events on to the chart, so that the user can zoom while the pointer is over a pill.
       onWheel={({ nativeEvent }) =>
         chartRef.current?.chartElement().dispatchEvent(new WheelEvent("wheel", nativeEvent))
       }
@@ -137,7 +143,7 @@ const lineOf = (lines: readonly PriceLine[], id: string) => lines.find((line) =>
 function useNativeLines({ seriesRef, chartVersion, look }: Chart, lines: readonly PriceLine[]): void {
   const { background } = look.design;
   const native = useRef<NativeLines | null>(null);
-  // Another version is another chart, with another series that has none of the lines yet.
+  // Each chart version has a new series without lines, so create all lines again.
   useEffect(() => {
     const series = seriesRef.current;
     const own = series && new NativeLines(series);

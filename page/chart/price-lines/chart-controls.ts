@@ -1,14 +1,14 @@
 import type { Box } from "../../ui/box";
 
-/** Marks what holds buttons and choices that lie on a chart: no text may cover them. */
+/** Attributes for an element that contains controls over a chart, so that no text of the chart covers them. */
 export const CHART_CONTROLS = { "data-chart-controls": true } as const;
 
-/** A list counts as a whole: what is scrolled out of it covers nothing. */
+/** Finds the controls. A `section` counts as a whole, because entries that are scrolled out of it cover nothing. */
 const CONTROLS =
   "[data-chart-controls] :is(section, button, select, input, label, small):not([data-chart-controls] section *)";
 const GAP_PX = 4;
 
-/** Knows where the buttons on a chart are. Reads the page only after something has changed there. */
+/** Knows the places of the controls over a chart. Measures them again only after something has changed on the page. */
 export class ChartControls {
   private readonly _mutations: MutationObserver;
   private readonly _sizes: ResizeObserver;
@@ -32,7 +32,10 @@ export class ChartControls {
     return this._boxes;
   };
 
-  /** Those at the lower edge stand on the candles' old end, not on the indicators below: `height` is what lies there. */
+  /**
+   * Keeps the controls at the lower edge above the panes of indicators. `height` is the height of everything below the
+   * candles.
+   */
   keepAbove(height: number): void {
     if (height === this._below) return;
     this._below = height;
@@ -52,7 +55,7 @@ export class ChartControls {
 
   private _measure(): Box[] {
     const area = this._area.getBoundingClientRect();
-    // They grow with the text too.
+    // Watch the containers of the controls too, because their size can change with their text.
     for (const holder of this._area.querySelectorAll("[data-chart-controls]")) {
       if (this._holders.has(holder)) continue;
       this._holders.add(holder);

@@ -9,10 +9,12 @@ interface PriceRange {
   maxValue: number;
 }
 
-/** A level in view stays a little longer, or the axis would jump to and fro at the limit. */
+/**
+ * A level that is in view may be this much further away. Otherwise, the axis could jump back and forth at the limit.
+ */
 const KEPT = 1.2;
 
-/** Makes the price axis wide enough for the levels near the candles shown, so that a stop can be seen and taken. */
+/** Extends the range of the price axis to levels near the visible candles, so that the user can see and drag a stop. */
 export class LevelsInView {
   private _shown: ReadonlySet<number> = new Set();
 
@@ -26,7 +28,10 @@ export class LevelsInView {
   }
 }
 
-/** While a level is dragged the axis stands still: it would run away from under the pointer. */
+/**
+ * Keeps the price axis wide enough for these levels. During a drag, the axis ignores changes, because it would move the
+ * level away from the pointer.
+ */
 export function useLevelsInView(
   { seriesRef, containerRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "containerRef" | "chartVersion">,
   levels: readonly FittedLevel[],
@@ -39,7 +44,7 @@ export function useLevelsInView(
     const autoscaleInfoProvider: AutoscaleInfoProvider = (original) => {
       const info = original();
       if (!info?.priceRange) return info;
-      // The newest candles may be the highest ones, and buttons lie there.
+      // Leave space for the buttons at the top of the chart, because they would cover the highest candles.
       const buttons = containerRef.current?.parentElement?.style.getPropertyValue("--top-buttons");
       const { above, below } = info.margins ?? { above: 0, below: 0 };
       const margins = { above: above + Number.parseFloat(buttons || "0"), below };

@@ -5,7 +5,7 @@ type Looked = Pick<PriceLine, "kind" | "source">;
 
 export const AI_PRICE_LINE_COLOR = "#d946ef";
 
-/** The same in every theme: a trader knows his levels by their colour. */
+/** The colours are the same in every theme, because users recognise their levels by colour. */
 export const PRICE_LINE_COLORS: Readonly<Record<PriceLineKind, string>> = {
   sl: "#ef4444",
   tp: "#22c55e",
@@ -25,7 +25,7 @@ export const PRICE_LINE_COLORS: Readonly<Record<PriceLineKind, string>> = {
   maker: "#a78bfa",
 };
 
-/** What lies at no broker or exchange yet: drawn hollow, everything else filled. */
+/** Returns true if the level doesn't exist at a broker or exchange. Such levels are drawn hollow, all others filled. */
 export const isPlanned = ({ kind, source }: Looked): boolean =>
   PLANNED_SOURCES.has(source) || kind === "liqpreview" || kind === "stopout";
 

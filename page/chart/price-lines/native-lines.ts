@@ -10,15 +10,16 @@ interface Drawn {
   shown: string;
 }
 
-/** The chart kit's own lines with their axis labels, for one series. */
+/** Manages the chart library's price lines, with their axis labels, for one series. */
 export class NativeLines {
   private readonly _drawn = new Map<string, Drawn>();
 
   constructor(private readonly _series: CandleSeries) {}
 
-  /** `background` is the chart's. */
+  /** Shows these lines and removes all others. `background` is the chart's background colour. */
   sync(lines: readonly PriceLine[], background: string): void {
-    // The kit paints in the order of creation: an entry must come after the break-even that belongs to it.
+    // Create an entry's line again after its new break-even line. The chart library paints lines in the order of their
+    // creation, and the entry must be painted last.
     const newBreakEvens = new Set(
       lines.filter(({ id }) => id.startsWith(BE) && !this._drawn.has(id)).map(({ id }) => id),
     );
@@ -38,7 +39,8 @@ export class NativeLines {
     const own = priceLineColor(line);
     const color = line.dim ? blend(own, 0.4, background) : own;
     const axisLabelColor = isPlanned(line) ? blend(color, 0.25, background) : color;
-    // The pill says it already, and a name would lie over the newest candles: only where the user wants it twice.
+    // Show the name on the axis only if the user wants that. The pill already has the name, and a name on the axis
+    // covers the newest candles.
     const title = line.schildOrt === "beide" ? priceLineShortLabel(line) : "";
     const shown = `${line.price}:${title}:${line.kind}:${axisLabelColor}`;
     const drawn = this._drawn.get(line.id);
@@ -66,8 +68,8 @@ export class NativeLines {
 }
 
 /**
- * The kit pulls axis labels that crowd together outside of the view into it, to prices where they don't belong: a far stop
- * would seem near. So a level has its label only while it is in view itself.
+ * Shows a level's axis label only while the level is in view. The chart library moves labels that would overlap. It
+ * could move the label of a distant stop into view, and the stop would seem to be near.
  */
 export function labelLevelsInView(series: CandleSeries): void {
   const height = series.getPane().getHeight();
@@ -77,7 +79,7 @@ export function labelLevelsInView(series: CandleSeries): void {
     const y = series.priceToCoordinate(price) ?? -1;
     const isInView = y >= 0 && y <= height && taken.every((other) => Math.abs(other - y) >= LABEL_HEIGHT);
     if (isInView && (lineVisible || axisLabelVisible)) taken.push(y);
-    // The label of the newest price has no line.
+    // Skip the label of the newest price, which has no visible line.
     if (lineVisible && isInView !== axisLabelVisible) line.applyOptions({ axisLabelVisible: isInView });
   }
 }

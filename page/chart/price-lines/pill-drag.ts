@@ -1,18 +1,18 @@
 import type { PriceLine } from "../price-line";
 
 export interface PillDragChart {
-  /** The price at a height in the chart, null where the chart knows none. */
+  /** Returns the price at a y coordinate of the chart, or null if there is none. */
   priceAt(y: number): number | null | undefined;
   yOf(price: number): number | null;
   digits(): number;
-  /** The line as it is now: it is made anew while it is dragged. */
+  /** Returns the current object of the line, which can be replaced during a drag. */
   lineOf(id: string): PriceLine | undefined;
   onDraggingChange(dragging: boolean): void;
-  /** Has `deliver` called in the next frame. */
+  /** Makes the chart call `deliver` in the next frame. */
   requestFrame(): void;
 }
 
-/** A pointer as it was pressed, in the chart's height. */
+/** A pointer, with its y coordinate on the chart. */
 export interface PillPress {
   pointerId: number;
   y: number;
@@ -21,7 +21,10 @@ export interface PillPress {
 interface Drag {
   id: string;
   press: PillPress;
-  /** How far from its level the pill was taken: pills with close prices move aside, and the level must not jump. */
+  /**
+   * The distance between the line and the pointer at the start. A pill can be above or below its line, and the line
+   * must not jump to the pointer.
+   */
   grip: number;
   y: number | null;
   startPrice: number;
@@ -29,10 +32,13 @@ interface Drag {
   pending: number | null;
 }
 
-/** A hand that only clicks trembles by less than this, and must not move a stop by it. */
+/** A smaller move doesn't count as a drag, because the pointer often moves a little during a click. */
 const SLACK_PX = 3;
 
-/** The one drag that a chart's pills can have at a time. A second finger neither takes it over nor ends it. */
+/**
+ * Handles dragging of pills. Only one pill of a chart can be dragged at a time, and a second finger has no effect on
+ * it.
+ */
 export class PillDrag {
   private _drag: Drag | null = null;
 
@@ -42,7 +48,7 @@ export class PillDrag {
     return this._drag?.id ?? null;
   }
 
-  /** Where the pointer holds the level; null before it moved. */
+  /** The y coordinate of the dragged line. Null before the first move. */
   get y(): number | null {
     return this._drag?.y ?? null;
   }
@@ -69,12 +75,15 @@ export class PillDrag {
     drag.pending = rounded;
   }
 
-  /** Tells the line where it is, once per frame. */
+  /** Passes the newest price to the line's `onDrag`. Call this once per frame. */
   deliver(): void {
     if (this._drag) this._deliver(this._drag);
   }
 
-  /** Several events can end one drag, and letting go of the pointer raises another: only the first one counts. */
+  /**
+   * Ends the drag and calls the line's `onDragEnd`. Several events can end a drag, and only the first one has an
+   * effect.
+   */
   end(pointerId: number): void {
     if (this._drag?.press.pointerId !== pointerId) return;
     const drag = this._take() as Drag;
@@ -84,17 +93,17 @@ export class PillDrag {
     this._chart.onDraggingChange(false);
   }
 
-  /** Let go where no price is, or broken off: the level is where it was, and nothing is sent. */
+  /** Ends the drag and returns the line to its old price, without sending anything. */
   giveBack(pointerId: number): void {
     const drag = this._drag;
     if (drag?.press.pointerId !== pointerId) return;
-    // Only what has been told elsewhere must be taken back.
+    // Pass the old price to `onDrag` only if the line may have received another price before.
     drag.pending = drag.lastPrice === null ? null : drag.startPrice;
     this._deliver(drag);
     this.cancel();
   }
 
-  /** Nothing is sent: the line or the chart has gone. */
+  /** Ends the drag without sending anything. Call this when the line or the chart no longer exists. */
   cancel(): void {
     if (this._take()) this._chart.onDraggingChange(false);
   }

@@ -4,23 +4,23 @@ import type { Box } from "../../ui/box";
 export const PILL_GAP_PX = 2;
 
 export interface PillPlace {
-  /** Where its price lies; null when the chart can't place it. */
+  /** The y coordinate of the line's price. Null if the chart has no place for it. */
   y: number | null;
   height: number;
-  /** Of those that have no room the ones with the least weight go. */
+  /** If there isn't enough room, the pills with the lowest weight are left out. Default: 0. */
   weight?: number;
 }
 
-/** From top to bottom, in pixels of the pane. */
+/** A vertical range of the pane, in px from its top. */
 export interface Band {
   top: number;
   bottom: number;
 }
 
 /**
- * The middle of each pill, in the order given; null for one whose price lies outside the pane. A pill that would cover
- * the one above it moves down, and one that would leave the pane pushes those above it up. They keep to the free band as
- * long as all have room there, and where even the pane is too low for all the least important are left out.
+ * Returns the y coordinate of each pill's middle, in the given order, or null for a pill that isn't shown. Pills that
+ * would overlap move down, and at the lower edge they move up. If all pills fit into the range `free`, they stay within
+ * it. If not even the whole pane has enough room, the least important pills are left out.
  */
 export function layoutPriceLinePills(
   pills: readonly PillPlace[],
@@ -51,7 +51,7 @@ export function layoutPriceLinePills(
   return places;
 }
 
-/** What the buttons over a chart leave free of a column, above those at its lower and below those at its upper end. */
+/** Returns the vertical range of a column that isn't covered by controls at its upper or lower end. */
 export function freeBand(controls: readonly Box[], { left, right }: Pick<Box, "left" | "right">, height: number): Band {
   const band = { top: 0, bottom: height };
   for (const box of controls) {

@@ -9,17 +9,17 @@ interface Pill {
   element: HTMLElement;
   width: number;
   height: number;
-  /** What its style says; undefined before the first time. */
+  /** The y coordinate in the element's style. Null while the pill is hidden, undefined before it was placed. */
   shownAt: number | null | undefined;
-  /** How far from the chart's left edge. */
+  /** The distance from the chart's left edge, in px. */
   start: number;
 }
 
-/** The lines of a chart as it lies now. */
+/** The lines of a chart, and the current scale of its price axis. */
 export interface PillScene {
   lines: readonly PriceLine[];
   yOf(price: number): number | null;
-  /** It follows the pointer, and none makes room for it. */
+  /** The pill that is being dragged. It follows the pointer, and no other pill makes room for it. */
   dragged: { id: string | null; y: number | null };
 }
 
@@ -28,21 +28,23 @@ type PillRank = (typeof PILL_RANKS)[number];
 
 const INSET_PX = 4;
 const REMOVE_PX = 32;
-/** So far from its price a pill that isn't the trader's own still tells which line it belongs to. */
+/**
+ * The largest distance between a pill and its line. Further away, it would be unclear which line the pill belongs to.
+ */
 const REACH_PX = 66;
 
-/** Puts the pills where their prices are. Called at every drawing of the chart, so it writes only what has changed. */
+/** Places the pills at their prices. This happens each time the chart is drawn, so only changed styles are written. */
 export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private readonly _sizes: ResizeObserver;
-  /** Of the drawing that goes on, for the left and the right end. */
+  /** The order of the pills at the left and the right edge, while the chart is being drawn. */
   private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
   constructor(changed: () => void) {
     this._sizes = new ResizeObserver(() => this._measure() && changed());
   }
 
-  /** Whether one has grown or shrunk since. */
+  /** Measures all pills. Returns true if the size of at least one pill has changed. */
   private _measure(): boolean {
     let isOther = false;
     for (const pill of this._pills.values()) isOther = measure(pill) || isOther;
@@ -62,7 +64,8 @@ export class PillPlacer {
   place(rank: PillRank, room: TextRoom, { lines, yOf, dragged }: PillScene): void {
     if (this._orders?.room !== room) {
       this._orders = { room, left: new PriceOrder(), right: new PriceOrder() };
-      // What is written on them may be as new as the price: waiting for the observer, each would draw the chart twice.
+      // Measure the pills now, because their texts may have changed with the price. If the observer found the new size
+      // later, the chart would be drawn a second time.
       this._measure();
     }
     const shown = lines.flatMap((line) => {
@@ -83,11 +86,11 @@ export class PillPlacer {
 interface Placed {
   line: PriceLine;
   pill: Pill;
-  /** Of its price. */
+  /** The y coordinate of the line's price. */
   y: number | null;
 }
 
-/** The trader's own pills, his alerts among them, make room for each other. */
+/** Places the pills of the user's own positions, orders and alerts. These pills make room for each other. */
 function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const starts = column.map((placed) => (isRight ? 0 : startOf(placed, room)));
   const leftOut: Placed[] = [];
@@ -112,7 +115,9 @@ function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
 
 const COUNT_PX = 40;
 
-/** Beside the column, as "+15": nobody may take those that he sees for all. */
+/**
+ * Writes beside the column how many pills have no room, such as "+15", so that the user knows that some are missing.
+ */
 function tellLeftOut(leftOut: readonly Placed[], column: readonly Placed[], room: TextRoom, isRight: boolean): void {
   const [{ line, pill }] = leftOut as [Placed];
   const width = Math.max(...column.map((placed) => placed.pill.width)) + COUNT_PX;
@@ -124,7 +129,10 @@ function tellLeftOut(leftOut: readonly Placed[], column: readonly Placed[], room
 
 const isInside = (y: number | null, { ground }: TextRoom): y is number => y !== null && y >= 0 && y <= ground.height;
 
-/** Clear of a list over the chart, the pill of a line behind it would stand too far away: it stands beside the list. */
+/**
+ * Returns how far from the left edge a pill begins. Usually, that is 0. If a list covers the pill's place, and the pill
+ * would have to move too far up or down, the pill begins at the right edge of the list.
+ */
 function startOf({ pill, y }: Placed, room: TextRoom): number {
   if (y === null) return 0;
   const { left, right } = boxOf(pill, y, room, false);
@@ -135,7 +143,10 @@ function startOf({ pill, y }: Placed, room: TextRoom): number {
   return way > REACH_PX ? list.right : 0;
 }
 
-/** All others take what is left near their prices, up to the next one's line: there they would seem to belong to that. */
+/**
+ * Places all other pills where there is still room near their lines. A pill never moves beyond the next line, because
+ * it would then seem to belong to that line.
+ */
 function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const band = bandOf(column, room, isRight);
   for (const { pill, y } of column) {
@@ -147,7 +158,7 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
   function placesNear(pill: Pill, y: number): Box[] {
     const half = pill.height / 2;
     const wanted = Math.min(Math.max(y, band.top + half), band.bottom - half);
-    // The newest candles may be in the way, too.
+    // Try places in small steps, because the newest candles can also be in the way.
     const steps = [1, -1, 2, -2, 3, -3, 4, -4, 5, -5, 6, -6];
     return [
       ...room.aboveOrBelow(boxOf(pill, wanted, room, isRight), PILL_GAP_PX),
@@ -158,7 +169,7 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
   }
 }
 
-/** Away from its own line, the box lies on the other one or beyond it. */
+/** Returns true if the box is away from its own line at `y`, and lies on or beyond the line at `other`. */
 const isLost = ({ top, bottom }: Box, y: number, other: number | null) =>
   other !== null && !(top < y && y < bottom) && Math.min(y, top) < other && other < Math.max(y, bottom);
 
@@ -186,11 +197,14 @@ function rankOf({ kind, source }: PriceLine): PillRank {
   return "own";
 }
 
-/** Without its stop nobody should look at a position. */
+/** Returns how important a pill is. Stops come first, because users must not see a position without its stop. */
 const weightOf = ({ kind, source }: PriceLine) =>
   kind === "sl" ? 3 : source === "position" ? 2 : source === "alert" ? 0 : 1;
 
-/** Without the button that removes: it grows when it asks, and nothing may move under the second click. */
+/**
+ * Measures a pill without its remove button. The button grows when it asks for a second click, and the pills must not
+ * move before that click.
+ */
 function measure(pill: Pill): boolean {
   const text = pill.element.firstElementChild as HTMLElement | null;
   const width = (text?.offsetWidth ?? 0) + REMOVE_PX;

@@ -15,23 +15,23 @@ import { type PriceLineFigures, priceLinePillText, priceLineShortLabel } from ".
 const pill = (y: number | null, height = 18) => ({ y, height });
 
 test.each([
-  ["the first of two at one price keeps it", [pill(50), pill(50)], [50, 70]],
-  ["a lower one is pushed by both", [pill(60), pill(50), pill(50)], [90, 50, 70]],
-  ["far ones stay", [pill(150), pill(10)], [150, 10]],
-  ["one at the top is seen whole", [pill(2), pill(12)], [9, 29]],
-  ["outside or unknown", [pill(-1), pill(201), pill(null), pill(Number.NaN)], [null, null, null, null]],
-  ["at the bottom the upper one makes room", [pill(180), pill(190)], [171, 191]],
+  ["of two pills at the same price, the first one stays there", [pill(50), pill(50)], [50, 70]],
+  ["a lower pill moves below both", [pill(60), pill(50), pill(50)], [90, 50, 70]],
+  ["pills that are far apart don't move", [pill(150), pill(10)], [150, 10]],
+  ["a pill at the upper edge is completely visible", [pill(2), pill(12)], [9, 29]],
+  ["pills outside are hidden", [pill(-1), pill(201), pill(null), pill(Number.NaN)], [null, null, null, null]],
+  ["at the lower edge, the upper pill makes room", [pill(180), pill(190)], [171, 191]],
 ])("places pills: %s", (_, pills, places) => expect(layoutPriceLinePills(pills, 200)).toEqual(places));
 
 test.each([
-  ["beside the buttons", [pill(10), pill(190)], [59, 141]],
+  ["without covering the buttons", [pill(10), pill(190)], [59, 141]],
   [
-    "over them where a stop would be lost otherwise",
+    "over the buttons if there isn't enough room beside them",
     Array.from({ length: 6 }, () => pill(190)),
     [91, 111, 131, 151, 171, 191],
   ],
   [
-    "without the least important where not even the pane has room",
+    "without the least important pill if the whole pane is too low",
     [{ ...pill(5), weight: 0 }, ...Array.from({ length: 10 }, () => ({ ...pill(5), weight: 1 }))],
     [null, ...Array.from({ length: 10 }, (_, at) => 9 + 20 * at)],
   ],
@@ -41,7 +41,7 @@ test.each([
 
 type Level = [id: string, kind: PriceLine["kind"], source: PriceLine["source"], y: number];
 
-/** Where the pills of these levels stand on a chart of that height, from the top, and what else is written there. */
+/** Returns the y coordinates of the pills of these levels on a chart with this height, and all texts on the chart. */
 function placesOf(levels: readonly Level[], height: number, under: Partial<Ground> = {}) {
   const free = { width: 600, height, controls: [], hasCandle: () => false, hasNewestCandle: () => false };
   const room = new TextRoom({ ...free, ...under });
@@ -64,7 +64,7 @@ function placesOf(levels: readonly Level[], height: number, under: Partial<Groun
   return { places, texts: room.texts.map(({ text }) => text) };
 }
 
-test("a new text on a pill takes one drawing of the chart, and a second one only where none has come", () => {
+test("a new size of a pill redraws the chart only if the chart wasn't drawn since then anyway", () => {
   let resized = () => {};
   class Observer {
     constructor(callback: () => void) {
@@ -89,7 +89,7 @@ test("a new text on a pill takes one drawing of the chart, and a second one only
   expect(changed).toHaveBeenCalledOnce();
 });
 
-test("on a low chart the AI's pills give way, and a stop keeps clear of the buttons", () => {
+test("on a low chart, the AI's pills are left out, and the user's own pills don't cover buttons", () => {
   const levels: Level[] = [
     ["ki", "sl", "ki", 60],
     ["be", "be", "info", 60],
@@ -104,22 +104,22 @@ test("on a low chart the AI's pills give way, and a stop keeps clear of the butt
   });
 });
 
-test("behind a high list over the chart, a position's pill stands on its line, beside the list", () => {
+test("if a tall list covers the place of a position's pill, the pill is at its line, beside the list", () => {
   const list = { left: 8, right: 290, top: 150, bottom: 400 };
   const levels: Level[] = [
     ["entry", "entry", "position", 300],
     ["stop", "sl", "position", 170],
   ];
   expect(placesOf(levels, 400, { controls: [list] }).places).toEqual({ entry: 300, stop: 140 });
-  // In a narrow chart there is no room.
+  // A narrow chart has no room beside the list, so the pills are above it.
   expect(placesOf(levels, 400, { controls: [list], width: 300 }).places).toEqual({ entry: 140, stop: 118 });
 });
 
-test("the AI's pill makes room for the newest candles, and stays near its line", () => {
+test("the AI's pill doesn't cover the newest candles, and stays near its line", () => {
   const hasNewestCandle = ({ top, bottom }: Box) => top < 120 && bottom > 95;
   expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle }).places).toEqual({ ki: 80 });
   expect(placesOf([["ki", "entry", "ki", 100]], 400, { hasNewestCandle: () => true }).places).toEqual({});
-  // Nor does it take the place of the next one.
+  // The pill doesn't move to the line of another pill either.
   const both: Level[] = [
     ["ki", "entry", "ki", 100],
     ["target", "tp", "ki", 135],
@@ -128,13 +128,13 @@ test("the AI's pill makes room for the newest candles, and stays near its line",
   expect(placesOf(both, 400, { hasNewestCandle: isOverBoth }).places).toEqual({ target: 135 });
 });
 
-test("says how many pills have no room, beyond those that lie outside", () => {
+test("says how many pills have no room, not counting those outside of the pane", () => {
   const levels = Array.from({ length: 30 }, (_, at): Level => [`position ${at}`, "entry", "position", 20 + at]);
   const { places, texts } = placesOf([...levels, ["far", "entry", "position", 900]], 220);
   expect([Object.keys(places).length, texts]).toEqual([10, ["+20"]]);
 });
 
-test.each([800, 400, 250, 120])("pills stand in the order of their prices on a chart of %i px", (height) => {
+test.each([800, 400, 250, 120])("pills are in the order of their prices on a chart that is %i px high", (height) => {
   const levels: Level[] = [
     ["alert above", "alert", "alert", 0.3],
     ["target", "tp", "position", 0.34],
@@ -178,12 +178,12 @@ test.each<[Partial<PriceLine>, string, string]>([
   [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "beide" }, "Long 1", "Long 1"],
   [{ kind: "liq", source: "info", label: "LIQ 1995 · 3%" }, "LIQ", "LIQ 1995 · 3%"],
   [{ kind: "sl", source: "ki", label: "KI SL", exactLabel: true }, "", "KI SL"],
-])("names %j on the axis and on its pill", (fields, short, text) => {
+])("the name on the axis and the text of the pill for %j", (fields, short, text) => {
   expect(priceLineShortLabel(line(fields))).toBe(short);
   expect(priceLinePillText(line(fields), figures)).toBe(text);
 });
 
-test("the price axis makes room for near levels, and doesn't jump when one is at the limit", () => {
+test("the price axis includes near levels, and doesn't jump when a level is at the limit", () => {
   const view = new LevelsInView();
   const widen = (minValue: number, maxValue: number, ...prices: number[]) => {
     const levels = prices.map((price) => ({ price, reach: 1 }));
@@ -212,8 +212,8 @@ test("the highest candles stay below the buttons at the top of the chart", () =>
   expect(fitted()).toEqual(info.margins);
 });
 
-test("a level out of view has no label on the axis, where it would stand at another price", () => {
-  // One px per unit from the top; the newest price has a label without a line.
+test("a level out of view has no label on the axis, because the label would be at a wrong price", () => {
+  // Each price is also its y coordinate. The last entry is the label of the newest price, which has no line.
   const lines = [-1, 0, 50, 101, 300].map((price) => ({ price, lineVisible: price !== 300, axisLabelVisible: true }));
   const series = {
     getPane: () => ({ getHeight: () => 100 }),

@@ -1,11 +1,11 @@
 import { formatPrice, formatProfit } from "../../ui/format";
 import type { PriceLine } from "../price-line";
 
-/** What the pills reckon with. */
+/** The values that the texts of the pills are calculated from. */
 export interface PriceLineFigures {
   digits: number;
   pipSize: number;
-  /** The last close, 0 without bars. */
+  /** The last close price, or 0 without bars. */
   refPrice: number;
 }
 
@@ -17,7 +17,7 @@ const FIXED_NAMES: Partial<Record<PriceLine["kind"], string>> = {
   liqpreview: "~LIQ",
 };
 
-/** The line's name on the price axis; empty where the pill says it all. */
+/** Returns the line's name for the price axis. The name is empty if the pill already says everything. */
 export function priceLineShortLabel({ kind, source, label, schildOrt }: PriceLine): string {
   if (source === "ki" || (kind === "entry" && (schildOrt === "links" || schildOrt === "rechts"))) return "";
   const name = FIXED_NAMES[kind] ?? label;
@@ -39,19 +39,19 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   const { moveMoney = 0 } = line;
   const distance = Math.abs(line.price - refPrice);
   const pips = pipSize > 0 ? Math.round(distance / pipSize) : 0;
-  // A pip is more than a cheap coin costs, and a level that is away from the price is never 0 away.
+  // Leave out a distance that would be rounded to 0 pips. For cheap coins, a pip can be more than the whole price.
   const text = `${short} ${price}${pips === 0 && distance > 0 ? "" : ` · ${pips}p`}`;
   if (!(moveMoney > 0)) return text;
   return `${text} · ${formatProfit((kind === "sl" ? -1 : 1) * distance * moveMoney, 0)}`;
 }
 
-/** " · +12.50 USD"; empty for an unknown amount. */
+/** Returns a suffix such as " · +12.50 USD", or an empty string if the amount isn't known. */
 export function moneySuffix(amount: number | null, currency: string | null): string {
   if (amount === null || !Number.isFinite(amount)) return "";
   return ` · ${formatProfit(amount, Math.abs(amount) >= 100 ? 0 : 2)}${currency ? ` ${currency}` : ""}`;
 }
 
-/** The side is named where a pair is held both ways. */
+/** Returns the label of a stop or target. Set `showSide` if the pair has both long and short positions. */
 export function sltpLineLabel(
   kind: "sl" | "tp",
   side: "long" | "short" | null,

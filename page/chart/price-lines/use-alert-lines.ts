@@ -13,7 +13,7 @@ export function useAlertLines({ symbol, barsRef }: ChartOverlayProps): ShownLine
   const accounts = useKnownAccounts();
   const isPending = useAccountsKnown() === "coming";
   const t = useT();
-  // Only where it is let go: on its way across the market it would fire under the pointer.
+  // Change the alert only at the end of a drag. Otherwise, it could fire while it is dragged across the market price.
   const [dragged, setDragged] = useState<{ id: string; price: number } | null>(null);
   const waiting = all.filter((alert) => alert.active && alert.symbol === symbol);
   const isUnwatched = waiting.length > 0 && !isPending && !alertAccountOf(symbol, accounts);
@@ -31,7 +31,8 @@ export function useAlertLines({ symbol, barsRef }: ChartOverlayProps): ShownLine
       label: `Alert ${direction === "above" ? "▲" : "▼"}${isUnwatched ? ` ${t("alerts.unwatched")}` : ""}`,
       ...(isUnwatched && { dim: true, titleText: t("alerts.unwatchedHint", { symbol }) }),
       onDrag: (to: number) => setDragged({ id, price: to }),
-      // Across the market it would otherwise fire only when the price comes back.
+      // Set the direction too. Otherwise, an alert on the other side of the market price would fire only when the price
+      // returns.
       onDragEnd: (to: number) => updatePrice(id, to, directionAt(to)),
       onRemove: () => removeAlert(id),
     };

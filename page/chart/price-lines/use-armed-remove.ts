@@ -3,7 +3,10 @@ import type { PriceLine } from "../price-line";
 
 const ARMED_MS = 4000;
 
-/** A line whose removal costs something is removed by the second press; the first one arms its button for a while. */
+/**
+ * Handles the remove buttons of lines. If a line needs a confirmation, the first click only changes the button, and a
+ * second click within a few seconds removes the line.
+ */
 export function useArmedRemove(lineOf: (id: string) => PriceLine | undefined) {
   const [armed, setArmed] = useState<string | null>(null);
   const latest = useRef({ lineOf, armed });

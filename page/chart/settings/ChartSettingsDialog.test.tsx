@@ -10,7 +10,7 @@ import { ChartSettingsDialog } from "./ChartSettingsDialog";
 const COLOURS = chartColours("dark", SettingsStore.getState().customTheme);
 const onClose = vi.fn();
 
-/** As the chart does it: the dialog gets the look that its own preview gives. */
+/** Passes the previewed look back to the dialog, as a real chart does. */
 function Chart({ open }: { open: boolean }) {
   const design = fullDesign(useEffectiveChartDesign("a"), COLOURS, true);
   const props = { open, panelId: "a", look: { design }, onClose } as unknown as ChartDialogProps;
@@ -26,7 +26,7 @@ afterEach(() => {
   store().reset("a", "global");
 });
 
-test("shows every change at once, and keeps it only when it is applied", () => {
+test("shows every change at once, but stores it only when the user applies it", () => {
   store().apply("b", { bull: "#00ff00" }, "this");
   const { rerender } = render(<Chart open />);
   fireEvent.click(grid());
@@ -43,11 +43,11 @@ test("shows every change at once, and keeps it only when it is applied", () => {
   fireEvent.click(grid());
   press("Übernehmen");
   expect(onClose).toHaveBeenCalledOnce();
-  // The scope is still the one chosen before.
+  // The dialog has kept the scope "global", which was chosen before it was closed.
   expect(store()).toMatchObject({ global: { showGrid: false }, byPanel: { b: { bull: "#00ff00" } } });
 });
 
-test("a reset shows the defaults, and forgets what is stored only when it is applied", () => {
+test("a reset shows the defaults at once, but is stored only when the user applies it", () => {
   store().apply("a", { showGrid: false }, "this");
   render(<Chart open />);
   expect(grid().checked).toBe(false);
@@ -58,7 +58,7 @@ test("a reset shows the defaults, and forgets what is stored only when it is app
   expect(store().byPanel).toEqual({});
 });
 
-test("without a change nothing is applied: other charts keep their looks", () => {
+test("without a change, nothing is stored, so other charts keep their designs", () => {
   store().apply("b", { bull: "#00ff00" }, "this");
   render(<Chart open />);
   fireEvent.click(screen.getByRole("radio", { name: /Global/ }));

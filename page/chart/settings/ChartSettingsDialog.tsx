@@ -11,9 +11,9 @@ import type { FullChartDesign } from "../chart-look";
 import type { ChartDialogProps } from "../overlays";
 import styles from "./ChartSettingsDialog.module.css";
 
-/** The look of a chart. The chart shows every change at once; only "apply" keeps it. */
+/** The dialog for the look of a chart. The chart shows every change at once, but only "apply" stores the changes. */
 export function ChartSettingsDialog({ open, panelId, look, onClose }: ChartDialogProps) {
-  // Outlives the editor: who styles all charts does so again next time.
+  // Keep the choice while the dialog is closed, because a user who styles all charts will probably do so again.
   const [scope, setScope] = useState<ChartDesignScope>("this");
   if (!open) return null;
   return <Editor panelId={panelId} shown={look.design} scope={scope} setScope={setScope} onClose={onClose} />;
@@ -21,7 +21,7 @@ export function ChartSettingsDialog({ open, panelId, look, onClose }: ChartDialo
 
 interface EditorProps {
   panelId: string;
-  /** What the chart looks like now, with all that nobody has chosen. */
+  /** The chart's current look, including defaults. */
   shown: FullChartDesign;
   scope: ChartDesignScope;
   setScope: (scope: ChartDesignScope) => void;
@@ -41,7 +41,7 @@ function Editor({ panelId, shown, scope, setScope, onClose }: EditorProps) {
     ChartDesignStore.getState().setVorschau(panelId, design);
   };
   const change = (changed: ChartDesign) => preview({ ...edits, ...changed });
-  // On every road out, also when the chart itself goes.
+  // End the preview whenever the dialog closes, also if the whole chart is closed.
   useEffect(() => () => ChartDesignStore.getState().setVorschau(panelId, null), [panelId]);
 
   const apply = () => {

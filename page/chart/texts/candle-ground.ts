@@ -3,7 +3,7 @@ import type { Box } from "../../ui/box";
 import { type CandleSeries, type ChartApi, kitTime } from "../kit";
 import type { Ground } from "./text-room";
 
-/** The newest candles, as long as they don't fill the chart. */
+/** The newest candles are the last 40, or fewer if those would need more than a quarter of the chart's width. */
 const NEWEST_BARS = 40;
 const NEWEST_SHARE = 0.25;
 
@@ -11,7 +11,7 @@ type Candles = Pick<Ground, "hasCandle" | "hasNewestCandle">;
 
 const NONE: Candles = { hasCandle: () => false, hasNewestCandle: () => false };
 
-/** Tells where candles stand, as the chart lies now. */
+/** Returns functions that say whether there are candles in an area of the chart, as it is scrolled and scaled now. */
 export function candleGround(chart: ChartApi, series: CandleSeries, bars: readonly Candle[], width: number): Candles {
   const last = bars.length - 1;
   const newest = bars[last];

@@ -16,7 +16,7 @@ import { type PlacedText, TEXT_RANKS, type TextRank, TextRoom } from "./text-roo
 
 type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
 
-/** Takes what room is left for its texts. Called once in each drawing of the chart. */
+/** Writes texts where there is still room. Called each time the chart is drawn. */
 export type WriteTexts = (room: TextRoom, pane: Pane) => void;
 
 interface Writer {
@@ -27,7 +27,7 @@ interface Writer {
 
 const known = new WeakMap<object, ChartTexts>();
 
-/** The texts of the pane in which this series stands. */
+/** Returns the object through which all layers write texts in the pane of this series. */
 export function textsOf(series: ISeriesApi<SeriesType>): ChartTexts {
   const texts = known.get(series) ?? new ChartTexts(series as CandleSeries);
   known.set(series, texts);
@@ -35,8 +35,8 @@ export function textsOf(series: ISeriesApi<SeriesType>): ChartTexts {
 }
 
 /**
- * The one place that decides which texts of a pane may stand, and where. Every layer writes through it, in the order of
- * the ranks.
+ * Decides which texts of a pane are shown, and where. All layers write their texts through this class, in the order of
+ * `TEXT_RANKS`.
  */
 class ChartTexts implements ISeriesPrimitive<Time> {
   private _writers: readonly Writer[] = [];
@@ -48,7 +48,8 @@ class ChartTexts implements ISeriesPrimitive<Time> {
   private readonly _views: readonly IPrimitivePaneView[];
 
   constructor(private readonly _series: CandleSeries) {
-    // What lies on top is painted anew at each move of the crosshair, and the texts stay where they are then.
+    // Place the texts in the "bottom" view and only paint them in the "top" view, because the "top" view is painted
+    // again at each move of the crosshair.
     this._views = [
       viewOf("bottom", (pane) => this._arrange(pane)),
       viewOf("top", ({ context, chart }) => paintTexts(context, this._texts, paperColour(chart))),
@@ -58,18 +59,18 @@ class ChartTexts implements ISeriesPrimitive<Time> {
     });
   }
 
-  /** What the texts keep clear of. */
+  /** Sets the candles and controls that the texts should not cover. */
   lieOn(bars: () => readonly Candle[], controls: () => readonly Box[]): void {
     this._bars = bars;
     this._controls = controls;
   }
 
-  /** Answers what takes its texts away. */
+  /** Adds a function that writes texts. Returns a function that removes it again. */
   add(rank: TextRank, write: WriteTexts): () => void {
     const writer = { rank, write, hasFailed: false };
     const place = ({ rank: of }: Writer) => TEXT_RANKS.indexOf(of);
     this._writers = [...this._writers, writer].sort((a, b) => place(a) - place(b));
-    // The last one attached lies above the lines of all others.
+    // Attach this object again, because the last attached primitive is painted above all others.
     quietly(() => this._series.detachPrimitive(this));
     quietly(() => this._series.attachPrimitive(this));
     return () => {
@@ -78,7 +79,7 @@ class ChartTexts implements ISeriesPrimitive<Time> {
     };
   }
 
-  /** For a change that the chart knows nothing of. */
+  /** Redraws the texts. Use this after a change that doesn't redraw the chart. */
   redraw(): void {
     this._requestUpdate?.();
   }
@@ -116,7 +117,7 @@ class ChartTexts implements ISeriesPrimitive<Time> {
   private _paint(target: Target, paint: (pane: Pane) => void): void {
     const chart = this._chart;
     if (!chart) return;
-    // Thrown on, it would leave the rest of the frame unpainted.
+    // Ignore errors here, because they would leave the rest of the frame unpainted.
     quietly(() =>
       target.useMediaCoordinateSpace(({ context, mediaSize: { width, height } }) =>
         paint({ context, width, height, chart, series: this._series }),

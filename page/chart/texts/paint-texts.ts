@@ -5,19 +5,19 @@ import type { PlacedText, TextLook } from "./text-room";
 type Context = CanvasRenderingContext2D;
 
 const PADDING = 4;
-/** Neither candles nor lines may run through the words. */
+/** The opacity of the background behind each text. It keeps the text readable over candles and lines. */
 const PAPER_OPACITY = 0.75;
 
 export interface TextPlace {
-  /** Of the box's left edge, its middle or its right edge. */
+  /** The x coordinate of the box's left edge, middle or right edge: see `align`. */
   x: number;
   align?: "left" | "center" | "right";
-  /** Of the box's middle. */
+  /** The y coordinate of the box's middle. */
   y: number;
   height: number;
 }
 
-/** The room that a text takes. */
+/** Returns the box that a text needs, including its padding. */
 export function textBox(
   context: Context,
   text: string,
@@ -30,7 +30,7 @@ export function textBox(
   return { left, right: left + width, top: y - height / 2, bottom: y + height / 2 };
 }
 
-/** `paper` is the colour behind the candles. */
+/** Paints the texts. `paper` is the colour behind the candles. */
 export function paintTexts(context: Context, texts: readonly PlacedText[], paper: string): void {
   context.textAlign = "left";
   context.textBaseline = "middle";

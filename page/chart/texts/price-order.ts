@@ -1,10 +1,13 @@
 import type { Box } from "../../ui/box";
 
-/** Texts that had to leave their lines stay in the order of their prices: beyond another one they would seem to belong elsewhere. */
+/**
+ * Keeps texts that had to move away from their lines in the order of their prices. Otherwise, a text could seem to
+ * belong to another line.
+ */
 export class PriceOrder {
   private readonly _placed: { y: number; middle: number }[] = [];
 
-  /** `y` is where its price lies. */
+  /** Returns true if a text may be placed in `box`. `y` is the coordinate of the text's price. */
   allows(y: number, box: Box): boolean {
     const middle = middleOf(box);
     return this._placed.every(

@@ -22,7 +22,7 @@ const roomOn = (ground: Partial<Ground> = {}) =>
     ...ground,
   });
 
-test("of texts that would touch the first one stays, and the others go where room is or not at all", () => {
+test("if texts would overlap, the first one stays, and the others move to a free place or are left out", () => {
   const room = roomOn({ controls: [box(0, 180)] });
   expect(room.write("order", LOOK, [box(0, 100)])).toEqual(box(0, 100));
   expect(room.write("zone", LOOK, [box(50, 110)])).toBeNull();
@@ -34,7 +34,7 @@ test("of texts that would touch the first one stays, and the others go where roo
   expect(room.texts.map(({ text }) => text)).toEqual(["order", "zone", "pattern"]);
 });
 
-test("only what is the trader's own may cover the newest candles", () => {
+test("only texts of the user's own trades and drawings may cover the newest candles", () => {
   const room = roomOn({ hasNewestCandle: ({ right }) => right > 300 });
   const write = (rank: TextRoom["rank"], top: number) => {
     room.rank = rank;
@@ -48,8 +48,9 @@ test("only what is the trader's own may cover the newest candles", () => {
   ]);
 });
 
-test("knows where candles stand, and which are the newest", () => {
-  // A candle every ten pixels from 100 to 110, the last of a hundred at 500; one pixel is one unit of price.
+test("finds the candles in an area, and knows which are the newest", () => {
+  // The 100 candles are 10 px apart, and the last one is at x = 500. Each covers the prices 100 to 110, with 1 px per
+  // unit.
   const bars = Array.from({ length: 100 }, (_, at): Candle => {
     return { time: at * 60, open: 100, high: 110, low: 100, close: 105, volume: 0 };
   });
@@ -66,6 +67,6 @@ test("knows where candles stand, and which are the newest", () => {
   expect(on(box(420, 185))).toEqual([true, true]);
   expect(on(box(420, 150))).toEqual([false, false]);
   expect(on(box(510, 197, 50, 2))).toEqual([false, false]);
-  // The line of the newest price goes on behind its candle.
+  // The line of the newest price continues to the right of the last candle.
   expect(on(box(510, 190))).toEqual([true, false]);
 });

@@ -1,13 +1,13 @@
 import { type Box, boxesMeet } from "../../ui/box";
 
 /**
- * Whose texts stay where two would touch: first the trader's positions and orders, then what he drew himself, then what
- * the terminal found, the AI's last.
+ * The order in which texts are placed. If two texts would overlap, the one with the earlier rank stays. First come the
+ * user's positions and orders, then the user's drawings, then what the terminal has found, and last the AI's texts.
  */
 export const TEXT_RANKS = [
   "own",
   "drawn",
-  /** Belongs to a position, but is only reckoned, such as its break-even. */
+  /** Calculated prices of a position, such as its break-even. */
   "reckoned",
   "indicators",
   "zones",
@@ -19,13 +19,15 @@ export const TEXT_RANKS = [
 ] as const;
 export type TextRank = (typeof TEXT_RANKS)[number];
 
-/** What lies below the texts of a pane. */
+/** The size of a pane, and everything on it that texts should not cover. */
 export interface Ground {
   width: number;
   height: number;
-  /** Buttons and choices over the chart. */
+  /** The places of buttons and other controls on the chart. */
   controls: readonly Box[];
-  /** A candle, or the line of the newest price, which would cross a text out. */
+  /**
+   * Returns true if the box contains a candle or the line of the newest price, which would make a text hard to read.
+   */
   hasCandle(box: Box): boolean;
   hasNewestCandle(box: Box): boolean;
 }
@@ -34,7 +36,7 @@ export interface TextLook {
   font: string;
   colour: string;
   opacity?: number;
-  /** A box around it. Without one it lies on the colour of the chart. */
+  /** The text's own background. Default: the colour behind the candles. */
   plate?: { colour: string; opacity?: number; border?: string };
 }
 
@@ -46,10 +48,10 @@ export interface PlacedText {
 
 const ALWAYS_KEPT: readonly TextRank[] = ["own", "drawn"];
 
-/** The room for the texts of one pane in one drawing. Who comes first has the choice. */
+/** Finds places for all texts of a pane while the chart is drawn. Texts that are written first can choose first. */
 export class TextRoom {
   readonly texts: PlacedText[] = [];
-  /** Whose turn it is. */
+  /** The rank of the texts that are being written now. */
   rank: TextRank = TEXT_RANKS[0];
   private readonly _taken: Box[];
 
@@ -64,26 +66,29 @@ export class TextRoom {
     return ALWAYS_KEPT.includes(this.rank) || !this.ground.hasNewestCandle(box);
   }
 
-  /** Answers the first of the places that is free, and keeps it. */
+  /** Reserves the first place that is free, and returns it. Returns null if none is free. */
   take(places: readonly Box[]): Box | null {
     const box = places.find((place) => this.isFree(place));
     if (box) this._taken.push(box);
     return box ?? null;
   }
 
-  /** For what stands there whatever else does. */
+  /** Reserves a place even if it isn't free. */
   claim(box: Box): void {
     this._taken.push(box);
   }
 
-  /** Has the text written in the first free place; where none is, it is left out. */
+  /** Writes the text in the first free place, and returns that place. If none is free, the text is left out. */
   write(text: string, look: TextLook, places: readonly Box[]): Box | null {
     const box = this.take(places);
     if (box) this.texts.push({ text, look, box });
     return box;
   }
 
-  /** The box, and where it would stand next to what is in its way: above or below that, the nearest first. */
+  /**
+   * Returns possible places for a box: first its own, then those directly above or below the reserved places, nearest
+   * first.
+   */
   aboveOrBelow(box: Box, gap: number, reach = Number.POSITIVE_INFINITY): Box[] {
     const height = box.bottom - box.top;
     const tops = this._taken
@@ -98,7 +103,7 @@ export class TextRoom {
     }));
   }
 
-  /** The same to the right of what is in its way. */
+  /** Returns possible places for a box: first its own, then those directly to the right of the reserved places. */
   rightwards(box: Box, gap: number): Box[] {
     const width = box.right - box.left;
     const lefts = this._taken

@@ -10,7 +10,7 @@ afterEach(cleanup);
 
 const button = (name: RegExp) => screen.getByRole("button", { name });
 
-test("the magnet comes back in the strength it had", () => {
+test("switching the magnet on again restores its last strength", () => {
   SettingsStore.getState().setMagnetModus("aus");
   render(<ChartToolbar onCommand={() => {}} />);
   const press = () => {
@@ -24,7 +24,7 @@ test("the magnet comes back in the strength it had", () => {
   expect([press(), press()]).toEqual(["aus", "schwach"]);
 });
 
-test("a timeframe is chosen by its command, and the menu closes", () => {
+test("choosing a timeframe sends a command and closes the menu", () => {
   const onCommand = vi.fn();
   render(<ChartToolbar onCommand={onCommand} />);
   fireEvent.click(button(/^Zeitrahmen: /));
@@ -33,7 +33,7 @@ test("a timeframe is chosen by its command, and the menu closes", () => {
   expect(screen.queryByRole("button", { name: "M30" })).toBeNull();
 });
 
-test("after a quick trade by mouse, a key that is hit by chance is none; nor is the second click of a double click", () => {
+test("after a quick trade by mouse, neither a key press nor the second click of a double click trades again", () => {
   guardPresses(() => "");
   const onCommand = vi.fn();
   render(<ChartToolbar onCommand={onCommand} />);
@@ -47,7 +47,7 @@ test("after a quick trade by mouse, a key that is hit by chance is none; nor is 
   expect(onCommand).toHaveBeenLastCalledWith("trade.closeAll");
 });
 
-test("a quick trade says what it trades, and where", () => {
+test("the tooltip of a quick trade button names the symbol, the size and the account", () => {
   QuickOrderStore.setState({ order: { symbol: "XAUUSD", account: "Nordwind", lots: { buy: 0.1, sell: null } } });
   render(<ChartToolbar onCommand={() => {}} />);
   expect(button(/^Quick Buy/).dataset.tooltip).toBe("XAUUSD · 0.10 Lot · Nordwind");
@@ -56,11 +56,11 @@ test("a quick trade says what it trades, and where", () => {
   expect(button(/^Quick Buy$/).dataset.tooltip).toBe("Quick Buy");
 });
 
-test("the drawing tool in hand is laid down by a second press", () => {
+test("a second press on the active drawing tool switches it off", () => {
   render(<ChartToolbar onCommand={() => {}} />);
   fireEvent.click(button(/^Strahl$/));
   expect(ChartToolsStore.getState().drawingTool).toBe("ray");
-  // The chip that names the active tool comes behind it.
+  // The first match is the button of the tool. The second one is the chip that names the active tool.
   fireEvent.click(screen.getAllByRole("button", { name: "Strahl" })[0] as HTMLElement);
   expect(ChartToolsStore.getState().drawingTool).toBe("none");
 });

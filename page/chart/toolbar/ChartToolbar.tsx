@@ -31,11 +31,11 @@ import { DropdownButton } from "./DropdownButton";
 
 interface Props {
   onCommand: (id: string) => void;
-  /** Fills the free width in the middle. */
+  /** Shown in the free space in the middle of the toolbar. */
   children?: ReactNode;
 }
 
-/** The actions that concern the whole terminal, the blue link group or the main chart. */
+/** The toolbar for actions on the whole terminal or on the chart in use. */
 export function ChartToolbar({ onCommand, children }: Props) {
   const t = useT();
   return (
@@ -82,7 +82,7 @@ export function ChartToolbar({ onCommand, children }: Props) {
   );
 }
 
-/** What the tools leave out, one after the other, in a narrow window. */
+/** What the toolbar hides in a narrow window, step by step until everything fits. The styles define each step. */
 const NARROWER = ["modes", "labels", "middle"];
 
 interface QuickTradeProps extends Pick<Props, "onCommand"> {
@@ -91,7 +91,9 @@ interface QuickTradeProps extends Pick<Props, "onCommand"> {
   name: string;
 }
 
-/** Presses the ticket's own button, which may stand far from here and be for another market than the chart in use. */
+/**
+ * Presses the buy or sell button of an order ticket. Names the ticket's symbol, because it can differ from the chart's.
+ */
 function QuickTradeButton({ side, icon, name, onCommand }: QuickTradeProps) {
   const order = QuickOrderStore((state) => state.order);
   const lots = order?.lots[side];
@@ -175,7 +177,7 @@ function ChartKindMenu() {
   );
 }
 
-/** Stays open: several are often switched at once. */
+/** The menu of quick indicators. It stays open after a choice, because users often switch several at once. */
 function QuickIndicatorMenu() {
   const t = useT();
   const active = ChartToolsStore((state) => state.indicators);

@@ -22,7 +22,7 @@ import { DrawingsStore } from "../drawings/drawings-store";
 import styles from "./ChartToolbar.module.css";
 import { DropdownButton } from "./DropdownButton";
 
-/** In the order of the buttons; a title with a point is a text key. */
+/** The drawing tools, in the order of their buttons. A title with a dot is the key of a translated text. */
 const TOOLS: readonly (readonly [tool: DrawingTool, icon: typeof RayIcon, title: string])[] = [
   ["trendline", TrendlineIcon, "toolbar.drawTrendline"],
   ["ray", RayIcon, "Strahl"],
@@ -33,7 +33,7 @@ const TOOLS: readonly (readonly [tool: DrawingTool, icon: typeof RayIcon, title:
   ["rectangle", RectangleIcon, "toolbar.drawRect"],
 ];
 
-/** The tools act on every chart. */
+/** The buttons for drawing. The chosen tool works on every chart. */
 export function DrawingTools() {
   const t = useT();
   const active = ChartToolsStore((state) => state.drawingTool);
@@ -77,7 +77,7 @@ const MAGNET_TEXTS: readonly (readonly [MagnetMode, string])[] = [
   ["stark", "toolbar.magnetStrong"],
 ];
 
-/** The crosshair follows it too. */
+/** Chooses whether drawings snap to the prices of candles. With the strong magnet, the crosshair snaps too. */
 function MagnetControl() {
   const t = useT();
   const mode = SettingsStore((state) => state.magnetModus);
@@ -107,7 +107,7 @@ function MagnetControl() {
   );
 }
 
-/** The tool in hand, and the way to lay it down. */
+/** Names the active drawing tool. A click switches the tool off. */
 export function ActiveToolChip() {
   const active = ChartToolsStore((state) => state.drawingTool);
   if (active === "none") return null;

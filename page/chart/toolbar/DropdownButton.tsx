@@ -4,15 +4,15 @@ import styles from "./ChartToolbar.module.css";
 
 interface Props extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title"> {
   title: string;
-  /** What is chosen, where the button shows it. */
+  /** The current choice, for screen readers. Set this if the button shows the choice. */
   value?: string;
   icon?: ReactNode;
-  /** Marks that something in the menu is on. */
+  /** True if something in the menu is switched on. The button then has a dot. */
   badge?: boolean;
   ref?: Ref<HTMLButtonElement>;
 }
 
-/** What opens a menu of the toolbar; made for the trigger of `Menu` and `Popover`. */
+/** A toolbar button that opens a menu. Use it as the `trigger` of `Menu` or `Popover`. */
 export function DropdownButton({ title, value, icon, badge = false, children, ...button }: Props) {
   return (
     <button

@@ -43,46 +43,46 @@ const crypto = {
 } as unknown as Partial<ChartPanelModel>;
 
 test.each<[string, ChartPanelModel, string[], string[]]>([
-  ["connections on their way", chartOf({ hasBroker: false }), [], ["chart.noBrokerTag"]],
+  ["no account is connected yet", chartOf({ hasBroker: false }), [], ["chart.noBrokerTag"]],
   [
-    "a symbol that no account lists",
+    "no account has the symbol",
     chartOf({ lacksSource: true }, { marketFallbackBlocked: true }),
     ["chart.noMatchingSourceTag"],
     ["chart.refSourceTitle"],
   ],
   [
-    "accounts on their way",
+    "accounts are still connecting",
     chartOf({}, { marketFallbackBlocked: true }),
     ["chart.waitingForSource"],
     ["chart.noMatchingSourceTag"],
   ],
-  ["candles on their way", chartOf({}), ["chart.waitingForSource"], ["chart.liveData"]],
-  ["a live exchange", chartOf(crypto, { brokerBinding: bitget }), ["chart.liveData"], ["chart.waitingForSource"]],
+  ["candles are still loading", chartOf({}), ["chart.waitingForSource"], ["chart.liveData"]],
+  ["live prices arrive", chartOf(crypto, { brokerBinding: bitget }), ["chart.liveData"], ["chart.waitingForSource"]],
   [
-    "candles without a price of now",
+    "there are candles, but no live price yet",
     chartOf({ ...crypto, streamStatus: "opening" }, { brokerBinding: bitget }),
     ["chart.waitingForSource"],
     ["chart.liveData"],
   ],
   [
-    "frozen prices",
+    "no new price for some time",
     chartOf({ ...crypto, streamStatus: "stale" }, { brokerBinding: bitget }),
     ["chart.streamStale"],
     ["chart.liveData"],
   ],
   [
-    "a closed stream",
+    "the connection was closed",
     chartOf({ ...crypto, streamStatus: "dead" }, { brokerBinding: bitget }),
     ["chart.streamDead"],
     ["chart.liveData"],
   ],
-])("says where the prices stand: %s", (_, chart, shown, hidden) => {
+])("shows the state of the prices: %s", (_, chart, shown, hidden) => {
   render(<ChartHeader chart={chart} />);
   for (const key of shown) expect(screen.getByText(t(key))).toBeTruthy();
   for (const key of hidden) expect(screen.queryByText(t(key))).toBeNull();
 });
 
-test("that candles are missing is told on the chart: its header gets no other row, which would push all below it", () => {
+test("missing candles are reported on the chart, because another row in the header would move everything below", () => {
   const notices = document.createElement("div");
   const headerWith = (recoveryHint: ChartPanelModel["recoveryHint"]) => {
     const chart = chartOf({ ...crypto, recoveryHint }, { brokerBinding: bitget });
@@ -94,7 +94,7 @@ test("that candles are missing is told on the chart: its header gets no other ro
   expect(notices.textContent).toBe(t("bitgetRecovery.retrying"));
 });
 
-test("offers the account's own name for a symbol that it lists otherwise", () => {
+test("offers to switch to the account's name for the symbol", () => {
   const account = { id: "mt5-1", broker: "Nordwind", platform: "mt5", state: "connected" } as Connection;
   const list = {
     ...account,
@@ -120,10 +120,10 @@ test("offers the account's own name for a symbol that it lists otherwise", () =>
 });
 
 test.each([
-  ["an exchange without charts", { ...crypto, market: { supported: false } }],
+  ["an exchange without candles", { ...crypto, market: { supported: false } }],
   ["a coin without candles", { ...crypto, overlay: { ...crypto.overlay, symbol: "DOGEUSD" } }],
-  ["the week of an account elsewhere", { isElsewhere: true, overlay: { ...chartOf({}).overlay, timeframe: "W1" } }],
-])("says that %s has none instead of waiting, and leads back to a source that has", (_, fields) => {
+  ["weekly candles of a remote account", { isElsewhere: true, overlay: { ...chartOf({}).overlay, timeframe: "W1" } }],
+])("says that there is no chart, and offers the automatic source: %s", (_, fields) => {
   TradeSourceStore.getState().setViewSourceOverride("chart-main", "crypto-okx");
   const chart = chartOf({ ...fields, hasRealCandles: false } as Partial<ChartPanelModel>, { hasOverride: true });
   render(<ChartHeader chart={chart} />);
@@ -136,7 +136,7 @@ test.each([
 test.each([
   ["BTCUSD", ["Bitget"]],
   ["DOGEUSD", []],
-])("from an exchange without a chart of %s it leads only to one that has it", (symbol, sources) => {
+])("if an exchange has no chart of %s, only sources with candles are offered", (symbol, sources) => {
   setCryptoCatalogue([`${symbol}T`], [], "bitget");
   const account = { id: "crypto-bitget", label: "Bitget", broker: "Bitget", platform: "crypto", state: "connected" };
   BrokerStore.getState().setConnections([{ ...account, enabled: true, local: true } as Connection]);
@@ -146,7 +146,7 @@ test.each([
   expect(names).toEqual(sources.map((name) => t("chart.showPricesOf", { account: name })));
 });
 
-test("a panel with a timeframe of its own leads back to that of its group", () => {
+test("a panel with its own timeframe has a button to follow its link group again", () => {
   const followGroup = () => screen.queryByRole("button", { name: t("chart.followGroup") });
   const { setPanelTimeframe } = SymbolGroupStore.getState();
   const chart = chartOf({});
@@ -158,7 +158,7 @@ test("a panel with a timeframe of its own leads back to that of its group", () =
   expect(followGroup()).toBeNull();
 });
 
-test("leads from an empty chart to the connections, once no account is on its way any more", () => {
+test("an empty chart offers to connect an account, but only after a while without any account", () => {
   vi.useFakeTimers();
   const open = vi.fn();
   const end = onEvent("brantel:open-connect", open);
@@ -171,7 +171,7 @@ test("leads from an empty chart to the connections, once no account is on its wa
   expect(open).toHaveBeenCalledTimes(1);
 });
 
-test("a question about the chart opens the coach", () => {
+test("the button for questions about the chart opens the coach", () => {
   const open = vi.fn();
   const end = onEvent("brantel:open-panel", open);
   render(<ChartHeader chart={chartOf({})} />);

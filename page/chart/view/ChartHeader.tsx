@@ -35,7 +35,10 @@ interface Props {
   chart: ChartPanelModel;
 }
 
-/** What is left out where a row is too long: another row would push down what lies on the chart, under the pointer. */
+/**
+ * What the header hides if a row is too long, step by step. Another row would move everything on the chart down, and
+ * the user could press the wrong thing.
+ */
 const NARROWER = ["names", "market", "words"];
 
 export function ChartHeader({ chart }: Props) {
@@ -80,7 +83,7 @@ export function ChartHeader({ chart }: Props) {
   );
 }
 
-/** Where the prices come from. */
+/** The controls that choose where the prices come from. */
 function SourceControls({ chart: { overlay, source, market, cryptoBound } }: Props) {
   return (
     <>
@@ -100,7 +103,7 @@ function SourceControls({ chart: { overlay, source, market, cryptoBound } }: Pro
   );
 }
 
-/** How they are drawn. */
+/** The controls that choose how the prices are drawn. */
 function LookControls({ chart }: Props) {
   const t = useT();
   const { overlay, haOverlay } = chart;
@@ -187,7 +190,7 @@ function Toggles({ chart: { overlay, setRightMargin, autoScroll, setAutoScroll }
   );
 }
 
-/** Where the panel's orders go, as far as that is not plain from its prices. */
+/** Names the account that gets the panel's orders, or warns if orders go to another account than the one shown. */
 function TradeBadge({ source }: Pick<ChartPanelModel, "source">) {
   const t = useT();
   const elsewhere = useTradeTarget();

@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("the legend says what isn't drawn for want of older candles, unless they are there in a moment", () => {
+test("the legend names what isn't drawn because older candles are missing, but not if they load quickly", () => {
   vi.useFakeTimers();
   const lackingStore = createStore<Record<string, "coming" | "none">>(() => ({ PP: "coming", VWAP: "none" }));
   render(<ChartLegend chart={{ lackingStore, timeframe: "M1" } as unknown as ChartOverlayProps} />);

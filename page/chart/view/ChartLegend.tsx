@@ -5,7 +5,7 @@ import type { ChartOverlayProps } from "../contract";
 import styles from "./ChartLegend.module.css";
 import { ChartSlots } from "./ChartSlots";
 
-/** What is drawn besides the price. */
+/** The row below the chart. It lists the indicators, and says which of them still lack older candles. */
 export function ChartLegend({ chart }: { chart: ChartOverlayProps }) {
   const quick = ChartToolsStore((state) => state.indicators);
   return (
@@ -23,7 +23,7 @@ export function ChartLegend({ chart }: { chart: ChartOverlayProps }) {
   );
 }
 
-/** Mostly the older bars are there before it need be said. */
+/** How long to wait before saying that older bars are being loaded. Usually, they arrive sooner. */
 const PATIENCE_MS = 1500;
 
 function LackingBars({ chart }: { chart: ChartOverlayProps }) {

@@ -12,7 +12,7 @@ interface Props {
   onChange: (market: BitgetMarket | null) => void;
 }
 
-/** Which market of the exchange a chart shows; the trade panels keep theirs. */
+/** Chooses which market of the exchange the chart shows. The order tickets keep their own market. */
 export function ChartMarketSelect({ override, resolution, onChange }: Props) {
   const t = useT();
   const options: Option<BitgetMarket | "auto">[] = [

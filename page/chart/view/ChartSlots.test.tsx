@@ -40,7 +40,7 @@ async function show(surface: ChartOverlays["surface"]) {
 const neighbour = { id: "neighbour", load: async () => () => <output>neighbour</output> };
 
 test.each(["its code can't be loaded", "it throws while rendering", "a listener of its frames throws"])(
-  "a piece of which %s costs only itself, and comes back with a press",
+  "an overlay fails without affecting others, and a press shows it again, if %s",
   async (fault) => {
     let isBroken = true;
     const breakIf = (name: string) => {

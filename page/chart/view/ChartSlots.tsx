@@ -10,7 +10,9 @@ interface Props {
   chart: ChartOverlayProps;
 }
 
-/** All that hangs in one place of a chart panel, each piece over a net of its own. */
+/**
+ * Shows all overlays of one place in a chart panel. Each overlay has an error boundary, so it can't break the others.
+ */
 export const ChartSlots = memo(function ChartSlots({ place, chart }: Props) {
   return useChartOverlays()[place]?.map((slot) => (
     <ChartNet key={slot.id} overChart={place === "surface"}>
@@ -19,7 +21,7 @@ export const ChartSlots = memo(function ChartSlots({ place, chart }: Props) {
   ));
 });
 
-/** What fails on the chart itself says so at its top, and covers no candles. */
+/** An error boundary for an overlay. Errors on the chart itself are shown at the top, where they cover no candles. */
 export function ChartNet({ overChart, children }: { overChart: boolean; children: ReactNode }) {
   return <SafetyNet fallback={overChart ? failedOverChart : failedLine}>{children}</SafetyNet>;
 }
@@ -39,7 +41,10 @@ function Content({ load, chart }: { load: ChartSlot["load"]; chart: ChartOverlay
   return Loaded ? <Loaded {...guarded} /> : null;
 }
 
-/** A net only catches what is thrown while rendering: an error in a listener is thrown again there. */
+/**
+ * An error boundary catches only errors while rendering. So this hook keeps the errors of frame and price listeners,
+ * and throws them again while rendering.
+ */
 function useGuardedListeners(chart: ChartOverlayProps): ChartOverlayProps {
   const [failure, setFailure] = useState<{ error: unknown } | null>(null);
   if (failure) throw failure.error;

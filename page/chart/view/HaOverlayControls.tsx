@@ -9,7 +9,7 @@ const MODES: readonly (readonly [HaOverlayMode, string])[] = [
   ["realCandles", "chart.haOverlayCandles"],
 ];
 
-/** The real prices over Heikin-Ashi candles. */
+/** Chooses how a Heikin-Ashi chart also shows the real prices. */
 export function HaOverlayControls({ panelId, overlay }: { panelId: string; overlay: Readonly<HaOverlay> }) {
   const t = useT();
   const { setHaOverlayMode, setHaOverlayOpacity } = ChartPrefsStore.getState();

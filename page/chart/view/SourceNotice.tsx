@@ -13,7 +13,7 @@ import styles from "./SourceNotice.module.css";
 import { hasCandles, isUncharted } from "./uncharted";
 import { useViewSources } from "./view-sources";
 
-/** Says over the chart why it shows no prices, or not all candles. */
+/** Explains on the chart why it has no prices, or why candles are missing. */
 export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
   const t = useT();
   const { cryptoBound, recoveryHint } = chart;
@@ -63,7 +63,7 @@ function Uncharted({ chart: { overlay, source, isElsewhere } }: { chart: ChartPa
 
 const LONG_MS = 5_000;
 
-/** A load is no fault, until it takes too long for one. */
+/** Says that the chart is loading. If that takes too long, the notice becomes a warning. */
 function Waiting() {
   const t = useT();
   const isLong = useLasting(LONG_MS);

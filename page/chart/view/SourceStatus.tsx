@@ -19,7 +19,7 @@ const STREAM_TEXTS = {
   dead: ["danger", "chart.streamDead"],
 } as const;
 
-/** How fresh the prices are, and whose they are. */
+/** Shows how current the prices are, and where they come from. */
 export function SourceStatus({ chart }: Props) {
   const t = useT();
   const isSure = useAccountsKnown() === "known";
@@ -45,7 +45,8 @@ function Freshness({ chart }: Props) {
   const waiting = <span className={notice.late}>{t("chart.waitingForSource")}</span>;
   if (!hasRealCandles) return waiting;
   const { kind, connectionId } = source.chartSource;
-  // An account's own bars come with the price of now, and on a closed market there is no other.
+  // Prices can be current before the first live price: an account's bars end with the current price, and in a closed
+  // market no newer price exists.
   const isOfNow = streamStatus !== "opening" || overlay.dataSource === "broker" || overlay.rests;
   if (kind === "broker" && connectionId && isOfNow && !source.isReconnecting) {
     const status = streamStatus === "opening" ? "live" : streamStatus;
@@ -83,7 +84,7 @@ function SourceName({ chart: { source, overlay, cryptoBound } }: Props) {
   );
 }
 
-/** The account knows the symbol by another name than the chart. Its positions and orders go by that one. */
+/** Offers to switch the chart to the account's name for the symbol, because positions and orders have that name. */
 function AccountSymbolHint({ chart: { source, overlay, setSymbol } }: Props) {
   const t = useT();
   const sym = source.viewSymbol;

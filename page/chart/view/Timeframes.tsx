@@ -6,7 +6,10 @@ import { classes, IconButton } from "../../ui";
 import type { ChartPanelModel } from "../contract";
 import styles from "./ChartHeader.module.css";
 
-/** The first choice of one takes the panel's timeframe out of its link group; the mark behind them leads back. */
+/**
+ * The timeframe buttons. A panel in a link group leaves the group's timeframe with the first click. The last button
+ * makes the panel follow its group again.
+ */
 export function Timeframes({ chart: { overlay, setTimeframe } }: { chart: ChartPanelModel }) {
   const t = useT();
   const { panelId, timeframe, group } = overlay;

@@ -52,7 +52,7 @@ function SourceHeader({ symbol }: { symbol: string }) {
   );
 }
 
-test("the user sends a chart to an account, and a symbol that it lacks takes the choice back", async () => {
+test("a chart's orders go to the account that the user chose, until the chart shows a symbol that it lacks", async () => {
   const { rerender } = render(<SourceHeader symbol="XAUUSD" />);
   const select = await screen.findByRole("combobox");
   fireEvent.change(select, { target: { value: "2" } });
@@ -73,14 +73,14 @@ function Ticket({ panelId, market }: { panelId: string; market: "spot" | "future
   return null;
 }
 
-test("a Bitget chart follows the trade panels until the user chooses, for this connection only", () => {
+test("a Bitget chart shows the market of the order ticket until the user chooses one for this connection", () => {
   AuthStore.setState({ authenticated: true, userId: "u" });
   const { rerender } = render(<MarketHeader connectionId="crypto-bitget" />);
   const status = () => screen.getByRole("status").textContent;
   expect(status()).toBe("USDT Futures · LAST · Standard");
   const first = render(<Ticket panelId="trade" market="spot" />);
   expect(status()).toBe("Spot · LAST");
-  // Another ticket, and turning from one to the other, leave the chart alone.
+  // Neither a second ticket nor switching between the tickets changes the chart's market.
   render(<Ticket panelId="trade-2" market="futures" />);
   for (const panelId of ["trade", "trade-2"]) {
     act(() => notePanelUsed(panelId));

@@ -5,11 +5,17 @@ import type { ChartPanelModel } from "../contract";
 
 type Chart = Pick<ChartPanelModel, "cryptoBound" | "market" | "overlay" | "isElsewhere">;
 
-/** The chosen account can be traded on, but its candles can't be had here: waiting for them would never end. */
+/**
+ * Returns true if the chart can't get candles from the chosen account. The chart must say so instead of waiting
+ * forever.
+ */
 export const isUncharted = ({ cryptoBound, market, overlay, isElsewhere }: Chart): boolean =>
   !isServed({ isExchange: cryptoBound, isBitget: market.supported, isElsewhere }, overlay.symbol, overlay.timeframe);
 
-/** Whether a chart could show the symbol from this connection, which lists it. */
+/**
+ * Returns true if a chart can get a symbol's candles from this connection. Call this only if the connection has the
+ * symbol.
+ */
 export const hasCandles = ({ id, platform, local }: Connection, symbol: string, timeframe: string): boolean =>
   isServed(
     { isExchange: platform === "crypto", isBitget: isBitgetExchange(id), isElsewhere: !local },
@@ -23,6 +29,9 @@ interface Source {
   isElsewhere: boolean;
 }
 
-/** Of the exchanges only Bitget's candles can be had, for some coins, and of an account elsewhere those that are lent. */
+/**
+ * Bitget is the only exchange with candles, and only for some coins. For an account on another computer, the server has
+ * candles, but not in all timeframes.
+ */
 const isServed = ({ isExchange, isBitget, isElsewhere }: Source, symbol: string, timeframe: string): boolean =>
   isExchange ? isBitget && bitgetSymbolOf(symbol) !== null : !isElsewhere || isLent(timeframe);

@@ -1,9 +1,9 @@
 import { useCallback, useState } from "react";
 
-/** What a chart's header has room for: every control, the timeframes with a menu for the rest, or the menu alone. */
+/** What fits into a chart's header: all controls, the timeframes and a menu with the rest, or only the menu. */
 export type HeaderRoom = "all" | "timeframes" | "menu";
 
-/** The least widths, in heights of its text. */
+/** The smallest widths of the header for "all" and "timeframes", in em. */
 const ALL_EM = 98;
 const TIMEFRAMES_EM = 54;
 
@@ -12,7 +12,7 @@ export function useHeaderRoom(): [ref: (header: HTMLElement | null) => (() => vo
   const ref = useCallback((header: HTMLElement | null) => {
     if (!header) return;
     const observer = new ResizeObserver(([entry]) => {
-      // Behind another tab it has no width, and keeps what it had.
+      // A header behind another tab has no width, so keep the last result.
       if (entry?.contentRect.width) setRoom(roomFor(entry.contentRect.width, header));
     });
     observer.observe(header);

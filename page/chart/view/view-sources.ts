@@ -3,7 +3,7 @@ import { brokerSymbolStatus } from "../../feeds/chart-data/broker-symbols";
 import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
 import type { Connection } from "../../state/types";
 
-/** The connections that list a symbol for certain. */
+/** Returns the connections that are known to have the symbol. */
 export function useViewSources(symbol: string): Connection[] {
   const lists = useBrokerSymbolLists();
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);

@@ -3,12 +3,14 @@ import type { IPrimitivePaneRenderer, ISeriesPrimitive } from "lightweight-chart
 type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
 
 const OPACITY = 0.08;
-/** Of the pane's height, and of its shorter side for the width. */
+/**
+ * The largest height, as a share of the pane's height, and the largest width, as a share of the pane's shorter side.
+ */
 const SHARE = 0.55;
 
 let picture: HTMLImageElement | undefined;
 
-/** One picture for all charts, loaded with the first. Without it a chart simply has no watermark. */
+/** Returns the picture, which all charts share. If it can't be loaded, the charts have no watermark. */
 function wordmark(): HTMLImageElement {
   if (!picture) {
     picture = new Image();
@@ -17,7 +19,7 @@ function wordmark(): HTMLImageElement {
   return picture;
 }
 
-/** The wordmark, faint in the middle of the price pane and behind its candles. */
+/** Creates the watermark: the faint wordmark in the middle of the price pane, behind the candles. */
 export function createWatermark(): ISeriesPrimitive {
   const image = wordmark();
   const renderer = { draw: (target: Target) => drawWatermark(target, image) };
@@ -34,7 +36,7 @@ export function createWatermark(): ISeriesPrimitive {
 }
 
 function drawWatermark(target: Target, image: HTMLImageElement): void {
-  // Zero while it loads, and after it failed to.
+  // The height is 0 while the picture is loading, and if loading has failed.
   if (!(image.naturalHeight > 0)) return;
   target.useMediaCoordinateSpace(({ context, mediaSize }) => {
     const { width, height } = watermarkSize(mediaSize, image.naturalWidth / image.naturalHeight);

@@ -12,12 +12,12 @@ const SOON = 10;
 
 export function CandleCountdown(chart: ChartOverlayProps) {
   const { timeframe, dataSource, barsRef, hasCandles, rests } = chart;
-  // An account's days and four hours end by its own clock.
+  // Use the account's clock, because its daily and four-hour candles end by that clock.
   const now = barTimeOf(worldTime(useNow()) / 1000, useBarsAhead(chart) ?? 0) * 1000;
-  // Until its own have come, candles of another timeframe may stay in view.
+  // Until the new candles are loaded, `barsRef` can still have candles of another timeframe.
   const newest = hasCandles ? barsRef.current.at(-1)?.time : undefined;
   const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", newest);
-  // On a closed market none runs, and an account's weeks begin when its candles say so.
+  // Show nothing while the market is closed, or while the end of an account's week isn't known.
   if (rests || (timeframe === "W1" && dataSource !== "bitget" && newest === undefined)) return null;
   return (
     <span

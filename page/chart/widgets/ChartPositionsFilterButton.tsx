@@ -13,7 +13,7 @@ import {
 } from "../positions-filter-store";
 import styles from "./Widgets.module.css";
 
-/** Chooses the accounts whose positions the charts of a link group show. */
+/** Opens the choice of accounts whose positions are shown on the charts of a link group. */
 export function ChartPositionsFilterButton({ group }: ChartOverlayProps) {
   const t = useT();
   const nameOf = useAccountName();

@@ -5,7 +5,7 @@ import type { ChartOverlayProps } from "../contract";
 import { claimPress, onLetGo, quietly } from "../kit";
 import styles from "./RightMarginHandle.module.css";
 
-/** Marks where the newest candle stands when the chart is scrolled to its end, and moves that place. */
+/** A handle that shows where the newest candle stands when the chart is scrolled to its end. The user can drag it. */
 export function RightMarginHandle(chart: ChartOverlayProps) {
   return chart.rightMargin ? <Handle {...chart} /> : null;
 }
@@ -29,7 +29,7 @@ function Handle({ chartRef, containerRef, onFrame, requestFrame }: ChartOverlayP
       handle.current.style.visibility = "visible";
     });
   }, [chartRef, onFrame]);
-  // The chart is only drawn anew where the change moves it.
+  // Request a frame, because a new margin doesn't always redraw the chart.
   useEffect(requestFrame, [bars, requestFrame]);
 
   const drag = (event: PointerEvent) => {

@@ -1,8 +1,9 @@
 import { barBucket, timeframeSeconds } from "../../state/prices/timeframes";
 
 /**
- * Whole seconds until the current candle closes. With the calendar weeks end on Monday. Without it a candle closes whole
- * lengths after the `newest` one began (in seconds): the weeks of most accounts begin on Sunday.
+ * Returns the whole seconds until the current candle closes. With `utcCalendar`, a week ends on Monday at 0:00 UTC.
+ * Otherwise, the end is calculated from `newest`, the start of the newest candle in seconds, because the weeks of most
+ * accounts begin on Sunday.
  */
 export function candleSecondsLeft(timeframe: string, nowMs: number, utcCalendar = false, newest = 0): number {
   if (utcCalendar || timeframe === "MN") {

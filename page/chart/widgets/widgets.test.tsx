@@ -8,7 +8,7 @@ import { ChartPositionsFilterStore, hiddenConnectionsForGroup } from "../positio
 import { ChartPositionsFilterButton } from "./ChartPositionsFilterButton";
 import { RightMarginHandle } from "./RightMarginHandle";
 
-// 600 px of candles, 10 px each; the rest of the chart is its price axis.
+// The time scale is 600 px wide, with 10 px for each candle. The price axis lies to the right of it.
 const scale = { width: () => 600, options: () => ({ barSpacing: 10 }) };
 const chart = {
   panelId: "chart-main",
@@ -32,7 +32,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-test("the place of the newest candle follows the pointer until it lets go, and the arrow keys", () => {
+test("the user can set the right margin by dragging the handle, and with the arrow keys", () => {
   render(<RightMarginHandle {...chart} />);
   const handle = screen.getByRole("slider");
   const bars = () => ChartToolsStore.getState().randRechts;
@@ -56,7 +56,7 @@ test("the place of the newest candle follows the pointer until it lets go, and t
   expect(bars()).toBe(5);
 });
 
-test("an account is hidden in the charts of one link group, and its button says how many are left", () => {
+test("an account is hidden on the charts of one link group only, and the button shows how many are left", () => {
   render(<ChartPositionsFilterButton {...chart} />);
   const button = screen.getByRole("button");
   expect(button.textContent).toBe("Positionen");

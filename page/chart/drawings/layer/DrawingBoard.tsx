@@ -13,7 +13,9 @@ interface Props {
   tool: DrawingTool;
 }
 
-/** Lies over the candles while a tool is in hand, takes its presses and marks where a click would set a point. */
+/**
+ * Covers the candles while a drawing tool is active. Handles all presses, and marks where a click would set a point.
+ */
 export function DrawingBoard({ chart, sheetRef, tool }: Props) {
   const { panelId, symbol, chartVersion, onFrame } = chart;
   const board = useRef<HTMLDivElement>(null);
@@ -30,7 +32,7 @@ export function DrawingBoard({ chart, sheetRef, tool }: Props) {
     [panelId, symbol, sheetRef],
   );
 
-  // Another tool or another chart begins anew.
+  // Drop the unfinished drawing when the tool or the chart changes.
   useEffect(() => () => maker.cancel(), [maker, tool, chartVersion]);
   useEffect(() => {
     const life = new AbortController();
@@ -57,7 +59,8 @@ export function DrawingBoard({ chart, sheetRef, tool }: Props) {
       data-drawing-tool={tool}
       onPointerDown={(event) => {
         if (event.button !== 0) return;
-        // Nor does the mouse press that follows reach the chart, when the tool has been laid down by then.
+        // This also prevents the mouse event that follows. It would reach the chart if the tool is no longer active by
+        // then.
         event.preventDefault();
         endTyping();
         event.currentTarget.setPointerCapture?.(event.pointerId);
@@ -78,7 +81,7 @@ export function DrawingBoard({ chart, sheetRef, tool }: Props) {
   );
 }
 
-/** Written straight to the element: it must stay under the pointer. */
+/** Shows or hides the mark. Changes the element directly, because rendering would be too slow to follow the pointer. */
 function showMark(mark: HTMLElement | null, place: Pixel | null, isCaught: boolean): void {
   if (!mark) return;
   mark.hidden = !place;

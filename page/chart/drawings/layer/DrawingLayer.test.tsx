@@ -16,7 +16,7 @@ const store = () => DrawingsStore.getState();
 const tool = () => ChartToolsStore.getState().drawingTool;
 const take = (drawingTool: DrawingType) => act(() => ChartToolsStore.getState().setDrawingTool(drawingTool));
 
-/** The account's clock runs so many seconds ahead of UTC. */
+/** Creates a chart of an account whose clock is this many seconds ahead of UTC. */
 function panel(panelId: string, ahead = 0): ChartOverlayProps {
   const times = TIMES.map((time) => time + ahead);
   const { chart, series } = chartOf(times);
@@ -59,7 +59,7 @@ beforeEach(() => {
   render(charts.map((chart) => <DrawingLayer key={chart.panelId} {...chart} />));
 });
 
-test("two clicks make a line; a second one at the same place still waits", () => {
+test("two clicks draw a line, but a second click at the same place has no effect", () => {
   take("trendline");
   click(board(), 105, 100);
   click(board(), 107, 101);
@@ -78,7 +78,7 @@ test("two clicks make a line; a second one at the same place still waits", () =>
   expect(tool()).toBe("none");
 });
 
-test("each Escape takes one step back, however many charts there are", () => {
+test("each Escape cancels only one thing, however many charts are open", () => {
   line();
   take("trendline");
   click(board(), 105, 100);
@@ -101,7 +101,7 @@ const LEVEL = {
   color: "#ffffff",
   createdAt: 1,
 } as const;
-/** At 100 pixels from the top. */
+/** Adds a horizontal line, 100 px below the top of the chart, and selects it. */
 const line = (more: Partial<Drawing> = {}) =>
   act(() =>
     DrawingsStore.setState({
@@ -113,7 +113,7 @@ const prices = () => store().drawings.map(({ points }) => points[0]?.price);
 const container = () => charts[0]?.containerRef.current ?? null;
 
 test.each([{ key: "Escape" }, { key: "z", ctrlKey: true }])(
-  "$key takes back what is in hand, and nothing else",
+  "$key cancels the current drag or drawing, and nothing else",
   (key) => {
     line();
     const other = () => act(() => void store().addDrawing({ ...LEVEL, points: [{ time: 600, price: 700 }] }));
@@ -140,7 +140,7 @@ test.each([{ key: "Escape" }, { key: "z", ctrlKey: true }])(
   },
 );
 
-test("the selected drawing's buttons lie in no tool's way, but stay at hand where one is kept", () => {
+test("an active tool hides the buttons of the selected drawing, unless the tool stays active after each drawing", () => {
   const bars = () => screen.queryAllByRole("toolbar").length;
   line();
   expect(bars()).toBe(1);
@@ -155,7 +155,7 @@ test("the selected drawing's buttons lie in no tool's way, but stay at hand wher
   expect(isInTheWay()).toBe(true);
 });
 
-test("a drawing that is no longer shared stays in the chart where that was said", () => {
+test("a drawing that is no longer shared stays in the chart where the user changed that", () => {
   act(() => SymbolGroupStore.setState({ panelGroups: { a: "blue", b: "blue" } }));
   line({ panelId: "b", sync: true });
   const buttons = () => screen.getAllByRole("button", { name: /Farbgruppe teilen/ });
@@ -165,7 +165,7 @@ test("a drawing that is no longer shared stays in the chart where that was said"
   expect(store().drawings).toMatchObject([{ panelId: "a", sync: false }]);
 });
 
-test("a press only selects, and a drag is one step that Escape takes back", () => {
+test("a press only selects a drawing, and a drag is one undo step, which Escape cancels", () => {
   line();
   act(() => store().selectDrawing(null));
   click(container(), 300, 102);
@@ -181,7 +181,7 @@ test("a press only selects, and a drag is one step that Escape takes back", () =
 
   pointer(container(), "pointerdown", 300, 100);
   for (const y of [120, 140]) pointer(container(), "pointermove", 300, y);
-  // Nobody told that it was let go.
+  // No event has reported the release of the button, but this move comes without a pressed button.
   pointer(container(), "pointermove", 300, 180, { buttons: 0 });
   expect(prices()).toEqual([860]);
   act(() => store().rueckgaengig());
@@ -191,7 +191,7 @@ test("a press only selects, and a drag is one step that Escape takes back", () =
 test.each<[string, Partial<Drawing>, boolean]>([
   ["it is locked", { locked: true }, false],
   ["all are locked", {}, true],
-])("a drawing stays when %s, but gives away a free copy", (_, more, allLocked) => {
+])("a drawing can't be moved when %s, but can be copied, and the copy isn't locked", (_, more, allLocked) => {
   line(more);
   act(() => DrawingsStore.setState({ allLocked }));
   const drag = (keys?: PointerEventInit) => {
@@ -208,7 +208,7 @@ test.each<[string, Partial<Drawing>, boolean]>([
   expect(prices()).toEqual([900]);
 });
 
-test("a handle of the selected drawing is caught through one that lies on top", () => {
+test("a handle of the selected drawing can be dragged even if another drawing covers it", () => {
   const corners = [
     { time: 600, price: 900 },
     { time: 1200, price: 800 },
@@ -227,7 +227,7 @@ test("a handle of the selected drawing is caught through one that lies on top", 
   expect(store().selectedId).toBe("cover");
 });
 
-test("a drawing in hand stays under the pointer while prices move the scale", () => {
+test("a dragged drawing stays under the pointer while new prices move the scale", () => {
   const points = [
     { time: 600, price: 900 },
     { time: 1200, price: 840 },
@@ -245,7 +245,7 @@ test("a drawing in hand stays under the pointer while prices move the scale", ()
 });
 
 test.each([0, 7200])(
-  "a line touches the same candles on accounts with other clocks: drawn %i s ahead of UTC",
+  "a line has the same candles on accounts with different clocks (drawn %i s ahead of UTC)",
   (ahead) => {
     cleanup();
     SettingsStore.getState().setMagnetModus("stark");
@@ -253,13 +253,13 @@ test.each([0, 7200])(
     act(() => SymbolGroupStore.setState({ panelGroups: { a: "blue", b: "blue" } }));
     render(charts.map((chart) => <DrawingLayer key={chart.panelId} {...chart} />));
     take("trendline");
-    // The first board lies over the first chart.
+    // `board()` returns the first board, which covers the first chart.
     click(board(), 105, 120);
     click(board(), 205, 170);
     const points = [10, 20].map((at) => ({ time: TIMES[at], price: 850 }));
     expect(store().drawings).toMatchObject([{ panelId: "a", points }]);
 
-    // On the other account it is taken hold of at the same candle, and moved by one.
+    // On the chart of the other account, drag the end of the line from the same candle to the next one.
     const other = charts[1]?.containerRef.current ?? null;
     pointer(other, "pointerdown", 205, 150);
     pointer(other, "pointermove", 215, 150);
@@ -268,7 +268,7 @@ test.each([0, 7200])(
   },
 );
 
-test("while an account is about to tell its clock nothing is drawn, and later by a guess that says so", () => {
+test("drawing isn't possible until the account's clock is known, or until the chart uses a guess and says so", () => {
   vi.useFakeTimers();
   cleanup();
   render(
@@ -285,7 +285,7 @@ test("while an account is about to tell its clock nothing is drawn, and later by
   vi.useRealTimers();
 });
 
-test("Delete takes away what is selected, but not while something is typed", () => {
+test("Delete removes the selected drawing, but not in a text field or a dialog", () => {
   line();
   const field = document.body.appendChild(document.createElement("input"));
   press("Delete", field);
@@ -293,7 +293,7 @@ test("Delete takes away what is selected, but not while something is typed", () 
   dialog.setAttribute("role", "dialog");
   press("Delete", dialog);
   expect(store().drawings).toHaveLength(1);
-  // So a chart's panel calls itself when it floats above the dock.
+  // A floating chart panel also has the role "dialog", but isn't modal.
   dialog.setAttribute("aria-modal", "false");
   press("Delete", dialog);
   expect(store().drawings).toEqual([]);

@@ -10,7 +10,7 @@ import { useDrawingEdits } from "./use-drawing-edits";
 import { useDrawingKeys } from "./use-drawing-keys";
 import { useDrawingSheet } from "./use-drawing-sheet";
 
-/** Shows the drawings of a chart panel, and makes and changes them. */
+/** Shows the drawings of a chart panel, and lets the user add and change drawings. */
 export function DrawingLayer(chart: ChartOverlayProps) {
   const tool = ChartToolsStore((state) => state.drawingTool);
   const clock = useDrawingClock(chart);
@@ -26,7 +26,7 @@ export function DrawingLayer(chart: ChartOverlayProps) {
   );
 }
 
-/** What has a time may stand some hours beside it, until the account tells its clock. */
+/** Warns that drawings may be shown some hours too early or too late, because the account's clock is only a guess. */
 function GuessNotice({ symbol, isDrawing }: { symbol: string; isDrawing: boolean }) {
   const t = useT();
   const hasTimes = DrawingsStore(({ drawings }) =>

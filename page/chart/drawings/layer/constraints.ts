@@ -1,10 +1,12 @@
 import type { Pixel } from "../place-drawing";
 
-/** In degrees, half way between the eight directions. */
+/** Flatter lines become horizontal, steeper ones vertical, and those between diagonal. In degrees. */
 const FLAT = 22.5;
 const STEEP = 67.5;
 
-/** The line from the anchor becomes level, upright or diagonal, whichever is nearest. */
+/**
+ * Moves the pointer so that the line from the anchor to it is horizontal, vertical or diagonal, whichever is nearest.
+ */
 export function snapAngle(anchor: Pixel, pointer: Pixel): Pixel {
   const [dx, dy] = [pointer.x - anchor.x, pointer.y - anchor.y];
   const angle = (Math.atan2(Math.abs(dy), Math.abs(dx)) * 180) / Math.PI;
@@ -20,5 +22,5 @@ export function constrainSquare(anchor: Pixel, pointer: Pixel): Pixel {
   return { x: anchor.x + (dx < 0 ? -side : side), y: anchor.y + (dy < 0 ? -side : side) };
 }
 
-/** A move goes along one axis only. */
+/** Limits a move to one axis: the one with the longer distance. */
 export const lockAxis = ({ x, y }: Pixel): Pixel => (Math.abs(x) >= Math.abs(y) ? { x, y: 0 } : { x: 0, y });

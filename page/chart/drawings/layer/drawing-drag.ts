@@ -13,19 +13,22 @@ import type { Hand } from "./hand";
 interface DragStart {
   sheet: DrawingSheet;
   drawing: Drawing;
-  /** The handle held; null for the whole drawing. */
+  /** The handle that the user drags, or null for the whole drawing. */
   grip: Grip | null;
   hand: Hand;
-  /** Leaves the drawing where it is and moves a copy, which belongs to this panel. */
+  /** If set, the drag moves a copy instead of the drawing. The copy belongs to the panel with this id. */
   copyTo: string | null;
 }
 
-/** One drawing in the user's hand. However far it goes, one undo brings it back. */
+/** A drag of a drawing or of one of its handles. The whole drag is a single undo step. */
 export class DrawingDrag {
   private _id: string | null = null;
-  /** Where the first point was: live prices may move the chart, and the drawing still stays under the pointer. */
+  /**
+   * The position of the first point at the start of the drag. With it, the drawing stays under the pointer, even if
+   * live prices move the chart's scale.
+   */
   private readonly _from: Pixel | null;
-  /** What could be redone before, and still can when nothing comes of the drag. */
+  /** The redo steps from before the drag. They are restored if the drag is cancelled. */
   private readonly _redo = DrawingsStore.getState().zukunft;
 
   constructor(private readonly _start: DragStart) {
@@ -43,11 +46,12 @@ export class DrawingDrag {
     DrawingsStore.getState().updateDrawing(this._id, { points }, { verlauf: false });
   }
 
-  /** As if it had never been moved. */
+  /** Cancels the drag, and restores the state from before. */
   giveBack(): void {
     if (this._id) {
       DrawingsStore.getState().rueckgaengig();
-      // Nothing was undone where the server's drawings have come meanwhile.
+      // If drawings from the server arrived during the drag, there was no undo step left, so there is nothing to
+      // restore.
       DrawingsStore.setState(({ zukunft }) => (zukunft.length > 0 ? { zukunft: this._redo } : {}));
     }
     this._id = null;
@@ -71,7 +75,7 @@ export class DrawingDrag {
     if (!first) return null;
     const way = { x: hand.at.x - start.at.x, y: hand.at.y - start.at.y };
     const { x, y } = hand.shift ? lockAxis(way) : way;
-    // The key that copies is no wish for the other magnet.
+    // The modifier key reverses the magnet, but not while the key is used for copying.
     const magnet = magnetFor({ ...hand, modifier: hand.modifier && !copyTo });
     if (type === "horizontal" || type === "vertical") {
       const to = sheet.pointAt({ x: start.at.x + x, y: start.at.y + y }, magnet)?.punkt;
@@ -82,7 +86,7 @@ export class DrawingDrag {
     if (!snapped) return null;
     const [before, after] = [first, snapped.punkt].map(({ time }) => positionInBars(sheet.context, time));
     if (typeof before !== "number" || typeof after !== "number") return null;
-    // A point between two bars, from a smaller timeframe, stays between two.
+    // Move by whole bars: a point from a smaller timeframe can be between two bars, and must stay between two bars.
     const bars = snapped.gefangen ? after - before : x === 0 ? 0 : after - Math.round(before);
     const price = y === 0 && !snapped.gefangen ? 0 : snapped.punkt.price - first.price;
     return points.map((point) => shiftPoint(sheet.context, point, bars, price));
@@ -106,7 +110,7 @@ export class DrawingDrag {
   }
 }
 
-/** What stays where it is while a corner or an end is moved. */
+/** Returns the opposite corner or end, which doesn't move. Returns null for the handle of an edge. */
 function opposed(points: readonly DrawingPoint[], { zeit, preis }: Grip): DrawingPoint | null {
   if (zeit === null || preis === null) return null;
   const [other, level] = [points[1 - zeit], points[1 - preis]];

@@ -9,13 +9,13 @@ import type { DrawingSheet } from "./drawing-sheet";
 import { type Hand, withKeys } from "./hand";
 import type { Snapped } from "./magnet";
 
-/** A hand that only clicks trembles by less. */
+/** A shorter move counts as a click, because the pointer often moves a little during a click. */
 export const DRAG_THRESHOLD_PX = 3;
 
 interface Begun {
   type: DrawingType;
   start: DrawingPoint;
-  /** Where the press was, for as long as it is held; then the second click is awaited. */
+  /** The press that has set the first point. Null after its release; then the next click sets the second point. */
   pressed: Hand | null;
   moved: boolean;
 }
@@ -24,13 +24,13 @@ interface Owner {
   panelId: string;
   symbol: string;
   sheet(): DrawingSheet | null;
-  /** Shows where the next click would set a point. */
+  /** Shows where the next click would set a point. Null hides the mark. */
   mark(place: Pixel | null, isCaught: boolean): void;
-  /** Hears when the first of two points is set, and when it is used or dropped. */
+  /** Called with true when the first of two points is set, and with false when the drawing is complete or dropped. */
   making(isHalfMade: boolean): void;
 }
 
-/** The one whose drawing is half made; a press in another chart or Escape there drops it. */
+/** The instance that has an unfinished drawing, if any. Pressing in another chart or Escape drops that drawing. */
 let busy: DrawingMaker | null = null;
 
 export function dropHalfMade(): boolean {
@@ -39,7 +39,7 @@ export function dropHalfMade(): boolean {
   return was !== null;
 }
 
-/** Makes drawings with the tool in hand: by pressing, dragging and letting go, or by two clicks. */
+/** Creates drawings with the active tool. The user sets the two points of a line by dragging, or by clicking twice. */
 export class DrawingMaker {
   private _begun: Begun | null = null;
   private _last: Hand | null = null;
@@ -83,7 +83,7 @@ export class DrawingMaker {
     if (begun.moved) this._finish(hand);
   }
 
-  /** The magnet answers to its key without a move of the pointer. */
+  /** Updates the preview when a key changes the effect of the magnet, even if the pointer doesn't move. */
   keysChanged(event: KeyboardEvent): void {
     if (this._last) this.move(withKeys(this._last, event));
   }
@@ -100,7 +100,10 @@ export class DrawingMaker {
     this._owner.sheet()?.preview(null);
   }
 
-  /** Where both points are one, nothing could be seen: the second one is still awaited. */
+  /**
+   * Sets the second point and adds the drawing. Does nothing if both points are at the same place, because the drawing
+   * would be invisible.
+   */
   private _finish(hand: Hand): void {
     const end = this._pointAt(hand)?.punkt;
     const begun = this._begun;

@@ -16,13 +16,17 @@ export interface Found {
   hit: DrawingHitResult & { hit: true };
 }
 
-/** The drawings of one chart of the kit: paints them, finds them under the pointer and answers where a hand points. */
+/**
+ * The drawings on one chart. Paints them, finds the drawing under the pointer, and says which time and price the
+ * pointer means.
+ */
 export class DrawingSheet {
-  /** Later ones lie on top. */
+  /** The visible drawings. Later ones are painted on top. */
   private _shown: PlacedDrawing[] = [];
   private _preview: PlacedDrawing | null = null;
   private readonly _endTexts: () => void;
-  // One for all: each would save and restore the canvas of its own, which costs more than its lines.
+  // Use one painter for all drawings, because each painter saves and restores the canvas, which is slower than painting
+  // a few lines.
   private readonly _painter = new SeriesPainter((canvas, size) => {
     for (const placed of this._shown) placed.paint(canvas, size);
     this._preview?.paint(canvas, size);
@@ -60,7 +64,7 @@ export class DrawingSheet {
     if (isOther) this._painter.requestUpdate();
   }
 
-  /** Shows what is being drawn. */
+  /** Shows an unfinished drawing. Null removes it. */
   preview(drawing: Drawing | null): void {
     if (!drawing && !this._preview) return;
     this._preview = drawing && this._place(drawing);
@@ -77,7 +81,10 @@ export class DrawingSheet {
     return x >= 0 && x <= this.context.width() && y >= 0 && y <= this.context.height();
   }
 
-  /** The topmost drawing there, unless it lies on a handle of the selected one. */
+  /**
+   * Returns the topmost drawing under the pointer. But if the pointer is on a handle of the selected drawing, returns
+   * that.
+   */
   find(pointer: Pixel): Found | null {
     if (!this.isInPane(pointer)) return null;
     let found: Found | null = null;
@@ -97,7 +104,7 @@ export class DrawingSheet {
     return this._of(id)?.boundingBox() ?? null;
   }
 
-  /** What a pointer means. */
+  /** Returns the time and price under the pointer, or those that the magnet snaps to. */
   pointAt(pointer: Pixel, magnet: MagnetMode): Snapped | null {
     const punkt = quietly(() => pixelToPoint(this.context, pointer));
     if (!punkt) return null;
@@ -105,14 +112,17 @@ export class DrawingSheet {
     return magnetSnap(punkt, this._bars(), magnet, (price) => series.priceToCoordinate(price), ahead());
   }
 
-  /** What it means with Shift: a level, upright or diagonal line from the anchor, or a square. */
+  /**
+   * Like `pointAt`, but while Shift is held: the line from the anchor becomes horizontal, vertical or diagonal, and a
+   * rectangle becomes a square.
+   */
   constrainedPointAt(pointer: Pixel, anchor: DrawingPoint, type: DrawingType): Snapped | null {
     const from = this.pixelOf(anchor);
     if (!from) return this.pointAt(pointer, "aus");
     const place = (type === "rectangle" ? constrainSquare : snapAngle)(from, pointer);
     const snapped = this.pointAt(place, "aus");
     if (!snapped) return null;
-    // A level line is level to the last digit.
+    // Copy the anchor's time or price, so that no rounding error makes the line slightly slanted.
     const time = place.x === from.x ? anchor.time : snapped.punkt.time;
     const price = place.y === from.y ? anchor.price : snapped.punkt.price;
     return { punkt: { time, price }, gefangen: false };

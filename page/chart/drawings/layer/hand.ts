@@ -1,13 +1,13 @@
 import type { Pixel } from "../place-drawing";
 
-/** Where the pointer is and which keys are held with it. */
+/** The position of the pointer, and the keys that are held. */
 export interface Hand {
-  /** In the chart's pane. */
+  /** The position in the chart's pane, in px. */
   at: Pixel;
-  /** Of the pointer, so that a second finger neither takes over nor ends what the first one does. */
+  /** The id of the pointer. It prevents a second finger from taking over or ending what the first finger does. */
   id: number;
   shift: boolean;
-  /** Ctrl or Cmd. */
+  /** True while Ctrl or Cmd is held. */
   modifier: boolean;
 }
 
@@ -26,7 +26,7 @@ export const withKeys = ({ at, id }: Pick<Hand, "at" | "id">, { shiftKey, ctrlKe
   modifier: ctrlKey || metaKey,
 });
 
-/** Hears when a key was pressed or let go that changes what the pointer does, until the signal ends it. */
+/** Calls `listener` when Shift, Ctrl or Cmd is pressed or released, because these keys change what the pointer does. */
 export function onKeysHeld(listener: (event: KeyboardEvent) => void, signal: AbortSignal): void {
   const onKey = (event: KeyboardEvent) => {
     if (!event.repeat && ["Shift", "Control", "Meta"].includes(event.key)) listener(event);
@@ -35,7 +35,9 @@ export function onKeysHeld(listener: (event: KeyboardEvent) => void, signal: Abo
   window.addEventListener("keyup", onKey, { signal });
 }
 
-/** A press on the chart ends typing elsewhere: the next Delete is meant for the drawing. */
+/**
+ * Takes the focus from a text field. Call this on a press on the chart, so that the next Delete removes the drawing.
+ */
 export function endTyping(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }

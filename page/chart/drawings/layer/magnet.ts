@@ -12,13 +12,13 @@ export interface Snapped {
   gefangen: boolean;
 }
 
-/** Draws a point to the nearest price of the nearest bar; the weak magnet only from close by. */
+/** Moves a point to the nearest price of the nearest bar. The weak magnet does this only if the price is near. */
 export function magnetSnap(
   punkt: DrawingPoint,
   bars: readonly Candle[],
   mode: MagnetMode,
   priceToY: (price: number) => number | null,
-  /** Of the bars' times; the point's own is UTC. */
+  /** How far the bars' times are ahead of UTC. The point's own time is in UTC. */
   ahead: BarsAhead = 0,
 ): Snapped {
   const free = { punkt, gefangen: false };
@@ -40,7 +40,7 @@ function isBehindBars(time: number, bars: readonly Candle[]): boolean {
   return time > last + Math.max(0, last - (bars.at(-2)?.time ?? last)) / 2;
 }
 
-/** The earlier one of two that are as near. */
+/** Returns the bar nearest to `time`. If two bars are equally near, returns the earlier one. */
 function nearestBar(bars: readonly Candle[], time: number): Candle | undefined {
   const at = Math.max(0, lastBarAt(bars, time));
   const [bar, next] = [bars[at], bars[at + 1]];

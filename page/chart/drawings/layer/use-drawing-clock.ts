@@ -4,8 +4,10 @@ import type { ChartOverlayProps } from "../../contract";
 import { useBarsAhead } from "../../use-bars-ahead";
 
 /**
- * Whether drawings have their true places. "coming": the account is about to tell its clock with its first prices, and for
- * that moment nothing is drawn at a wrong candle; "guessed": it has none, as on a closed market.
+ * Whether the clock of the chart's account is known, which is needed to draw at the right candles:
+ * - "coming": the account will probably send its first prices soon, and with them its clock. Until then, drawings with
+ *   a time are hidden.
+ * - "guessed": no prices have arrived, as in a closed market, so the most common clock is used.
  */
 export type DrawingClock = "known" | "coming" | "guessed";
 

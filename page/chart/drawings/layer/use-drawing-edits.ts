@@ -9,10 +9,10 @@ import type { Found } from "./drawing-sheet";
 import { endTyping, type Hand, handOf, onKeysHeld, withKeys } from "./hand";
 import type { SheetRef } from "./use-drawing-sheet";
 
-/** Selecting, moving, reshaping and copying drawings with the pointer, while no tool is in hand. */
+/** Lets the user select, move, reshape and copy drawings with the pointer, while no drawing tool is active. */
 export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): void {
   const { containerRef, chartRef, panelId, chartVersion } = chart;
-  // A drag ends with its chart.
+  // Run this again for each new chart. The cleanup ends a drag on the old chart.
   useEffect(() => {
     const element = containerRef.current;
     if (!element || chartVersion === 0) return;
@@ -58,12 +58,12 @@ export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): v
       });
     };
 
-    // Before the chart itself, which would begin to scroll.
+    // Listen in the capture phase, before the chart library does, because the library would begin to scroll.
     element.addEventListener("pointerdown", press, { signal, capture: true });
     element.addEventListener(
       "pointermove",
       (event) => {
-        // The cursor of a drag stays, wherever it leads.
+        // Keep the cursor during a drag, whatever is under the pointer.
         if (!endDrag) point(event.buttons || hasTool() ? null : handOf(event, element));
       },
       { signal, passive: true },
@@ -78,7 +78,10 @@ export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): v
   }, [containerRef, chartRef, sheetRef, panelId, chartVersion]);
 }
 
-/** The drag goes with the pointer until that is let go. The chart stands still so long, also under a locked drawing. */
+/**
+ * Moves the drag with the pointer until the button is released. The chart can't scroll during that time. `drag` is null
+ * if the drawing is locked.
+ */
 function followHand(element: Element, chart: ChartApi, start: Hand, drag: DrawingDrag | null, ended: () => void) {
   const free = holdScroll(chart);
   const held = new AbortController();
@@ -94,7 +97,7 @@ function followHand(element: Element, chart: ChartApi, start: Hand, drag: Drawin
     drag?.move(hand);
   };
   const onKey = (event: KeyboardEvent) => {
-    // An undo now is meant for this drag, not for the step before it.
+    // During a drag, undo cancels the drag, not the step before it.
     if (event.key !== "Escape" && !isUndoKey(event)) return;
     event.preventDefault();
     event.stopPropagation();
@@ -114,7 +117,7 @@ function followHand(element: Element, chart: ChartApi, start: Hand, drag: Drawin
 const hasTool = () => ChartToolsStore.getState().drawingTool !== "none";
 const isLocked = ({ drawing }: Found) => drawing.locked === true || DrawingsStore.getState().allLocked;
 
-/** What a press would do. */
+/** Returns the cursor that shows what a press would do. */
 function cursorOver(found: Found, { modifier }: Hand): string {
   if (modifier && found.hit.what === "body") return "copy";
   return isLocked(found) ? "pointer" : found.hit.cursor;

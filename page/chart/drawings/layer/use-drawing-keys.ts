@@ -6,7 +6,9 @@ import { installDrawingUndoHotkeys } from "../undo-hotkeys";
 import { dropHalfMade } from "./drawing-maker";
 import type { SheetRef } from "./use-drawing-sheet";
 
-/** Escape and Delete, wherever the focus is. Every chart listens; a key that one of them took is none for the others. */
+/**
+ * Handles Escape and Delete, whatever has the focus. Every chart listens, but each key is handled by only one chart.
+ */
 export function useDrawingKeys(sheetRef: SheetRef): void {
   useEffect(() => {
     installDrawingUndoHotkeys();
@@ -21,7 +23,7 @@ export function useDrawingKeys(sheetRef: SheetRef): void {
   }, [sheetRef]);
 }
 
-/** Each answers whether there was something to do. */
+/** What each key does. The functions return true if there was something to do. */
 const PRESSED: Readonly<Record<string, (selected: string | null) => boolean>> = {
   Escape: (selected) => dropHalfMade() || layDownTool() || deselect(selected),
   Delete: remove,

@@ -11,18 +11,20 @@ import { DrawingSheet } from "./drawing-sheet";
 export type SheetRef = RefObject<DrawingSheet | null>;
 
 /**
- * Keeps the panel's drawings on its chart. What changes in the store is painted without a render, since a drag changes it
- * at every move.
+ * Shows the panel's drawings on its chart. Changes in the store are painted without rendering, because a drag changes
+ * the store with every move of the pointer.
  */
 export function useDrawingSheet(chart: ChartOverlayProps, isClockComing: boolean): SheetRef {
   const { chartRef, seriesRef, barsRef, panelId, symbol, chartVersion } = chart;
   const sheetRef = useRef<DrawingSheet | null>(null);
   const barsAhead = useBarsAhead(chart);
-  // Another version is another chart, and by another clock every time has another place.
+  // Create a new sheet for each chart version, because it is a new chart, and for a new clock, because times then have
+  // other positions.
   useEffect(() => {
     const [kit, series] = [chartRef.current, seriesRef.current];
     if (!kit || !series) return;
-    // Of this chart, which may stay in view for a while when another timeframe was chosen.
+    // Keep the value for this chart, because the old chart can stay visible for a moment after a change of the
+    // timeframe.
     const ahead = aheadOfNames(barsAhead, chart.timeframe);
     const sheet = new DrawingSheet(
       {
@@ -56,7 +58,8 @@ export function useDrawingSheet(chart: ChartOverlayProps, isClockComing: boolean
     return () => {
       for (const end of ends) end();
       sheetRef.current = null;
-      // A chart that makes room for another timeframe stays in view until that one has candles, with its drawings.
+      // After a change of the timeframe, the old chart stays visible until the new one has candles, so leave its
+      // drawings there.
       if (chartRef.current === kit) sheet.detach();
     };
   }, [chartRef, seriesRef, barsRef, panelId, symbol, chartVersion, barsAhead, isClockComing]);

@@ -6,11 +6,11 @@ import { bodyHit, DRAWING_HIT_TOLERANCE, endpointHandleHit } from "./hits";
 import { drawEndHandles, LABEL_FONT, opacityOf, sharp, strokeLine, takePen, withAlpha } from "./paint";
 import { type DrawingRenderer, MISS } from "./renderer";
 
-/** The handle at the end takes some of it. */
+/** The distance between a line and its label. It leaves room for the handle at the end of the line. */
 const LABEL_GAP = 8;
 const LABEL_HEIGHT = 12;
 
-/** The first point is 0 %, the second 100 %. */
+/** A drawing with Fibonacci levels. The first point is 0 %, the second point is 100 %. */
 export const fibonacci: DrawingRenderer = {
   draw(canvas, points, state, size) {
     const [first, second] = points;
@@ -45,7 +45,7 @@ export const fibonacci: DrawingRenderer = {
     if (!first || !second || !from || !to) return;
     const { width } = room.ground;
     const [, right] = sides(first, second, drawing, width);
-    // Candles run through the words.
+    // An almost opaque background keeps the text readable over candles.
     const look = {
       font: LABEL_FONT,
       colour: drawing.color,
@@ -56,7 +56,7 @@ export const fibonacci: DrawingRenderer = {
       ? ({ x: width, align: "right" } as const)
       : ({ x: right + LABEL_GAP - 4, align: "left" } as const);
     const levels = levelsOf(drawing);
-    // Seen from afar the levels stand closer than words can.
+    // Write the main levels first, because there may not be enough room for the texts of all levels.
     for (const level of new Set([...levels.filter(isMain), ...levels])) {
       const price = fmt(from.price + (to.price - from.price) * level);
       const percent = formatPercent(level * 100);

@@ -6,7 +6,7 @@ import { drawingRendererFor } from ".";
 
 const context = chartOf(Array.from({ length: 60 }, (_, at) => at * 60));
 
-/** From 105, 100 to 205, 200. */
+/** Creates a drawing whose points are at (105, 100) and (205, 200), in px. */
 const drawn = (type: DrawingType, more: Partial<Drawing> = {}) => {
   const points = [
     { time: 600, price: 900 },
@@ -35,13 +35,13 @@ test.each<[DrawingType, Partial<Drawing>, number, number, unknown, string?]>([
   ["fib", { fibLevels: [] }, 205, 200, 1, "pointer"],
   ["fib", {}, 400, 150, undefined],
   ["fib", { fibExtendRight: true }, 400, 150, "body", "move"],
-])("%s %j at %i, %i: %s", (type, more, x, y, what, cursor) => {
+])("%s %j, hit at (%i, %i): %s", (type, more, x, y, what, cursor) => {
   expect(drawn(type, more).testHit({ x, y })).toEqual(
     what === undefined ? { hit: false } : expect.objectContaining({ hit: true, what, cursor }),
   );
 });
 
-test("a drawing that can't be read is neither hit nor painted, and nothing throws", () => {
+test("an invalid drawing is neither hit nor painted, and doesn't throw", () => {
   const broken = drawn("fib", { fibLevels: "all" as unknown as number[] });
   expect(broken.testHit({ x: 155, y: 150 })).toEqual({ hit: false });
   expect(() => broken.paint({} as CanvasRenderingContext2D, { width: 600, height: 400 })).not.toThrow();

@@ -2,10 +2,10 @@ import type { Drawing } from "../drawing";
 import type { Pixel } from "../place-drawing";
 import { type DrawingHitResult, type HitShape, MISS } from "./renderer";
 
-/** In pixels. A handle is caught from further away: it is what a resize aims at. */
+/** How near the pointer must be to hit a line or a handle, in px. Handles have more room, because users aim at them. */
 export const DRAWING_HIT_TOLERANCE = 6;
 export const HANDLE_HIT_TOLERANCE = 9;
-/** How far a line that goes on runs beyond the pane. */
+/** How far an extended line continues outside of the pane, in px. */
 const BEYOND = 200;
 const FAR = 10_000;
 
@@ -17,7 +17,7 @@ export const horizontalHit: HitShape = (pointer, [line]) =>
 export const verticalHit: HitShape = (pointer, [line]) =>
   line && Math.abs(pointer.x - line.x) <= DRAWING_HIT_TOLERANCE ? bodyHit("ew-resize") : MISS;
 
-/** Of the segment between the points alone, also where the line goes on. */
+/** Tests only the line between the two points, even if the line is extended beyond them. */
 export const segmentHit: HitShape = (pointer, [first, second]) =>
   first && second ? (endpointHandleHit(pointer, first, second) ?? lineHit(pointer, first, second)) : MISS;
 
@@ -33,14 +33,14 @@ export function endpointHandleHit(pointer: Pixel, first: Pixel, second: Pixel): 
   return { hit: true, what: nearest, griff: { zeit: nearest, preis: nearest }, cursor: "pointer" };
 }
 
-/** Where a ray has left the pane. */
+/** Returns a point of the ray that is outside of the pane. */
 export function rayFarEnd(first: Pixel, second: Pixel, paneWidth: number): Pixel {
   const [dx, dy] = [second.x - first.x, second.y - first.y];
   if (dx === 0) return { x: second.x, y: dy >= 0 ? FAR : -FAR };
   return lineAt(first, second, dx > 0 ? paneWidth + BEYOND : -BEYOND);
 }
 
-/** The ends of a trendline that may go on beyond the pane; either point can be the left one. */
+/** Returns the left and the right end of a trendline. An extended end is outside of the pane. */
 export function extendedEnds(
   first: Pixel,
   second: Pixel,

@@ -18,7 +18,7 @@ export const horizontal: DrawingRenderer = {
     const look = { font: `bold ${LABEL_FONT}`, colour: "#0a0d12", plate: { colour: drawing.color } };
     const text = fmt(point.price);
     const place = { x: room.ground.width - 4, align: "right", y: line.y, height: 18 } as const;
-    // Beside an order's own pill its line still says its price.
+    // Offer a second place further to the left, because the label of an order can be at the first place.
     const box = textBox(canvas, text, look, place);
     room.write(text, look, [box, { ...box, left: box.left - 200, right: box.right - 200 }]);
   },

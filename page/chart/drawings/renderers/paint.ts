@@ -9,7 +9,9 @@ export const LABEL_FONT = '11px "Cascadia Mono", Consolas, "SF Mono", Menlo, "De
 export const opacityOf = ({ opacity }: Drawing): number =>
   opacity === undefined ? 1 : Math.min(1, Math.max(0, opacity));
 
-/** Takes the drawing's colour, opacity and kind of line, and this width unless it has one of its own. */
+/**
+ * Prepares the canvas with the drawing's colour, opacity and line style. `width` is used if the drawing has no width.
+ */
 export function takePen(canvas: Canvas, drawing: Drawing, width: number): void {
   canvas.globalAlpha = opacityOf(drawing);
   canvas.strokeStyle = drawing.color;
@@ -23,13 +25,13 @@ function dashOf({ lineStyle, width = 2 }: Drawing): number[] {
   return lineStyle === "dotted" ? [2, Math.max(3, 1.5 * width)] : [];
 }
 
-/** Only the part in sight: a dashed line that begins far outside would be cut into millions of dashes. */
+/** Draws only the visible part of a line. A dashed line that begins far outside would need millions of dashes. */
 export function strokeLine(canvas: Canvas, from: Pixel, to: Pixel, size: PaneSize): void {
   const seen = seenPart(from, to, size, canvas.lineWidth);
   if (!seen) return;
   const [dx, dy] = [to.x - from.x, to.y - from.y];
   const dash = canvas.getLineDash().reduce((sum, part) => sum + part, 0);
-  // The dashes stay where they are on the line while it is moved through the pane.
+  // Keep the dashes at the same places of the line while the chart is scrolled.
   canvas.lineDashOffset = dash > 0 ? (seen.from * Math.hypot(dx, dy)) % dash : 0;
   canvas.beginPath();
   canvas.moveTo(from.x + seen.from * dx, from.y + seen.from * dy);
@@ -37,7 +39,7 @@ export function strokeLine(canvas: Canvas, from: Pixel, to: Pixel, size: PaneSiz
   canvas.stroke();
 }
 
-/** As shares of the line's length; null when it passes the pane by. */
+/** Returns where the visible part begins and ends, as shares of the line's length. Null if no part is visible. */
 function seenPart(from: Pixel, to: Pixel, size: PaneSize, margin: number): { from: number; to: number } | null {
   const part = { from: 0, to: 1 };
   const isInside = (start: number, end: number, limit: number) => {
@@ -68,12 +70,12 @@ export function drawEndHandles(canvas: Canvas, points: readonly Pixel[], { selec
   if (selected || hover) for (const point of points) drawHandle(canvas, point);
 }
 
-/** Only a "#rrggbb" colour can be made translucent. */
+/** Adds an opacity to a colour like "#rrggbb". Returns all other colours unchanged. */
 export function withAlpha(color: string, alpha: number): string {
   if (!/^#[0-9a-f]{6}$/i.test(color)) return color;
   const byte = Math.round(Math.min(1, Math.max(0, alpha)) * 255);
   return color + byte.toString(16).padStart(2, "0");
 }
 
-/** Between two pixels a thin line would be blurred over both. */
+/** Returns the middle of a pixel. Between two pixels, a thin line would be blurred. */
 export const sharp = (at: number): number => Math.round(at) + 0.5;

@@ -29,7 +29,9 @@ export const rectangle: DrawingRenderer = {
 const fillOf = ({ color, fillColor = color, fillOpacity = RECTANGLE_FILL_OPACITY }: Drawing) =>
   withAlpha(fillColor, fillOpacity);
 
-/** The corners, then the middles of the edges, which move one side alone. */
+/**
+ * Returns the handles: first the corners, then the middles of the edges. The handle of an edge moves only that edge.
+ */
 export function boxHandles(first: Pixel, second: Pixel): BoxHandle[] {
   const [x, y] = [(first.x + second.x) / 2, (first.y + second.y) / 2];
   return [

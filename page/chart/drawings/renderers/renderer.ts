@@ -6,13 +6,13 @@ export interface DrawingState {
   drawing: Drawing;
   selected: boolean;
   hover?: boolean;
-  /** A price as the chart writes it. */
+  /** Formats a price like the chart's price axis. */
   fmt(price: number): string;
-  /** The colour behind the candles. */
+  /** Returns the colour behind the candles. */
   paper(): string;
 }
 
-/** Which point's time and which point's price a handle moves; null for neither. */
+/** The index of the point whose time a handle moves, and of the point whose price it moves. Null if it moves none. */
 export interface Grip {
   zeit: 0 | 1 | null;
   preis: 0 | 1 | null;
@@ -22,13 +22,13 @@ export type DrawingHitResult =
   | { hit: false }
   | {
       hit: true;
-      /** The whole drawing, one of its points, or another handle. */
+      /** What was hit: the whole drawing, its first or second point, or another handle. */
       what: "body" | 0 | 1 | "griff";
       griff?: Grip;
       cursor: string;
     };
 
-/** Paints in layout pixels. What it sets on the canvas is left so, and holds for nobody else. */
+/** Paints a drawing, in CSS px. It needn't restore the state of the canvas, because each drawing sets its own. */
 export type DrawShape = (
   canvas: CanvasRenderingContext2D,
   points: readonly Pixel[],
@@ -36,7 +36,7 @@ export type DrawShape = (
   size: PaneSize,
 ) => void;
 
-/** Writes what belongs to a drawing, over all that is painted. */
+/** Writes the texts of a drawing. Texts are above everything that is painted. */
 export type WriteShape = (
   room: TextRoom,
   canvas: CanvasRenderingContext2D,

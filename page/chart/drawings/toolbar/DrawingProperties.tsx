@@ -9,7 +9,7 @@ import { usePanelPlace } from "./use-panel-place";
 
 interface Props {
   drawing: StyledDrawing;
-  /** What it opens under. */
+  /** The element below which the panel opens. */
   below: RefObject<HTMLElement | null>;
   onChange: (patch: Partial<Drawing>) => void;
   onClose: () => void;
@@ -22,7 +22,7 @@ const LINE_STYLES = [
   { value: "dotted", label: "Dotted", dash: "1.5 3" },
 ] as const;
 
-/** Every choice for one drawing. */
+/** The panel with all properties of a drawing. */
 export function DrawingProperties({ drawing, below, onChange, onClose }: Props) {
   const { type, color, width = 2, lineStyle = "solid", opacity = 1 } = drawing;
   const { panel, head } = usePanelPlace(below);

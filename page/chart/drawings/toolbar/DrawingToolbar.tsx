@@ -19,7 +19,7 @@ interface Props {
 const SWATCHES = ["#f4ba34", "#3b82f6", "#ef4444", "#22c55e"];
 const WIDTHS = [1, 2, 3];
 
-/** The quick choices beside the selected drawing. */
+/** The small toolbar beside the selected drawing. */
 export function DrawingToolbar({ drawing, chart, sheetRef }: Props) {
   const { id, type, color, width, sync = false, locked = false } = drawing;
   const [isOpen, setOpen] = useState(false);
@@ -74,7 +74,7 @@ export function DrawingToolbar({ drawing, chart, sheetRef }: Props) {
           label={sync ? "Nicht mehr in der Farbgruppe teilen" : "In der Farbgruppe teilen (alle Fenster der Gruppe)"}
           pressed={sync}
           icon={<ArrowLeftRight />}
-          // It stays where that is pressed: the chart that it was drawn in may have been closed.
+          // A drawing that is no longer shared moves to this panel, because the panel that it belongs to may be closed.
           onClick={() => change(sync ? { sync: false, panelId: chart.panelId } : { sync: true })}
         />
         <IconButton

@@ -13,11 +13,11 @@ interface Props {
   sheetRef: SheetRef;
 }
 
-/** What can be done with the drawing that is selected in this panel. */
+/** Shows the toolbar for the selected drawing, if this panel shows the drawing. */
 export function SelectedDrawing({ chart, sheetRef }: Props) {
   const { panelId, symbol } = chart;
   const panelGroups = SymbolGroupStore((state) => state.panelGroups);
-  // Without its points, which change at every move of a drag.
+  // Leave out the points, because they change with every move of a drag, and the toolbar doesn't need them.
   const drawing = DrawingsStore(
     useShallow(({ drawings, selectedId }): StyledDrawing | null => {
       const selected = selectedId && drawings.find(({ id }) => id === selectedId);
@@ -26,7 +26,8 @@ export function SelectedDrawing({ chart, sheetRef }: Props) {
       return styled;
     }),
   );
-  // A tool in hand needs the whole chart. One that is kept there draws many, and each can be styled before the next.
+  // Hide the toolbar while a drawing tool is active. But if the tool stays active after each drawing, show the toolbar,
+  // so that the user can change a drawing before making the next one.
   const isFree = ChartToolsStore((state) => state.drawingTool === "none" || state.zeichenModusBehalten);
   return isFree && drawing && <DrawingToolbar key={drawing.id} drawing={drawing} chart={chart} sheetRef={sheetRef} />;
 }

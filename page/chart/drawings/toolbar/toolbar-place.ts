@@ -2,12 +2,14 @@ import type { Drawing } from "../drawing";
 import type { PaneSize } from "../place-drawing";
 import type { Box } from "../placed-drawing";
 
-/** Kept free at the edges of the chart. */
+/** The distance to the edges of the chart, in px. */
 const EDGE = 8;
-/** Between a drawing and its toolbar, so that its handles stay free. */
+/** The distance between a drawing and its toolbar, in px, so that the toolbar doesn't cover the drawing's handles. */
 const GAP = 44;
 
-/** Above the drawing, below it where there is no room, and inside the pane in any case. */
+/**
+ * Returns the toolbar's place: above the drawing, or below it if there is no room above, but always inside the pane.
+ */
 export function toolbarPlace(
   box: Box,
   type: Drawing["type"],
@@ -16,12 +18,12 @@ export function toolbarPlace(
 ): { left: number; top: number } {
   const above = box.y - own.height - GAP;
   const top = above >= EDGE ? above : Math.min(box.y + box.h + GAP, pane.height - own.height - EDGE);
-  // A level crosses the whole pane, and its label stands at the right.
+  // A horizontal line crosses the whole pane, and its label is on the right, so put the toolbar near the middle.
   const middle = type === "horizontal" ? Math.min(pane.width - 200, box.w * 0.55) : box.x + box.w / 2;
   return { left: within(middle - own.width / 2, pane.width - own.width), top: Math.max(EDGE, top) };
 }
 
-/** Whether anything of a drawing can be in view; one that goes on beyond its points always counts. */
+/** Returns true if a part of the drawing may be visible. That is always so for extended drawings. */
 export function isInSight(box: Box, drawing: Omit<Drawing, "points">, pane: PaneSize): boolean {
   const { type, extendLeft, extendRight, fibExtendRight } = drawing;
   if (type === "ray" || extendLeft || extendRight || fibExtendRight) return true;

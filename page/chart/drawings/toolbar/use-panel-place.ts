@@ -3,14 +3,16 @@ import { within } from "./toolbar-place";
 
 const GAP = 6;
 
-/** Opens a panel under an element of the chart and moves it by its head. It stays inside the chart. */
+/**
+ * Places a panel below an element of the chart. The user can drag the panel by its header, but not out of the chart.
+ */
 export function usePanelPlace(below: RefObject<HTMLElement | null>) {
   const panel = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const [element, anchor] = [panel.current, below.current];
     if (!element || !anchor) return;
     place(element, anchor.offsetLeft, anchor.offsetTop + anchor.offsetHeight + GAP);
-    // A smaller chart must not cut it off.
+    // Move the panel when the chart gets smaller, so that no part of the panel is cut off.
     const observer = new ResizeObserver(() => place(element, element.offsetLeft, element.offsetTop));
     observer.observe(element.offsetParent ?? element);
     return () => observer.disconnect();
