@@ -1,5 +1,6 @@
 /**
- * An exchange's account has one id on all of the user's computers. A MetaTrader account is numbered by each computer's own
- * bridge: what names it means another account on the next one.
+ * Returns true if the account has the same id on all of the user's computers. This is the case for exchanges. The id of
+ * a MetaTrader account comes from the computer's own bridge program, so on another computer, the same id can mean
+ * another account.
  */
 export const isSameEverywhere = (accountId: string): boolean => accountId.startsWith("crypto-");

@@ -6,18 +6,18 @@ import { worldTime } from "./when";
 
 const DAY_MS = 86_400_000;
 
-/** What is too large for one answer is asked for again, half as much each time, down to `least`. */
+/** Requests `size` items. If the answer is too large, requests half as many, and so on down to `least`. */
 export async function askFitting<T>(ask: (size: number) => Promise<T>, size: number, least: number): Promise<T> {
   try {
     return await ask(size);
   } catch (error) {
-    // Bridge and host say it in these words.
+    // The bridge program and the main process both use these words when an answer is too large.
     if (size <= least || !/too large/i.test(errorText(error))) throw error;
   }
   return askFitting(ask, Math.max(least, Math.floor(size / 2)), least);
 }
 
-/** The newest of so many days, as far back as one answer holds them. */
+/** Loads the rows of the last `days` days, or of fewer days if one answer can't hold them. `missing` then says so. */
 export const askDays = <T>(ask: (days: number) => Promise<readonly T[]>, days: number): Promise<Told<T>> =>
   askFitting(
     async (fitting) => ({

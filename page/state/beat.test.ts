@@ -23,7 +23,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Twenty prices a second. */
+/** Changes the price 20 times a second. */
 async function follow(seconds: number) {
   for (let count = 0; count < seconds * 20; count++) {
     tell(price + 1);
@@ -31,7 +31,7 @@ async function follow(seconds: number) {
   }
 }
 
-test("all views change together, ten times a second, and ever less often while nobody touches anything", async () => {
+test("all views update together ten times a second, and less often the longer the user touches nothing", async () => {
   const tasks: string[] = [];
   views = ["chart", "button"].map((name) => new BeatView(() => tasks.push(`${name} ${performance.now()}`)));
   await follow(1);
@@ -51,7 +51,7 @@ test("all views change together, ten times a second, and ever less often while n
 });
 
 test.each(["pointermove", "pointerdown", "keydown", "wheel"])(
-  "after a long rest a %s finds the newest price, and the next ones come quickly",
+  "after a long rest, a %s shows the newest price, and the next prices follow quickly",
   async (type) => {
     await follow(40);
     await pass(1000);
@@ -69,7 +69,7 @@ test.each(["pointermove", "pointerdown", "keydown", "wheel"])(
   },
 );
 
-test("what is shown at once out of turn doesn't stop the beat", async () => {
+test("updating views immediately doesn't stop the beat", async () => {
   await follow(1);
   tell(100);
   for (const view of views) view.show();
@@ -79,7 +79,7 @@ test("what is shown at once out of turn doesn't stop the beat", async () => {
   expect(shown.chart.slice(-2)).toEqual([100, 101]);
 });
 
-test("a view that changes another takes it along, and waits itself for the next beat", async () => {
+test("views that are changed by another view update in the same beat, but a view that changes itself waits for the next", async () => {
   const [chart, button] = views as [BeatView, BeatView];
   const first = new BeatView(() => {
     first.changed();
@@ -94,7 +94,7 @@ test("a view that changes another takes it along, and waits itself for the next 
   expect([shown.chart.length, shown.button.length]).toEqual([2, 2]);
 });
 
-test("a view that breaks or has ended costs the others nothing", async () => {
+test("a view that throws or has ended doesn't stop the others", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const broken = new BeatView(() => {
     throw new Error("broken");

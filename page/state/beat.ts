@@ -1,8 +1,8 @@
 import { steadyNow } from "../../src/page-api/steady-clock";
 
-/** The eye follows no candle faster than this; no view is shown more often. */
+/** The shortest time between two updates of the screen. The eye can't follow faster changes. */
 export const BEAT_MS = 100;
-/** Whoever only watches reads no faster, and after a while hardly anybody does. */
+/** If the user hasn't touched the terminal for `untouchedMs`, the screen is updated only every `beatMs`. */
 const SLOWER_BEATS = [
   { untouchedMs: 300_000, beatMs: 1000 },
   { untouchedMs: 30_000, beatMs: 500 },
@@ -15,18 +15,18 @@ let lastMs = Number.NEGATIVE_INFINITY;
 let touchedMs = steadyNow();
 
 /**
- * Something on the screen that changes by itself, such as a price, a profit or a clock. All of it changes at one beat, in
- * one task and so in one frame: each frame paints the window, and a terminal left alone does little else. What only
- * shows waits for the beat; alerts, orders and their rules never do.
+ * A part of the screen that changes by itself, such as a price, a profit or a clock. All these parts are updated
+ * together, so that the window is repainted only once: in an idle terminal, repainting is most of the work. Don't use
+ * this class for alerts, orders and their rules, because they must never wait.
  */
 export class BeatView {
-  /** When it may be shown next; never while there is nothing new. */
+  /** The earliest time for the next update. Infinity while nothing has changed. */
   dueMs = Number.POSITIVE_INFINITY;
   private _shownMs = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly _show: () => void) {}
 
-  /** Has it shown at the next beat, but not sooner than so long after the last time. */
+  /** Plans an update at the next beat, but not earlier than `afterMs` after the last update. */
   changed(afterMs = BEAT_MS): void {
     const dueMs = this._shownMs + afterMs;
     if (dueMs >= this.dueMs) return;
@@ -35,7 +35,7 @@ export class BeatView {
     plan();
   }
 
-  /** At once, for what can't wait for the beat. */
+  /** Updates the view immediately, without waiting for the beat. */
   show(): void {
     this._forget();
     this._shownMs = steadyNow();
@@ -58,7 +58,7 @@ export class BeatView {
 
 type Subscribe = (redraw: () => void) => () => void;
 
-/** Has a hook's external store redraw its views at the beat. */
+/** Wraps the `subscribe` function of a hook's external store, so that the store's views are redrawn at the beat. */
 export const onBeat =
   (subscribe: Subscribe): Subscribe =>
   (redraw) => {
@@ -78,7 +78,7 @@ function plan(): void {
   if (dueMs >= nextMs) return;
   clearTimeout(timer);
   nextMs = dueMs;
-  // By then the other views have heard of the same price.
+  // Don't update within this call, so that other views with the same price can still join this beat.
   if (dueMs === now) queueMicrotask(beat);
   else timer = setTimeout(beat, dueMs - now);
 }
@@ -88,7 +88,7 @@ function beat(): void {
   if (waiting.size === 0) return;
   lastMs = steadyNow();
   for (const view of waiting) {
-    // A timer can be early by a fraction.
+    // Timers can fire a fraction of a millisecond too early, so allow 1 ms.
     if (view.dueMs > lastMs + 1) continue;
     try {
       view.show();
@@ -99,11 +99,11 @@ function beat(): void {
   if (waiting.size > 0) plan();
 }
 
-/** Before a press reaches its button, and long before a pointer does, the price on it is the newest. */
+/** Shows the newest data as soon as the user touches the terminal, so that a price is current before a click on it. */
 function touched(): void {
   touchedMs = steadyNow();
   if (waiting.size === 0) return;
-  // Anew, whatever was planned: after a sleep of the computer its timer may be late.
+  // Plan again even if a beat is already planned, because its timer can be late after the computer slept.
   nextMs = Number.POSITIVE_INFINITY;
   plan();
 }

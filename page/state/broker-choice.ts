@@ -5,10 +5,10 @@ import { LINK_GROUPS } from "./link-groups";
 import { parseJson, readJson, writeText } from "./storage/local-storage";
 import type { SymbolBinding } from "./types";
 
-/** By `bindingKey`. */
+/** The accounts that the user chose for symbols. The keys are made by `bindingKey`. */
 type Bindings = Record<string, SymbolBinding>;
 
-/** What outlives a run of the broker store, per user. */
+/** The part of `BrokerStore` that is stored for each user. */
 export interface BrokerChoice {
   preferredBrokerId: string | null;
   bindings: Bindings;
@@ -16,13 +16,13 @@ export interface BrokerChoice {
 
 export const BROKER_CHOICES_KEY = "brantel-broker-wahl-v1";
 
-/** The entries of every user who signed in on this machine, unchecked. */
+/** Returns the stored choices of all users of this computer, by user id. The entries aren't validated. */
 export function readBrokerChoices(): Record<string, unknown> {
   const choices = readJson(BROKER_CHOICES_KEY);
   return isRecord(choices) ? choices : {};
 }
 
-/** The user's own entry, repaired; null when it says nothing. */
+/** Returns the user's valid choices, or null if there are none. */
 export const readBrokerChoice = (userId: string): BrokerChoice | null => choiceOf(userId, readBrokerChoices());
 
 function choiceOf(userId: string, choices: unknown): BrokerChoice | null {
@@ -44,13 +44,13 @@ export function writeBrokerChoice(userId: string, { preferredBrokerId, bindings 
   writeText(BROKER_CHOICES_KEY, JSON.stringify({ ...readBrokerChoices(), [userId]: { preferredBrokerId, bindings } }));
 }
 
-/** What the user's other computers get to know. */
+/** Returns the choices that are valid on all of the user's computers, as JSON for the settings sync. */
 export function choicesToShare(userId: string): string {
   const { bindings = {} } = readBrokerChoice(userId) ?? {};
   return JSON.stringify({ [userId]: { bindings: those(bindings, isShared) } });
 }
 
-/** Joins what another computer shares. It never takes the place of what was chosen for this one alone. */
+/** Returns the stored choices, merged with `copy` from another computer. Choices that aren't synced stay the same. */
 export function choicesWithCopyOf(userId: string, copy: string): string {
   const { preferredBrokerId = null, bindings: own = {} } = readBrokerChoice(userId) ?? {};
   const shared = those(choiceOf(userId, parseJson(copy))?.bindings ?? {}, isShared);
@@ -61,7 +61,10 @@ export function choicesWithCopyOf(userId: string, copy: string): string {
 const those = (bindings: Bindings, isMeant: (binding: SymbolBinding, key: string) => boolean): Bindings =>
   Object.fromEntries(Object.entries(bindings).filter(([key, binding]) => isMeant(binding, key)));
 
-/** A group has its colour everywhere. A ticket of its own may be another one on the next computer. */
+/**
+ * Returns true if a choice is valid on all of the user's computers. Such a choice names an exchange, and isn't for a
+ * single panel, because on another computer, the same panel id can mean another panel.
+ */
 const isShared = ({ connectionId }: SymbolBinding, key: string): boolean =>
   isSameEverywhere(connectionId) &&
   (!key.includes(bindingKey("", "")) || LINK_GROUPS.some((group) => key.startsWith(bindingKey(group, ""))));

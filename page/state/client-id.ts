@@ -1,6 +1,6 @@
 import { worldTime } from "./when";
 
-/** A fresh id for every order, close or change: the same one sent twice is executed once. */
+/** Returns a new unique id. If a command is sent twice with the same id, it is executed only once. */
 export function newClientId(prefix = "ct"): string {
   try {
     return crypto.randomUUID();

@@ -1,4 +1,4 @@
-/** One function that ends what all of these do, in their order. */
+/** Returns one function that calls all the given functions in order. */
 export const endOfAll = (ends: readonly ((() => unknown) | undefined)[]) => (): void => {
   for (const end of ends) end?.();
 };

@@ -1,4 +1,4 @@
 import type { ColourGroup } from "./types";
 
-/** The groups that share a symbol. */
+/** The groups of linked panels. All panels of a group show the same symbol. */
 export const LINK_GROUPS: readonly ColourGroup[] = ["blue", "green", "red", "yellow"];

@@ -1,5 +1,5 @@
 import { t } from "../texts";
 import type { NumberFault } from "../ui";
 
-/** Why a typed text can't be taken as a number. */
+/** Returns the message for a typed text that isn't a valid number. */
 export const faultText = ({ art, ...values }: NumberFault): string => t(`typed.${art}`, values);

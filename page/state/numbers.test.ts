@@ -3,7 +3,7 @@ import { decimalsOf } from "./numbers";
 
 test.each([
   [1.13, 2],
-  // As a sum of prices may come over the line: written in full, it would give every stop eight decimals.
+  // A sum of prices can have such a rounding error. Without rounding, every stop would get eight decimals.
   [1.1300000000000001, 2],
   [0.00000012, 8],
   [0.0000004567, 10],

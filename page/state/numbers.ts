@@ -2,7 +2,7 @@ import { MOST_DIGITS } from "../ui/decimal";
 
 export { decimalsOf, MOST_DIGITS } from "../ui/decimal";
 
-/** Records from bridges and the server hold whatever they hold: these keep what is usable. */
+/** Data from bridge programs and the server can have any type, so these functions return null for unusable values. */
 export const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
 export const finiteOrNull = (value: unknown): number | null =>
@@ -18,8 +18,8 @@ export const clamp = (value: number, low: number, high: number): number => Math.
 export const roundToDigits = (value: number, digits: number): number =>
   Number(value.toFixed(clamp(Math.trunc(digits), 0, MOST_DIGITS)));
 
-/** The step of prices with so many decimals. Read from text: 10 ** -5 is not exactly 0.00001. */
+/** Returns the price step for a number of decimals. Parses a string, because 10 ** -5 isn't exactly 0.00001. */
 export const powerOfTenth = (digits: number): number => Number(`1e-${digits}`);
 
-/** Whether two prices lie closer together than a distance; the dust of binary fractions doesn't count. */
+/** Returns true if two prices are closer together than `distance`. Ignores the rounding errors of binary fractions. */
 export const isNearer = (a: number, b: number, distance: number): boolean => Math.abs(a - b) < distance * (1 - 1e-9);

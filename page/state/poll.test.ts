@@ -18,7 +18,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("one request at a time; who wants news while one runs gets them from the next", async () => {
+test("only one request runs at a time, and `askNow` during a request sends the next one directly after it", async () => {
   const slow = later<string>();
   ask.mockReturnValueOnce(slow.promise);
   poll = startPoll({ everyMs: 1000, ask, take });
@@ -32,7 +32,7 @@ test("one request at a time; who wants news while one runs gets them from the ne
   expect(ask).toHaveBeenCalledTimes(3);
 });
 
-test("failures make it slower, never silent, and a network that returns is used at once", async () => {
+test("the poll asks less often after failures but never stops, and it asks at once when the network returns", async () => {
   const failed = vi.fn();
   ask.mockRejectedValue("down");
   poll = startPoll({ everyMs: 1000, slowestMs: 4000, ask, take, failed });
@@ -54,7 +54,7 @@ test.each([
   [9000, 1],
   [undefined, 56],
 ])(
-  "a server that takes no more for %s s is asked %s times in 55 s, and at once when it matters",
+  "after status 429 with a wait of %s s, the poll asks %s times in 55 s, and `askNow` doesn't wait",
   async (resetSeconds, times) => {
     ask.mockRejectedValue({ status: 429, message: "", data: { error: "rate_limited", resetSeconds } });
     poll = startPoll({ everyMs: 1000, ask });
@@ -65,7 +65,7 @@ test.each([
   },
 );
 
-test("neither a request that never ends nor a listener that breaks is the end of it", async () => {
+test("the poll goes on after a request that never ends, and after a listener that throws", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   ask.mockReturnValueOnce(new Promise(() => {}));
   take.mockImplementationOnce(() => {
@@ -76,7 +76,7 @@ test("neither a request that never ends nor a listener that breaks is the end of
   expect(take.mock.calls.length).toBeGreaterThan(1);
 });
 
-test("an answer that comes after the end is dropped", async () => {
+test("an answer that arrives after the end of the poll is dropped", async () => {
   const slow = later<string>();
   ask.mockReturnValueOnce(slow.promise);
   poll = startPoll({ everyMs: 1000, ask, take });
@@ -89,7 +89,7 @@ test("an answer that comes after the end is dropped", async () => {
   expect(take).not.toHaveBeenCalled();
 });
 
-test("an answer that lay there while the computer slept is asked for again", async () => {
+test("an answer that arrives after the computer slept is dropped, and the request is repeated", async () => {
   const slow = later<string>();
   ask.mockReturnValueOnce(slow.promise);
   poll = startPoll({ everyMs: 1000, ask, take });
@@ -99,7 +99,7 @@ test("an answer that lay there while the computer slept is asked for again", asy
   expect(take.mock.calls).toEqual([["news"]]);
 });
 
-test("only what is just looked at rests while the window is hidden, and is new when it is seen again", async () => {
+test("only a poll with `restsHidden` pauses while the window is hidden, and asks at once when the window is shown", async () => {
   setWindowSeen(false);
   poll = startPoll({ everyMs: 1000, ask, restsHidden: true });
   const money = vi.fn(async () => {});
@@ -110,13 +110,13 @@ test("only what is just looked at rests while the window is hidden, and is new w
   setWindowSeen(true);
   await pass(1000);
   expect(ask).toHaveBeenCalledTimes(2);
-  // Whoever only leafs through his windows brings no more questions.
+  // Hiding the window for a moment doesn't cause more requests.
   setWindowSeen(false);
   setWindowSeen(true);
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
-test("what is asked until it succeeds is answered once", async () => {
+test("`keepAsking` repeats a failed request and stops after the first answer", async () => {
   ask.mockRejectedValueOnce("down").mockRejectedValueOnce("down");
   const end = keepAsking(ask, take);
   await pass(60_000);

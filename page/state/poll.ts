@@ -6,41 +6,53 @@ import { steadyNow } from "./when";
 type Pause = number | (() => number);
 
 export interface PollSource<T> {
-  /** From an answer to the next question; a function is asked each time. Without it, one answer is enough. */
+  /**
+   * The pause between an answer and the next request. A function is called before each pause. Without `everyMs`, the
+   * poll ends after the first answer.
+   */
   everyMs?: Pause;
-  /** The same after a failure, where it isn't to wait as long. */
+  /** The shortest pause after a failure. Default: `everyMs`, or 2500 ms if `everyMs` isn't set. */
   retryMs?: Pause;
-  /** The pause doubles with each failure in a row, up to this. Without it, it stays the same. */
+  /**
+   * The pause doubles with each failure in a row, up to this limit. Default: no doubling, or 5 minutes without
+   * `everyMs`.
+   */
   slowestMs?: Pause;
-  /** The signal tells that nobody waits for the answer any more. */
+  /** Sends the request. `signal` is aborted when the poll ends, because nobody needs the answer any more. */
   ask(signal: AbortSignal): Promise<T>;
   take?(answer: T): void;
-  /** `failures` in a row, this one included. */
+  /** Called after each failure. `failures` counts the failures in a row, including this one. */
   failed?(error: unknown, failures: number): void;
-  /** For what this computer answers itself, and for what must be known to be old. */
+  /** True if requests are also sent while offline: because they need no network, or because `failed` must be called. */
   worksOffline?: boolean;
-  /** For what is only looked at. Never for what money depends on: a hidden terminal goes on trading. */
+  /**
+   * True if the poll pauses while the window is hidden. Don't set this for data that orders need, because trading goes
+   * on while the window is hidden.
+   */
   restsHidden?: boolean;
 }
 
 export interface Poll {
-  /** Asks without the pause; after a request that runs, since its answer may be older than the reason to ask. */
+  /**
+   * Sends a request without waiting for the pause. If a request is still running, the next one follows directly after
+   * it, because the running request may return old data.
+   */
   askNow(): void;
-  /** What is asked about has just been changed: an answer that is still to come from before is dropped. */
+  /** Sends a request now and drops the answer of a running one. Call this after changing the requested data. */
   askAnew(): void;
-  /** An answer that comes later is dropped. */
+  /** Ends the poll. An answer that arrives later is dropped. */
   end(): void;
 }
 
-/** Requests limit themselves. This is for the one that forgot to: it must not be the last. */
+/** The time limit for requests that have none of their own, because a lost answer would otherwise stop the poll. */
 const PATIENCE_MS = 60_000;
-/** A server that has had too many requests says how long it takes no more. Nobody is kept in the dark for longer. */
+/** A server that got too many requests (status 429) says how long to wait. The poll waits at most this long. */
 const LONGEST_REST_MS = 60_000;
-/** For what is asked until it is known. */
+/** Pauses after failures, for a poll that ends after its first answer. */
 const FIRST_RETRY_MS = 2500;
 const SLOWEST_RETRY_MS = 5 * 60_000;
 
-/** Asks at once, then again and again until it is ended: one request at a time, and no failure is the last word. */
+/** Sends the same request again and again until the poll is ended. Failures never end the poll. */
 export function startPoll<T>(source: PollSource<T>): Poll {
   const { everyMs, retryMs = everyMs ?? FIRST_RETRY_MS, ask, take, failed } = source;
   const {
@@ -55,7 +67,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
   let isWanted = false;
   let isResting = false;
   const ending = new AbortController();
-  /** Raised by whatever makes older answers worthless. */
+  /** Increased by `askAnew`. If this number has changed since a request was sent, the answer is outdated. */
   let turn = 0;
 
   const run = async () => {
@@ -70,7 +82,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       isAsking = true;
       isWanted = false;
       const asked = turn;
-      // A listener that breaks must not end the poll.
+      // Catch errors that `take` or `failed` throws, so that the poll goes on.
       await attempt().catch(console.error);
       if (asked !== turn) return;
       isAsking = false;
@@ -97,7 +109,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       return;
     }
     if (isLate()) return;
-    // The computer slept, and the limit with it: this is an answer of before.
+    // The time limit doesn't run while the computer sleeps, so this answer can be hours old. Ask again.
     if (steadyNow() - askedAt > PATIENCE_MS) {
       isWanted = true;
       return;
@@ -119,7 +131,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     void run();
   };
 
-  // While a session had run out, the pauses grew.
+  // Ask at once after a new sign-in: without a valid session, all requests failed, so the pauses have grown.
   const unfollow = AuthStore.subscribe((user, last) => {
     if (last.leaving === "signIn" && user.leaving === null) askNow();
   });
@@ -145,6 +157,6 @@ function restOf(error: unknown): number {
 
 const msOf = (pause: Pause) => (typeof pause === "function" ? pause() : pause);
 
-/** Repeats a request with growing pauses until it succeeds once. Answers how to give up. */
+/** Repeats a request with growing pauses until it succeeds once. Returns a function that ends the retries. */
 export const keepAsking = <T>(ask: () => Promise<T>, take: (answer: T) => void): (() => void) =>
   startPoll({ ask, take }).end;

@@ -30,7 +30,7 @@ beforeEach(() => {
   for (const store of ALL) store.rehydrate();
 });
 
-test("a record in which every field is damaged leaves lists and records that views can walk through", () => {
+test("a stored record with only damaged fields loads with the default lists and objects", () => {
   for (const store of ALL) {
     const defaults = { ...store.getState() } as Record<string, unknown>;
     const damaged = Object.fromEntries(Object.keys(defaults).map((field) => [field, 5]));
@@ -40,7 +40,7 @@ test("a record in which every field is damaged leaves lists and records that vie
   }
 });
 
-test("of damaged entries the defaults remain, or nothing", () => {
+test("a damaged entry is replaced by its default, or removed if it has none", () => {
   const defaults = SymbolGroupStore.getState();
   const groups = { groupSymbols: { blue: 5 }, groupTimeframes: { blue: 7 }, panelTimeframes: { a: { b: 1 }, c: "M5" } };
   const { groupSymbols, groupTimeframes, panelTimeframes } = stateFrom(SymbolGroupStore, groups);
@@ -64,7 +64,7 @@ describe("settings", () => {
     [{ savedThemes: [null, { id: "t", name: "n", theme: DARK_THEME }] }, { savedThemes: [{ id: "t", name: "n" }] }],
   ])("%j loads as %j", (stored, expected) => expect(stateFrom(SettingsStore, stored)).toMatchObject(expected));
 
-  test("own themes are kept as copies", () => {
+  test("a saved theme is a copy, so later changes don't affect it", () => {
     const { saveCustomTheme, setCustomThemeColor, resetCustomTheme, loadSavedTheme } = SettingsStore.getState();
     setCustomThemeColor("accent", "#123456");
     saveCustomTheme("one");
@@ -80,7 +80,7 @@ describe("settings", () => {
     expect(DARK_THEME.accent).not.toBe("#123456");
   });
 
-  test("own colours that give way to others are had back", () => {
+  test("custom colours can be restored after another palette has replaced them", () => {
     const { setCustomThemeColor, setCustomTheme, resetCustomTheme, loadSavedTheme } = SettingsStore.getState();
     setCustomThemeColor("accent", "#abcdef");
     for (const replace of [() => resetCustomTheme("dark"), () => setCustomTheme(LIGHT_THEME)]) {
@@ -99,9 +99,9 @@ describe("chart tools", () => {
     [" ", 12],
     [null, 12],
     [Number.NaN, 12],
-  ])("right margin %s", (value, bars) => expect(clampRightMargin(value)).toBe(bars));
+  ])("a right margin of %s becomes %s bars", (value, bars) => expect(clampRightMargin(value)).toBe(bars));
 
-  test("a tool ends with its drawing, or with a second choice", () => {
+  test("a drawing tool is switched off after a drawing, unless it is kept on, and when the user chooses it again", () => {
     const { setDrawingTool, zeichnenFertig, setZeichenModusBehalten } = ChartToolsStore.getState();
     const tool = () => ChartToolsStore.getState().drawingTool;
     setDrawingTool("fib");
@@ -116,7 +116,7 @@ describe("chart tools", () => {
   });
 });
 
-test("favourites are the same in any letter case, and keep the one they came with", () => {
+test("favourites that differ only in letter case are the same, and keep the case in which they were added", () => {
   const { add, remove, toggle } = FavoritesStore.getState();
   const before = FavoritesStore.getState();
   add(" btcusd ");
@@ -147,16 +147,16 @@ test.each([
     { nachAblauf: "ABBRECHEN", aktiv: "true" },
     { nachAblauf: "liegenlassen", aktiv: false },
   ],
-])("maker entry with %j", (patch, expected) => {
+])("the maker settings %j are corrected to %j", (patch, expected) => {
   MakerEntryStore.getState().setze(patch);
   expect(MakerEntryStore.getState().e).toEqual({ ...MAKER_ENTRY_DEFAULTS, ...expected });
 });
 
-test("an older maker record closes with the patience it opens with", () => {
+test("an older maker record without a waiting time for closing uses the one for opening", () => {
   expect(stateFrom(MakerEntryStore, { e: { geduldSek: 30 } }).e.geduldSekSchliessen).toBe(30);
 });
 
-test("additions to a position grow and shrink with it", () => {
+test("the list of additions to a position follows the position's size", () => {
   let state: TrancheState = { tranchen: [], letzteMenge: 0 };
   const sizesAfter = (size: number, price: number) => {
     state = updateTranchen(state, size, price, 1, () => "id");
@@ -172,7 +172,7 @@ test("additions to a position grow and shrink with it", () => {
   expect(sizesAfter(0, 110)).toEqual([0]);
 });
 
-test("the user's name for a connection", () => {
+test("a user's name for a connection is trimmed, and an empty name deletes it", () => {
   const { setName } = BrokerNamesStore.getState();
   setName("a", "  Depot ");
   const before = BrokerNamesStore.getState();
@@ -186,7 +186,7 @@ test("the user's name for a connection", () => {
 });
 
 describe("linked panels", () => {
-  test("groups", () => {
+  test("new panels get a default group, and the user can step through all groups", () => {
     const { cyclePanelGroup, registerPanel, setGroupSymbol } = SymbolGroupStore.getState();
     expect(["new", "new", "new", "new", "new", "new"].map(cyclePanelGroup)).toEqual([
       "blue",
@@ -208,7 +208,7 @@ describe("linked panels", () => {
     });
   });
 
-  test("a panel's own timeframe detaches it and leaves the group alone", () => {
+  test("a timeframe chosen for one panel doesn't change the timeframe of its group", () => {
     const { result } = renderHook(() => useLinkedTimeframe("chart-main", "M1"));
     act(() => result.current.setTimeframe("M5"));
     expect(result.current).toMatchObject({ timeframe: "M5", eigenstaendig: true });
@@ -217,7 +217,7 @@ describe("linked panels", () => {
     expect(result.current).toMatchObject({ timeframe: "H1", eigenstaendig: false });
   });
 
-  test("panels of one group share the symbol, one outside keeps its own, also over a restart", () => {
+  test("panels of one group share the symbol, and a panel without a group keeps its own after a restart", () => {
     const panels = renderHook(() => ["chart-main", "watchlist", "coach"].map((id) => useLinkedSymbol(id, "OWN")));
     const symbols = () => panels.result.current.map(({ symbol }) => symbol);
     act(() => panels.result.current[0]?.setSymbol("DAX40"));
@@ -230,7 +230,7 @@ describe("linked panels", () => {
     expect(next.result.current.symbol).toBe("UK100");
   });
 
-  test("a closed panel is forgotten as a trade source, and nobody hears of what was not there", () => {
+  test("closing a panel deletes its trade settings, and listeners are called only for real changes", () => {
     const { setTradeHere, clearPanel, setViewSourceOverride } = TradeSourceStore.getState();
     setTradeHere("chart-2", true);
     setTradeHere("chart-2", false);

@@ -1,4 +1,4 @@
-/** For calls that may fail without harm, as into a chart or a host that is already gone. */
+/** Calls a function and ignores its errors, for example on a chart that has already been removed. */
 export function quietly<T>(call: () => T): T | undefined {
   try {
     return call();

@@ -36,7 +36,7 @@ export interface SettingsData {
   hotkeys: Record<string, string>;
   watermarkVisible: boolean;
   magnetModus: MagnetMode;
-  /** Always equal to "the magnet is not off"; older records know only this field. */
+  /** True if `magnetModus` isn't "aus". Stored for older versions, which know only this field. */
   magnetSnapEnabled: boolean;
   cryptoOrderMoveConfirm: boolean;
   formationsFarbe: string;
@@ -46,7 +46,7 @@ export interface SettingsData {
   positionsSchildFelder: PositionLabelFields;
   formationenFeldSichtbar: boolean;
   formationenFeldMinimiert: boolean;
-  /** "<user id>|<exchange id>" -> the version of the risk notice that was acknowledged for good. */
+  /** The version of the risk notice that the user no longer wants to see, by "<user id>|<exchange id>". */
   leverageAckDismissed: Record<string, number>;
   customTheme: ThemePalette;
   savedThemes: SavedTheme[];
@@ -82,7 +82,7 @@ interface SettingsState extends SettingsData {
   deleteSavedTheme(id: string): void;
 }
 
-/** Command id -> keys. Kept with the settings; the keys that work are those of the native menu. */
+/** Keys by command id. They are only stored: the keys that really work are defined by the native menu. */
 export const DEFAULT_HOTKEYS: Readonly<Record<string, string>> = {
   "trade.quickBuy": "Ctrl+B",
   "trade.quickSell": "Ctrl+Shift+B",
@@ -168,7 +168,7 @@ export const SettingsStore = createPersistedStore<SettingsState>(
   }),
 );
 
-/** Of the own colours that others took the place of last: they stand in the list of saved ones. */
+/** The id of a saved theme that contains the custom colours which were replaced last, so that they can be restored. */
 export const FORMER_THEME_ID = "former";
 
 function withPalette({ customTheme, savedThemes }: SettingsData, palette: ThemePalette): Partial<SettingsData> {
@@ -188,7 +188,7 @@ function repairSettings(stored: unknown, initial: SettingsState): SettingsState 
     positionsSchildOrt:
       own.positionsSchildOrt === "rechts" || own.positionsSchildOrt === "beide" ? own.positionsSchildOrt : "links",
     positionsSchildFelder: { ...initial.positionsSchildFelder, ...settings.positionsSchildFelder },
-    // Lists of views: an entry without a name or a palette would end the render that lists it.
+    // Remove damaged entries, because a list that shows an entry without a name or a palette would throw.
     savedThemes: settings.savedThemes.filter(
       (entry) => isRecord(entry) && typeof entry.name === "string" && isRecord(entry.theme),
     ),

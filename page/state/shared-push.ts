@@ -3,11 +3,11 @@ import { quietly } from "./quietly";
 export type Listener<T> = (value: T) => void;
 
 /**
- * One subscription at the host for any number of listeners: each further one at the host would have every value
- * copied into the page once more. It exists while somebody listens.
+ * Shares one subscription between all its listeners. Each subscription to the main process copies every value into the
+ * page, so one is enough. The subscription exists while there are listeners.
  */
 export class SharedPush<T> {
-  // Replaced, never changed, so that a listener may leave while a value is on its way.
+  // Always replace this list instead of changing it, so that a listener can be removed while `send` runs.
   private _listeners: readonly Listener<T>[] = [];
   private _end: (() => void) | null = null;
 
@@ -17,7 +17,7 @@ export class SharedPush<T> {
     return this._listeners.length;
   }
 
-  /** Answers the function that removes the listener. */
+  /** Adds a listener. Returns a function that removes it. */
   add(listener: Listener<T>): () => void {
     this._listeners = [...this._listeners, listener];
     this._end ??= this._open();
@@ -37,7 +37,7 @@ export class SharedPush<T> {
       try {
         (listeners[at] as Listener<T>)(value);
       } catch {
-        // One broken view must not cut the others off.
+        // Ignore the error, so that the other listeners still get the value.
       }
     }
   };
@@ -49,7 +49,7 @@ export class SharedPush<T> {
   private _close(): void {
     const end = this._end;
     this._end = null;
-    // The host may have dropped the subscription already.
+    // The main process may have ended the subscription already, so ignore errors.
     quietly(() => end?.());
   }
 }

@@ -5,8 +5,8 @@ interface Source {
 }
 
 /**
- * One source for all who listen to the same thing, such as the positions of one exchange: it opens with the first listener
- * and ends with the last. Who joins hears at once what was told last.
+ * Shares one source, such as the positions of one exchange, between all its listeners. The source opens with the first
+ * listener and ends with the last. A new listener immediately gets the last value.
  */
 export class SharedSources<Wanted, Value, S extends Source> {
   private readonly _feeds = new Map<string, Feed<Value, S>>();
@@ -16,7 +16,7 @@ export class SharedSources<Wanted, Value, S extends Source> {
     private readonly _open: (wanted: Wanted, tell: Listener<Value>) => S,
   ) {}
 
-  /** Answers how to stop listening. */
+  /** Adds a listener. Returns a function that removes it. */
   subscribe(wanted: Wanted, listener: Listener<Value>): () => void {
     const key = this._keyOf(wanted);
     const feed = this._feeds.get(key) ?? new Feed<Value, S>((tell) => this._open(wanted, tell));
@@ -24,12 +24,12 @@ export class SharedSources<Wanted, Value, S extends Source> {
     return feed.join(listener);
   }
 
-  /** Nothing while nobody listens. */
+  /** Returns the open source, or undefined if it has no listeners. */
   sourceOf(wanted: Wanted): S | undefined {
     return this._feeds.get(this._keyOf(wanted))?.source;
   }
 
-  /** Those that somebody listens to. */
+  /** Returns all open sources. */
   sources(): S[] {
     return [...this._feeds.values()].flatMap(({ source }) => source ?? []);
   }

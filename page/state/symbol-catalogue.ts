@@ -4,7 +4,7 @@ export interface CatalogueSymbol {
   description: string;
   category: string;
   sub: string;
-  /** Only for rows made from a broker's symbols. */
+  /** Only set for symbols that come from a connected broker. */
   spread?: number;
 }
 
@@ -13,7 +13,7 @@ type Row = readonly [name: string, description: string];
 const rows = (category: string, sub: string, entries: readonly Row[]): CatalogueSymbol[] =>
   entries.map(([name, description]) => ({ name, description, category, sub }));
 
-/** Well-known market symbols, for use without any connection. */
+/** Well-known symbols, which the user can browse while no account is connected. */
 export const SYMBOL_CATALOGUE: readonly CatalogueSymbol[] = [
   ...rows("Forex", "Majors", [
     ["EURUSD", "Euro / US-Dollar"],
@@ -64,7 +64,7 @@ export interface CatalogueCategory {
   subs: { sub: string; items: CatalogueSymbol[] }[];
 }
 
-/** By category, then by sub, both sorted by name; the items keep their order. */
+/** Groups the symbols by category and sub-category, both sorted by name. Within a group, their order stays. */
 export function groupSymbolCatalogue(symbols: readonly CatalogueSymbol[]): CatalogueCategory[] {
   const categories = new Map<string, Map<string, CatalogueSymbol[]>>();
   for (const symbol of symbols) {

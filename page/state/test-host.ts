@@ -2,12 +2,12 @@ import type { TerminalApi } from "../../src/page-api/terminal";
 import type { ApiFetchRequest, ApiFetchResult } from "../../src/page-api/types";
 import type { PersistedStore } from "./storage/create-store";
 
-/** A host for tests that offers only what is given; everything else is missing, as outside the program. */
+/** Installs a fake main process with only the given functions. All others are missing, as in a plain browser. */
 export function installHost(parts: { [G in keyof TerminalApi]?: Partial<TerminalApi[G]> }): void {
   window.terminal = parts as TerminalApi;
 }
 
-/** One push channel of the host. */
+/** Creates a push channel of the fake main process. `send` calls all listeners. */
 export function pushChannel<T>() {
   const callbacks = new Set<(value: T) => void>();
   return {
@@ -24,14 +24,14 @@ export function pushChannel<T>() {
   };
 }
 
-/** A store's state as at a start with this record in the storage. */
+/** Stores a record and loads it, as at the start of the program. Returns the store's state. */
 export function stateFrom<S>(store: PersistedStore<S>, state: unknown, version = 0): S {
   localStorage.setItem(store.storageKey, JSON.stringify({ state, version }));
   store.rehydrate();
   return store.getState();
 }
 
-/** What the host needs for users to sign in and out, with the server behind it. */
+/** Returns the parts of the fake main process that sign-in and sign-out need. `fetch` answers for the server. */
 export const hostWithUsers = (
   fetch: TerminalApi["api"]["fetch"],
   status: TerminalApi["api"]["checkAuth"],
@@ -43,7 +43,7 @@ export const hostWithUsers = (
 
 type Answer = unknown | Promise<unknown>;
 
-/** Answers the server's routes by path; a route may fail with the status it throws. Keeps what was asked. */
+/** Creates a fake server. Each route returns its answer, or throws an HTTP status. `asked` lists all requests. */
 export function serverOf(routes: Record<string, (request: ApiFetchRequest) => Answer>) {
   const asked: string[] = [];
   const fetch = async (request: ApiFetchRequest): Promise<ApiFetchResult> => {
@@ -58,7 +58,7 @@ export function serverOf(routes: Record<string, (request: ApiFetchRequest) => An
   return { asked, fetch };
 }
 
-/** An answer that comes when the test says so. */
+/** Creates a promise that resolves when the test calls `settle`. */
 export function later<T>() {
   let settle: (value: T) => void = () => {};
   const promise = new Promise<T>((resolve) => {

@@ -3,10 +3,10 @@ import { readJson, writeText } from "./storage/local-storage";
 
 export const TRADE_WAHL_KEY = "brantel-trade-wahl-v1";
 
-/** Symbol -> connection id. */
+/** The id of the connection that the user chose, by symbol. */
 export type TradeChoices = Readonly<Record<string, string>>;
 
-/** The answers to "which account?", by panel id. A fresh record each time, for the caller to change. */
+/** Returns the user's answers to "which account?", by panel id and symbol. The caller may change the result. */
 export function readTradeChoices(): Record<string, Record<string, string>> {
   const stored = readJson(TRADE_WAHL_KEY);
   if (!isRecord(stored)) return {};
@@ -25,7 +25,7 @@ export function readTradeChoices(): Record<string, Record<string, string>> {
 export const loadTradeChoices = (panelId: string): TradeChoices =>
   new Map(Object.entries(readTradeChoices())).get(panelId) ?? {};
 
-/** Null forgets the answer. */
+/** Stores the user's answer for a symbol in a panel. Null deletes the stored answer. */
 export function saveTradeChoice(panelId: string, symbol: string, connectionId: string | null): void {
   const choices = new Map(Object.entries(readTradeChoices()));
   const ofPanel = new Map(Object.entries(choices.get(panelId) ?? {}));
@@ -40,7 +40,7 @@ export function forgetTradeChoices(panelId: string): void {
   if (former) writeText(TRADE_WAHL_KEY, JSON.stringify(others));
 }
 
-/** Of all panels those that are meant. */
+/** Deletes all answers, in any panel, for which `isMeant` returns true. */
 export function forgetAnswers(isMeant: (panelId: string, symbol: string, connectionId: string) => boolean): void {
   const before = readTradeChoices();
   const kept = Object.entries(before).map(([panelId, choices]) => [
@@ -51,7 +51,7 @@ export function forgetAnswers(isMeant: (panelId: string, symbol: string, connect
   if (text !== JSON.stringify(before)) writeText(TRADE_WAHL_KEY, text);
 }
 
-/** Counts only while the account can still trade the symbol. */
+/** Returns the account that the user chose for the symbol, or null if `candidates` no longer contains this account. */
 export function rememberedTradeChoice(
   choices: TradeChoices,
   symbol: string,

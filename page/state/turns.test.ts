@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { later } from "./test-host";
 import { atOnce, inTurn } from "./turns";
 
-test("what nobody looks at comes one by one, behind what the screen waits for; but no hanging account holds it up", async () => {
+test("requests that aren't urgent run one at a time after the urgent ones, and a hanging account delays them only briefly", async () => {
   vi.useFakeTimers();
   const asked: string[] = [];
   const ask = (name: string, answer: Promise<unknown> = Promise.resolve()) =>

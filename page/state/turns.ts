@@ -2,19 +2,19 @@ import { wait } from "./wait";
 import { steadyNow } from "./when";
 
 /*
- * The bridge answers one question after the other, and the page takes in a long answer in one piece. So what nobody looks at
- * yet waits for what stands on the screen.
+ * The bridge program answers one request after the other, and a long answer blocks the page for a moment. So requests
+ * for data that isn't shown yet wait until the visible data has arrived.
  */
 
-/** What the screen shows next: the answer to one question often leads to another one. */
+/** The pause after an answer for the screen, because the screen often needs the next request right after it. */
 const PAUSE_MS = 150;
-/** A MetaTrader that hangs keeps the others waiting no longer. */
+/** The longest time that a request waits for others, because a MetaTrader program that hangs would block them all. */
 const PATIENCE_MS = 3000;
 
 const shown = new Set<Promise<unknown>>();
 let last: Promise<unknown> = Promise.resolve();
 
-/** For what is on its way to the screen. */
+/** Registers a request whose answer the screen needs now, so that the requests of `inTurn` wait for this answer. */
 export function atOnce<T>(answer: Promise<T>): Promise<T> {
   const end = () => void shown.delete(answer);
   shown.add(answer);
@@ -22,7 +22,7 @@ export function atOnce<T>(answer: Promise<T>): Promise<T> {
   return answer;
 }
 
-/** For all else: one question at a time, and none while something is on its way to the screen. */
+/** Sends a request that isn't urgent. Such requests run one at a time, and wait for those passed to `atOnce`. */
 export function inTurn<T>(ask: () => Promise<T>): Promise<T> {
   const answer = last.then(untilShown).then(ask);
   last = Promise.race([answer.catch(() => {}), last.then(() => wait(PATIENCE_MS))]);
@@ -34,7 +34,7 @@ async function untilShown(): Promise<void> {
   while (shown.size > 0) {
     await Promise.race([Promise.allSettled(shown), wait(PATIENCE_MS)]);
     await wait(PAUSE_MS);
-    // What hangs keeps the next ones waiting no longer.
+    // Some requests hang, so stop waiting for them.
     if (steadyNow() - begunAt > PATIENCE_MS) shown.clear();
   }
 }

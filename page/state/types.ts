@@ -1,47 +1,47 @@
-/** Records that many rooms of the page share. */
+/** Types that many folders of the page share. */
 
-/** One account or exchange the terminal can trade on. */
+/** A MetaTrader account or an exchange that the terminal can trade on. */
 export interface Connection {
-  /** "crypto-<exchange>" for exchanges. */
+  /** An exchange's id is "crypto-" and the name of the exchange. */
   id: string;
-  /** "mt4", "mt5", "crypto", or what the bridge names. */
+  /** "mt4", "mt5", "crypto", or another name that the bridge program sends. */
   platform: string;
   label: string;
   broker: string;
-  /** "connected", "connecting", "unavailable", or the state of the local bridge's connection as it is. */
+  /** "connected", "connecting", "unavailable", or another state that the local bridge program sends. */
   state: string;
   enabled: boolean;
-  /** False only for MetaTrader accounts whose bridge runs elsewhere: their orders go through the server. */
+  /** False for a MetaTrader account whose bridge program runs on another computer. Its orders go through the server. */
   local: boolean;
   tier?: "verified" | "community";
-  /** Set on server entries only. */
+  /** Whether the server still lists this account, or why that isn't known. Never set for local MetaTrader accounts. */
   verfuegbarkeitGrund?: AvailabilityReason;
 }
 
 export type AvailabilityReason = "frisch" | "nicht_in_liste" | "auth" | "malformed" | "poll_fehler";
 
-/** The connection a symbol is traded on. */
+/** The account that a symbol is traded on. */
 export interface SymbolBinding {
   connectionId: string;
   broker: string;
   platform: string;
 }
 
-/** Where an order goes: a connection that is connected and enabled. */
+/** An account that can take orders now, because it is connected and enabled. */
 export interface TradeTarget extends SymbolBinding {
   local: boolean;
 }
 
-/** A tradable symbol as the bridge describes it; bridges differ in what they add. */
+/** A tradable symbol as the bridge program describes it. Some bridge programs leave out the optional fields. */
 export interface BrokerSymbol {
   name: string;
   description: string;
-  /** Category path, split by "/" or "\". */
+  /** The category path. Its parts are separated by "/" or "\". */
   path: string;
-  /** Null where only the symbol's name is known. */
+  /** The number of decimals of a price. Null if only the symbol's name is known. */
   digits: number | null;
   spread: number;
-  /** 4 is full trading. */
+  /** What the broker allows: 4 means full trading. */
   trade_mode: number;
   base: string;
   profit: string;
@@ -51,13 +51,13 @@ export interface BrokerSymbol {
   volume_step?: number;
   volume_max?: number;
   stops_level?: number;
-  /** What one lot wins or loses by a move of one tick size, in the account's currency and at the rate of its reading. */
+  /** What one lot gains or loses per tick, in the account's currency, at the exchange rate when the symbol was read. */
   trade_tick_value?: number;
   trade_tick_size?: number;
 }
 
 export interface Candle {
-  /** Seconds, start of the bar, UTC. */
+  /** The start of the candle in seconds, by the clock of the account that sent it. Exchanges use UTC. */
   time: number;
   open: number;
   high: number;
@@ -69,5 +69,5 @@ export interface Candle {
 export type ColourGroup = "blue" | "green" | "red" | "yellow";
 export type LinkGroup = ColourGroup | "none";
 
-/** A closed deal as the bridge describes it. */
+/** A closed deal as the bridge program describes it. */
 export type MtDeal = Record<string, unknown>;

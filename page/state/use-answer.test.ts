@@ -6,7 +6,7 @@ import { type Answer, useAnswer } from "./use-answer";
 const MINUTE_MS = 60_000;
 let answers: Record<string, () => Promise<string>>;
 let asked: string[];
-/** Of every render, also of those that nobody waits for. */
+/** The value in each render, so that the test also sees values that are shown only for a moment. */
 let shown: [of: string, value: string | null, isAsking: boolean][];
 
 interface Props {
@@ -41,7 +41,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("A asked, B chosen, B answers, A answers, B fails: never a word of A", async () => {
+test("after a change from A to B, no value of A is shown, even if the answer for A is late or B fails", async () => {
   const [first, late] = [later<string>(), later<string>()];
   answers = { A: () => first.promise, B: async () => "of B" };
   const { rerender, result } = watch();
@@ -67,7 +67,7 @@ test("A asked, B chosen, B answers, A answers, B fails: never a word of A", asyn
 });
 
 test.each([true, false])(
-  "a value lasts through failures for as long as it may, on a network or not: %s",
+  "while requests fail, the last value is shown for `holdsMs`, online or offline (online: %s)",
   async (isOnline) => {
     answers = { A: async () => "of A" };
     const { result } = watch({ holdsMs: 2 * MINUTE_MS });
@@ -81,7 +81,7 @@ test.each([true, false])(
   },
 );
 
-test("another cause asks anew and drops what was asked before; without a source nothing is asked, and all stays", async () => {
+test("a new cause repeats the request and drops older answers; without a source, nothing is requested and the value stays", async () => {
   answers = { A: async () => "old" };
   const { rerender, result } = watch();
   await pass(0);

@@ -3,13 +3,13 @@ import { shallow } from "zustand/shallow";
 import { type PollSource, startPoll } from "./poll";
 import { steadyNow } from "./when";
 
-/** Something that was asked for. */
+/** What is known about a requested value. */
 export interface Known<T> {
-  /** The last that was told; null while nothing is known, which never means "none". */
+  /** The last received value. Null means that nothing is known yet, never that there is nothing. */
   value: T | null;
-  /** When that was asked for, by the steady clock. */
+  /** When the request for `value` was sent, as a `steadyNow` time. */
   askedAt: number | null;
-  /** Why the last question brought no answer: the value is an older one, or there is none. Null when it brought one. */
+  /** The error of the last request, or null if that request succeeded. After an error, `value` is outdated or null. */
   fault: unknown;
 }
 
@@ -17,18 +17,19 @@ export const UNKNOWN: Known<never> = { value: null, askedAt: null, fault: null }
 
 export interface Answer<T> extends Known<T> {
   isAsking: boolean;
-  /** Asks anew, and drops what is still to come from before. */
+  /** Sends a new request, and drops the answer of a request that is still running. */
   again(): void;
 }
 
 interface Source<T> extends Omit<PollSource<T>, "failed" | "worksOffline"> {
-  /** How long a value is shown after it was asked for, once newer answers fail. Without it, for as long as they do. */
+  /** If newer requests fail, `value` becomes null once it is older than this. Default: `value` is kept. */
   holdsMs?: number;
 }
 
 /**
- * What `source` answers about `key`. Another key has answers of its own, and a late one belongs to the key that it was
- * asked for. Any other `causes` ask anew; without a source nothing is asked, and what is known stays.
+ * Requests a value as `source` says. The result belongs to `key`: with a new key, the old value and late answers for
+ * the old key are dropped. If one of the `causes` changes, the value is requested again. If `source` is null, nothing
+ * is requested and the last value stays.
  */
 export function useAnswer<T>(key: string, source: Source<T> | null, ...causes: readonly unknown[]): Answer<T> {
   const [round, setRound] = useState(0);
@@ -37,7 +38,7 @@ export function useAnswer<T>(key: string, source: Source<T> | null, ...causes: r
     let askedAt = 0;
     return startPoll<T>({
       ...source,
-      // Only a failure tells that a value has grown old.
+      // Also ask while the computer is offline: only a failed request shows that the value is outdated.
       worksOffline: true,
       ask: (signal) => {
         askedAt = steadyNow();
@@ -63,8 +64,8 @@ const ASKING = { ...UNKNOWN, isAsking: true };
 type Tell<T> = (news: Partial<T>) => void;
 
 /**
- * What `follow` tells of `key`, and `nothing` until then: never a word of another key. It answers how to stop, and begins
- * anew with other `causes`.
+ * Returns what `follow` has reported about `key`, merged into `nothing`. Reports about an earlier key are dropped.
+ * `follow` returns a function that ends it, and is called again when one of the `causes` changes.
  */
 export function useTold<T extends object>(
   key: string | null,
@@ -72,7 +73,7 @@ export function useTold<T extends object>(
   follow: (tell: Tell<T>) => (() => void) | undefined,
   ...causes: readonly unknown[]
 ): T {
-  // Who comes back to a key begins anew: what was told before may have changed since.
+  // Compare objects instead of keys: a user who returns to an earlier key must not see its old data.
   const of = useMemo(() => ({ key }), [key]);
   const [told, setTold] = useState<{ of: typeof of; news: T }>();
   useEffect(() => {

@@ -4,7 +4,10 @@ import { quietly } from "./quietly";
 
 type Subscribe<T> = (callback: (value: T) => void) => () => void;
 
-/** A value of the host that is asked for once and then pushed; null while unknown. Both functions stay the same. */
+/**
+ * Returns a value of the main process: requests it once, then follows the pushed changes. Null until the value is
+ * known. Pass the same two functions at every render, because new functions start a new request.
+ */
 export function useHostValue<T>(
   ask: (terminal: TerminalApi) => Promise<T | null> | undefined,
   subscribe?: (terminal: TerminalApi) => Subscribe<T> | undefined,
@@ -19,7 +22,7 @@ export function useHostValue<T>(
       setValue(next);
     };
     const end = quietly(() => subscribe?.(terminal)?.(take));
-    // An answer that a push has overtaken is the older one.
+    // Ignore the answer if a pushed value has arrived in the meantime, because the pushed value is newer.
     quietly(() => ask(terminal))?.then(
       (answer) => settled || setValue(answer ?? null),
       () => {},
@@ -34,7 +37,7 @@ export function useHostValue<T>(
 
 const askVersion = (terminal: TerminalApi) => terminal.app?.getVersion();
 
-/** Empty while unknown. A host that failed answers a record in place of the text. */
+/** Returns "" until the version is known. If the main process fails, it answers with an object, so check the type. */
 export function useAppVersion(): string {
   const version = useHostValue(askVersion);
   return typeof version === "string" ? version : "";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-/** Whether something has been so for that long: most of what a view lacks is there before it need be said. */
+/** Returns true once `isSo` has been true for `ms`. Use this to delay notices that may soon become needless. */
 export function useLasting(ms: number, isSo = true): boolean {
   const [isLong, setIsLong] = useState(false);
   useEffect(() => {

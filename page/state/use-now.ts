@@ -3,7 +3,7 @@ import { BeatView } from "./beat";
 import { SharedPush } from "./shared-push";
 import { wallNow } from "./when";
 
-/** The time of day, told anew each second or as seldom as the view needs it. */
+/** Returns the time of the computer's clock, and renders the component again every `everyMs`. */
 export function useNow(everyMs = 1000): number {
   const [now, setNow] = useState(wallNow);
   useEffect(() => {
@@ -17,7 +17,7 @@ export function useNow(everyMs = 1000): number {
   return now;
 }
 
-/** Whatever names a time or counts a day is drawn anew when the next one begins. */
+/** Checks every 10 s whether a new day has begun, so that dates and daily figures are drawn again at midnight. */
 const days = new SharedPush<null>((tell) => {
   const timer = setInterval(tell, 10_000, null);
   return () => clearInterval(timer);
@@ -25,5 +25,5 @@ const days = new SharedPush<null>((tell) => {
 const followDays = (redraw: () => void) => days.add(redraw);
 const lastMidnight = () => new Date(wallNow()).setHours(0, 0, 0, 0);
 
-/** The midnight in ms that today began with. */
+/** Returns the time in ms at which today began. */
 export const useToday = (): number => useSyncExternalStore(followDays, lastMidnight);

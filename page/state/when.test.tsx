@@ -10,7 +10,7 @@ const MINUTE = 60_000;
 beforeEach(() => void vi.useFakeTimers({ now: START }));
 afterEach(() => void vi.useRealTimers());
 
-test("a time that is yesterday's by now names its day, though nothing else has changed", () => {
+test("a time is shown with its date as soon as it is from yesterday, without any other change", () => {
   vi.setSystemTime(new Date(2026, 8, 16, 23, 59));
   const View = ({ at }: { at: number }) => <p>{formatTimeOfDay(at, useToday())}</p>;
   render(<View at={new Date(2026, 8, 16, 8).getTime()} />);
@@ -19,7 +19,7 @@ test("a time that is yesterday's by now names its day, though nothing else has c
   expect(screen.getByText("16.09., 08:00")).toBeTruthy();
 });
 
-/** The age that the clock sees in the last of these messages, each written and received so many ms after the start. */
+/** Returns the age of the last message. `written` and `received` are in ms after the start. */
 function ageOfLast(messages: readonly (readonly [written: number, received: number])[], hear = new ForeignClock()) {
   let age = Number.NaN;
   for (const [written, received] of messages) {
@@ -29,15 +29,15 @@ function ageOfLast(messages: readonly (readonly [written: number, received: numb
   }
   return age;
 }
-/** One message in so many ms for ten minutes, each later than the one before. */
+/** Returns a message every `every` ms for ten minutes. The delay grows with each message. */
 const slowing = (every: number, part: number) =>
   Array.from({ length: (10 * MINUTE) / every }, (_, at) => [at * every, at * every * (1 + part)] as const);
 
 test.each<[string, readonly (readonly [number, number])[], number]>([
-  ["a line that gets slower all the time", slowing(1000, 0.1), 59_900],
-  ["the same with few messages", slowing(30_000, 0.1), 57_000],
+  ["the delay grows steadily, with a message every second", slowing(1000, 0.1), 59_900],
+  ["the delay grows steadily, with a message every 30 s", slowing(30_000, 0.1), 57_000],
   [
-    "the first message came late",
+    "the first message arrives late",
     [
       [0, 20_000],
       [20_000, 20_000],
@@ -46,7 +46,7 @@ test.each<[string, readonly (readonly [number, number])[], number]>([
     5000,
   ],
   [
-    "all that waited while the page hung",
+    "messages arrive together after the page was blocked",
     [
       [0, 0],
       [1000, 40_000],
@@ -55,7 +55,7 @@ test.each<[string, readonly (readonly [number, number])[], number]>([
     1000,
   ],
   [
-    "a message every half minute, and the last two were held up",
+    "a message every 30 s, and the last two are delayed",
     [
       [0, 0],
       [30_000, 50_000],
@@ -63,11 +63,11 @@ test.each<[string, readonly (readonly [number, number])[], number]>([
     ],
     20_000,
   ],
-])("what comes late is old: %s", (_, messages, age) => {
+])("a delayed message counts as old: %s", (_, messages, age) => {
   expect(ageOfLast(messages)).toBeCloseTo(age);
 });
 
-test.each([-60, -8, 8, 60])("a clock that is set by %i s is known again by the next answer", (seconds) => {
+test.each([-60, -8, 8, 60])("after a clock change of %i s, the next answer corrects the estimate", (seconds) => {
   const clock = new ForeignClock();
   clock.hear(START);
   vi.setSystemTime(START + seconds * 1000 + 150);

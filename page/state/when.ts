@@ -1,34 +1,36 @@
 /*
- * Each question about time has its one clock, and nobody else asks the computer's:
+ * Use the right clock for each question, and never read the computer's clock directly:
  *
- * How old is it? May it still be shown, or sent?      steadyNow
- * Have I waited long enough to say "there is none"?   awakeNow
- * When was it, for others? And for the next page?     worldTime
- * What does the clock on the wall say? Which day?     wallNow; in views useNow, useToday
+ * How old is this? May it still be shown or sent?     steadyNow
+ * Has the program waited long enough for an answer?   awakeNow
+ * When did this happen, for storage or other systems? worldTime
+ * What time or day does the user's own clock show?    wallNow; in components useNow, useToday
  */
 
-/** Counts sleep and clocks that are set as age. */
+/** For measuring age: these times include the computer's sleep and never run backwards when its clock is changed. */
 export { clockStampOf, steadyNow, steadyTimeOf } from "../../src/page-api/steady-clock";
 
-/** Milliseconds that no sleep and no clock that is set makes longer, but where the computer counts its sleep itself. */
+/** Returns a time in ms for measuring how long the program has waited. Most systems leave out the computer's sleep. */
 export const awakeNow = (): number => performance.now();
 
-/** The computer's own clock in ms, which may be minutes off. */
+/** Returns the time of the computer's own clock in ms, which can be wrong by minutes. */
 export const wallNow = (): number => Date.now();
 
-/** Below it, the difference may be that of the way. */
+/** A smaller difference between two clocks is ignored, because it may only be the delay of the messages. */
 const UNSURE_MS = 2000;
 
 /**
- * The clock of a server, read by its messages. The computer's own may be minutes off, and nobody notices. Each message was
- * written before it came: the smallest difference between the two clocks is the true one, and what exceeds it is age. Only an
- * answer can show that the difference has grown, as when the computer's clock was set: a line that brings all its messages
- * late looks the same.
+ * Estimates the clock of a server from the times in its messages, because the computer's own clock can be wrong by
+ * minutes. Every message is written before it arrives. So the smallest difference seen between the two clocks is the
+ * best estimate, and anything above it is the age of a message.
+ *
+ * If the difference grows, either the computer's clock was changed or all messages are late. Only the answer to a
+ * request shows which, because an answer can't be older than its request.
  */
 export class ForeignClock {
   private _difference = Number.POSITIVE_INFINITY;
 
-  /** A message says when it was written, in ms. One that was asked for is no older than the question. */
+  /** Call with the time in ms at which a message was written. For an answer, also pass the age of its request. */
   hear(time: number, questionAgeMs = Number.POSITIVE_INFINITY): void {
     if (!Number.isFinite(time)) return;
     const most = wallNow() - time;
@@ -39,20 +41,22 @@ export class ForeignClock {
     return Number.isFinite(this._difference);
   }
 
-  /** How long ago a message was written; at least one must have been heard. */
+  /** Returns how long ago a message was written, in ms. Call `hear` at least once before. */
   ageOf(time: number): number {
     return wallNow() - time - this._difference;
   }
 
-  /** What this clock says when the computer's says `stamp`. The same, until something was heard. */
+  /** Converts a time of the computer's clock to this clock. Returns `stamp` if the difference is unknown or small. */
   at(stamp: number): number {
     const isSure = this.isHeard && Math.abs(this._difference) >= UNSURE_MS;
     return isSure ? Math.round(stamp - this._difference) : stamp;
   }
 }
 
-/** That of the maker's server. */
 export const serverClock = new ForeignClock();
 
-/** The time in ms for whatever happens elsewhere or is kept: bars, events, and what the server has checked. */
+/**
+ * Converts a time of the computer's clock to the server's clock, in ms. Default: now. Use this time for everything that
+ * is stored or compared with times from elsewhere, such as bars and events.
+ */
 export const worldTime = (stamp = wallNow()): number => serverClock.at(stamp);

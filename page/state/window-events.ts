@@ -1,16 +1,16 @@
 import { useEffect, useRef } from "react";
 import type { SymbolBinding } from "./types";
 
-/** Everything that the page's components say to each other without knowing each other, with what goes along. */
+/** All events that components send to each other through `window`, with the data of each event. */
 export interface TerminalEvents {
-  /** Bring a panel to the front, or open one of that kind. It shows the symbol, as do all panels of its group. */
+  /** Opens a panel or brings it to the front. If `symbol` is given, the panel and its link group show this symbol. */
   "brantel:open-panel": { id: string; symbol?: string; account?: SymbolBinding | undefined };
   "brantel:new-chart": undefined;
   "brantel:new-trade": undefined;
   "brantel:new-positions": undefined;
   "brantel:layout-reset": { name: string };
   "brantel:load-layout": { dockModel: unknown };
-  /** Runs the order action of the trade panel, as its own button would. */
+  /** Sends the order of the main trade panel, like a click on the panel's buy or sell button. */
   "brantel:quick-trade": { side: "buy" | "sell" };
   "brantel:close-all-positions": undefined;
   "brantel:open-indicator-picker": undefined;
@@ -22,7 +22,7 @@ export interface TerminalEvents {
   "brantel:crosshair": {
     quelle: string;
     basis: string;
-    /** In seconds, UTC. */
+    /** The time under the pointer, in UTC seconds. Null if the pointer has left the chart. */
     time: number | null;
     price: number | null;
   };
@@ -35,14 +35,14 @@ export function sendEvent<N extends EventName>(name: N, ...[detail]: Detail<N>):
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** Answers the function that ends the subscription. */
+/** Registers an event handler. Returns a function that removes it. */
 export function onEvent<N extends EventName>(name: N, handler: (detail: TerminalEvents[N]) => void): () => void {
   const listener = (event: Event) => handler((event as CustomEvent<TerminalEvents[N]>).detail);
   window.addEventListener(name, listener);
   return () => window.removeEventListener(name, listener);
 }
 
-/** Subscribes once for the life of the view; the handler may change at every render. */
+/** Handles an event while the component is mounted. `handler` may be a new function at every render. */
 export function useEvent<N extends EventName>(name: N, handler: (detail: TerminalEvents[N]) => void): void {
   const latest = useRef(handler);
   latest.current = handler;

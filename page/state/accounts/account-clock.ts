@@ -4,22 +4,22 @@ import { onOtherAccount } from "./identity";
 
 const HOUR = 3600;
 
-/** Most brokers have their day end when New York closes, and change their clock with it. Some change it with Europe. */
+/** Clocks with summer time. Most brokers end their day when New York closes, so their clocks change with New York's. */
 const CHANGING = ["newYorkClose", "europe"] as const;
 
 /**
- * By how many seconds the times of an account's bars run ahead of UTC. Where that changes, bars of last summer run further
- * ahead than today's.
+ * How many seconds the times of an account's bars are ahead of UTC. For a clock with summer time, this depends on the
+ * date, so the value is the name of the clock.
  */
 export type BarsAhead = number | (typeof CHANGING)[number];
 
 interface AccountClocks {
   ahead: Readonly<Record<string, BarsAhead>>;
-  /** Those whose deals are dated by the clock of their bars, too. */
+  /** Accounts that use the clock of their bars for the times of their deals, too. */
   ofDeals: Readonly<Record<string, true>>;
 }
 
-/** By connection. Kept, since an account tells its clock with its prices only, and a closed market has none. */
+/** By connection id. Stored, because the clock can be calculated only from new prices, and a closed market has none. */
 export const AccountClockStore = createPersistedStore<AccountClocks>(
   {
     key: "brantel-account-clocks-v1",
@@ -42,19 +42,19 @@ onOtherAccount((connectionId) =>
   ),
 );
 
-/** Takes what the account's newest bars tell. What isn't sure is the least that the clock runs ahead. */
+/** Stores how far the account's newest bars are ahead of UTC. If `isSure` is false, `seconds` is only the minimum. */
 export function tellAccountClock(connectionId: string, seconds: number, isSure = true, now = worldTime() / 1000): void {
   const known = AccountClockStore.getState().ahead[connectionId];
   const isRight = (ahead: BarsAhead) => aheadAt(ahead, now) === seconds;
-  // For most of the year several clocks say the same: the one that was also right before stays.
+  // For most of the year, New York and Europe give the same result. So keep the known clock as long as it is right.
   if (known !== undefined && (isRight(known) || (!isSure && seconds <= aheadAt(known, now)))) return;
   const ahead = CHANGING.find(isRight) ?? seconds;
   AccountClockStore.setState((state) => ({ ahead: { ...state.ahead, [connectionId]: ahead } }));
 }
 
 /**
- * Some brokers date their deals by their own clock. What is dated well ahead of the world proves it, but not ahead of a
- * computer that may be hours behind. In seconds.
+ * Detects whether the account uses the clock of its bars for its deals, too: then, its newest deal is in the future.
+ * `newest` is in seconds. Without the server's clock, the computer's clock could be hours slow and give a wrong result.
  */
 export function tellDealTime(connectionId: string, newest: number): void {
   if (!serverClock.isHeard) return;
@@ -65,36 +65,36 @@ export function tellDealTime(connectionId: string, newest: number): void {
     AccountClockStore.setState({ ofDeals: { ...ofDeals, [connectionId]: true } });
 }
 
-/** When a deal was made, by UTC, in seconds; 0 stays what isn't known. */
+/** Converts the time of a deal to UTC, in seconds. An unknown time is 0 and stays 0. */
 export function dealTime(connectionId: string, time: number): number {
   const { ahead, ofDeals } = AccountClockStore.getState();
   return time && ofDeals[connectionId] ? utcOfBarTime(time, ahead[connectionId] ?? 0) : time;
 }
 
-/** When it was, by UTC, what a bar's time or a chart says. */
+/** Converts the time of a bar to UTC, in seconds. */
 export const utcOfBarTime = (time: number, ahead: BarsAhead): number =>
   time - aheadAt(ahead, time - aheadAt(ahead, time));
 
-/** In seconds, at an instant of UTC. */
+/** Returns how many seconds the account's clock is ahead of UTC at the time `utc`, which is in seconds. */
 export function aheadAt(ahead: BarsAhead, utc: number): number {
   if (typeof ahead === "number") return ahead;
   const isSummer = ahead === "europe" ? isSummerInEurope(utc) : isSummerInNewYork(utc);
   return isSummer ? 3 * HOUR : 2 * HOUR;
 }
 
-/** From two o'clock on the second Sunday in March to two o'clock on the first in November. */
+/** Summer time lasts from the second Sunday in March to the first Sunday in November, each at 2:00 local time. */
 function isSummerInNewYork(utc: number): boolean {
   const year = new Date(utc * 1000).getUTCFullYear();
   return utc >= firstSunday(year, 2, 8) + 7 * HOUR && utc < firstSunday(year, 10, 1) + 6 * HOUR;
 }
 
-/** From the last Sunday in March to the last in October, each at one o'clock of UTC. */
+/** Summer time lasts from the last Sunday in March to the last Sunday in October, each at 1:00 UTC. */
 function isSummerInEurope(utc: number): boolean {
   const year = new Date(utc * 1000).getUTCFullYear();
   return utc >= firstSunday(year, 2, 25) + HOUR && utc < firstSunday(year, 9, 25) + HOUR;
 }
 
-/** The midnight of UTC that begins the first Sunday from a day of a month on. */
+/** Returns midnight UTC of the first Sunday on or after a date, in seconds. `month` begins at 0. */
 function firstSunday(year: number, month: number, day: number): number {
   const from = new Date(Date.UTC(year, month, day));
   return from.setUTCDate(day + ((7 - from.getUTCDay()) % 7)) / 1000;

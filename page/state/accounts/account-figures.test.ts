@@ -25,7 +25,7 @@ const entry = (connectionId: string, equity: number | null, broker = connectionI
   account: { equity },
 });
 
-test("what the bridge pushed holds for six seconds, but for the name", () => {
+test("for six seconds after a push, the server can change only the account's name", () => {
   const { poll, push } = accounts();
   push(100, "A", 1000);
   expect(poll(102, [entry("A", 990, "New name")])).toEqual([["A", "New name", 1000]]);
@@ -33,7 +33,7 @@ test("what the bridge pushed holds for six seconds, but for the name", () => {
   expect(poll(108, [entry("A", null), { broker: "nameless" }])).toEqual([["A", "A", 990]]);
 });
 
-test("an account goes after half a minute of good polls without it, and never while polls fail", () => {
+test("an account disappears after 30 s of successful polls without it, but never while polls fail", () => {
   const { poll } = accounts();
   poll(0, [entry("A", 1), entry("B", 2)]);
   expect(poll(30, [entry("B", 2)])).toHaveLength(2);
@@ -41,14 +41,14 @@ test("an account goes after half a minute of good polls without it, and never wh
   expect(poll(91, [entry("B", 2)])).toEqual([["B", "B", 2]]);
 });
 
-test("an odd field costs only itself", () => {
+test("an invalid field doesn't affect the other fields", () => {
   const { poll } = accounts();
   expect(poll(0, [{ connectionId: "A", broker: 7, currency: {}, account: { equity: 1, balance: "x" } }])).toEqual([
     ["A", "A", 1],
   ]);
 });
 
-test("works out the profit, and tells real changes from repeated figures", () => {
+test("the profit is calculated, and unchanged figures are recognised", () => {
   const merge = (...connections: object[]) =>
     mergeAccountSummaries(new Map(), connections, new Map(), new Map(), 0, true);
   const account = { connectionId: "A", account: { balance: 1000, equity: 1012.346 } };

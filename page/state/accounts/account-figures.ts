@@ -3,7 +3,7 @@ import type { BridgeAccountEvent } from "../../../src/page-api/types";
 import { finiteOrNull, textOrNull } from "../numbers";
 import { type AccountFigures, type BridgeDataConnection, idOfBridgeData } from "../server/bridge-routes";
 
-/** The money of one MetaTrader account. */
+/** The balance, equity and other amounts of one MetaTrader account. */
 export interface ConnectionAccountSummary {
   connectionId: string;
   label: string;
@@ -15,29 +15,33 @@ export interface ConnectionAccountSummary {
   currency: string | null;
 }
 
-/** By connection id. Replaced at every change, never changed: a published list stays as it was. */
+/** By connection id. Each change creates a new map, so a map that a component holds never changes. */
 export type AccountSummaries = ReadonlyMap<string, ConnectionAccountSummary>;
 
-/** What the bridge pushed of an account (money, positions, prices) wins over the server's slower word for this long. */
+/** For this long after a push from the bridge program, ignore the server's data, because it may be older. */
 export const ACCOUNT_PUSH_HOLD_MS = 6000;
-/** What nobody has confirmed for this long is no longer what the account has now: five polls, or twenty pushes. */
+/** Data that nobody has confirmed for this long is outdated. This is the time of five polls, or of twenty pushes. */
 const ACCOUNT_CURRENT_MS = 10_000;
-/** An account that no source has named for this long is gone. */
+/** An account is removed if no source has mentioned it for this long. */
 export const ACCOUNT_UNSEEN_DROP_MS = 30_000;
 
-/** All times are of `steadyNow`. */
+/**
+ * Returns true if the bridge program has pushed data so recently that the server's answer must be ignored. Both times
+ * are `steadyNow` times.
+ */
 export const isPushHeld = (pushedAt: number | undefined, polledAt: number): boolean =>
   pushedAt !== undefined && polledAt - pushedAt < ACCOUNT_PUSH_HOLD_MS;
 
 export const isCurrent = (toldAt: number | undefined, now: number): boolean =>
   toldAt !== undefined && now - toldAt <= ACCOUNT_CURRENT_MS;
 
-/** The server goes on listing what it last heard of an account whose own bridge is away. */
+/** Returns false if the server has lost the account's bridge program: it then keeps listing the last known data. */
 export const isServed = ({ status }: BridgeDataConnection): boolean => !status || status === "connected";
 
 /**
- * `pushTimes` and `seenTimes` tell by connection id when the bridge pushed the figures and when anybody last confirmed
- * them; they are kept up to date here. `clean`: the poll succeeded.
+ * Merges the accounts of a poll into the earlier figures. By connection id, `pushTimes` says when the bridge program
+ * last pushed figures, and `seenTimes` when any source last confirmed them. This function updates both maps. `clean` is
+ * true if the poll succeeded.
  */
 export function mergeAccountSummaries(
   previous: AccountSummaries,
@@ -75,7 +79,7 @@ export function mergeAccountSummaries(
   return next;
 }
 
-/** Null when the push says nothing about money. */
+/** Returns null if the push contains no amounts. */
 export function summaryOfPush(
   event: BridgeAccountEvent,
   last: ConnectionAccountSummary | undefined,
@@ -84,7 +88,7 @@ export function summaryOfPush(
   return hasAccountFigures(summary) ? summary : null;
 }
 
-/** The order counts, too: views list the accounts in it. */
+/** Also compares the order, because components list the accounts in this order. */
 export function sameAccountSummaries(a: AccountSummaries, b: AccountSummaries): boolean {
   const others = [...b.values()];
   return a.size === b.size && [...a.values()].every((summary, at) => shallow(summary, others[at]));
@@ -96,7 +100,7 @@ export function hasAccountFigures(account: AccountFigures | null | undefined): b
   return Boolean(account) && FIGURES.some((name) => finiteOrNull(account?.[name]) !== null);
 }
 
-/** The given profit, else what equity tells of it, in whole cents. */
+/** Returns `profit` if it is known. Otherwise, calculates it from equity and balance, rounded to two decimals. */
 export function accountProfit(
   balance: number | null | undefined,
   equity: number | null | undefined,
@@ -128,6 +132,6 @@ function summaryOf(
   return unlessSame(last, summary);
 }
 
-/** Equal figures keep their record, so that nothing is drawn again. */
+/** Returns the old object if nothing has changed, so that components don't render again. */
 const unlessSame = (last: ConnectionAccountSummary | undefined, next: ConnectionAccountSummary) =>
   last && shallow(last, next) ? last : next;

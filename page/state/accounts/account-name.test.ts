@@ -10,19 +10,19 @@ test.each([
   [{ broker: "", label: "Büro-PC" }, "Büro-PC"],
   [{ broker: "Nordwind", label: null }, "Nordwind"],
   [{}, "a"],
-])("%o", (account, name) => {
+])("the name of %o is %s", (account, name) => {
   expect(accountName({ id: "a", ...account }, {})).toBe(name);
   expect(accountName({ id: "a", ...account }, { a: "Depot" })).toBe("Depot");
 });
 
-test("two accounts of one name are told apart", () => {
+test("two accounts with the same name are shown with their ids", () => {
   const accounts = ["a", "b"].map((id) => ({ id, broker: "Nordwind", label: "Nordwind" }));
   const names = (own: Record<string, string>) => accounts.map(({ id }) => nameOfAccount(id, "", own, accounts));
   expect(names({})).toEqual(["Nordwind · a", "Nordwind · b"]);
   expect(names({ b: "Depot" })).toEqual(["Nordwind", "Depot"]);
 });
 
-test("a page that has just begun calls an account what the one before did", async () => {
+test("after a reload, an account keeps its name before it is listed again", async () => {
   BrokerStore.getState().setConnections([
     { id: "crypto-bitget", broker: "Bitget", label: null } as never as Connection,
   ]);

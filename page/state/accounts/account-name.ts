@@ -9,7 +9,7 @@ export interface NamedAccount {
   label?: string | null;
 }
 
-/** What an account is called everywhere: the user's own name for it, else its broker and, where that says more, its label. */
+/** Returns the user's own name for an account. Default: the broker and, if it says more than the broker, the label. */
 export function accountName({ id, broker, label }: NamedAccount, names: Record<string, string>): string {
   const own = connectionDisplayName(names, id, "");
   if (own) return own;
@@ -20,21 +20,24 @@ export function accountName({ id, broker, label }: NamedAccount, names: Record<s
 
 const contains = (text: string, part: string) => text.toLowerCase().includes(part.trim().toLowerCase());
 
-/** Its name, and its id where another one in the list is called the same: orders go to whom they name. */
+/** Returns the account's name. If another account has the same name, adds the id, so that users can tell them apart. */
 function nameAmong(accounts: readonly NamedAccount[], account: NamedAccount, names: Record<string, string>): string {
   const name = accountName(account, names);
   const isShared = accounts.some((other) => other.id !== account.id && accountName(other, names) === name);
   return isShared ? `${name} · ${account.id}` : name;
 }
 
-/** Server and bridge know an account by different words: the listed one's count. Changes when the user renames it. */
+/**
+ * Returns a function that names an account. For a listed account, the broker and label from the list are used, because
+ * the server and the bridge program may describe the account differently.
+ */
 export function useAccountName(): (account: NamedAccount) => string {
   const names = useBrokerNames();
   const accounts = useConnections();
   return (account) => nameAmong(accounts, accounts.find(({ id }) => id === account.id) ?? account, names);
 }
 
-/** For narrow places: without the broker, where the rest tells the account from all others. */
+/** Returns a function that gives an account's short name: without the broker, unless two accounts look the same. */
 export function useShortAccountName(): (account: NamedAccount) => string {
   const names = useBrokerNames();
   const accounts = useConnections();
@@ -46,7 +49,7 @@ export function useShortAccountName(): (account: NamedAccount) => string {
   };
 }
 
-/** By id, as they were listed last: a page that has just begun tells of orders before it knows the accounts. */
+/** The last known names by connection id. After a reload, messages about orders need them before the accounts load. */
 const LastNamesStore = createPersistedStore<{ names: Record<string, string> }>(
   {
     key: "terminal.user-mark.account-names",
@@ -65,7 +68,7 @@ BrokerStore.subscribe(({ connections }, last) => {
   if (!shallow(known, names)) LastNamesStore.setState({ names });
 });
 
-/** For places that know an account by its id alone; `fallback` while it was never listed. */
+/** Returns the name of an account of which only the id is known. Returns `fallback` if the account was never listed. */
 export function nameOfAccount(
   id: string | null | undefined,
   fallback: string,

@@ -51,21 +51,21 @@ const list = (connection_id: string, ...rows: object[]) =>
   act(() => positions.send({ connection_id, positions: rows } as BridgePositionsEvent));
 const balance = () => currentFigures(news, "A")?.balance ?? null;
 
-/** What happens, and the balance that orders may be sized by afterwards. */
+/** For each test: the steps, and after each step the balance with which orders may be calculated. */
 const STORIES: Record<string, (readonly [step: () => unknown, expected: number | null])[]> = {
-  "the bridge's push holds against the server's slower word": [
+  "a push of the bridge program counts more than the server's older figures": [
     [() => answer(entry("A", 1000)), 1000],
     [() => push("A", 900), 900],
     [() => pass(5900), 900],
     [() => pass(2100), 1000],
   ],
-  "a route that fails leaves no old balance to trade by": [
+  "if the server fails, the last balance soon can't be used for orders": [
     [() => answer(entry("A", 1000)), 1000],
     [() => fail(), 1000],
     [() => pass(12_000), null],
     [() => push("A", 900), 900],
   ],
-  "while the bridge speaks of the account, figures that it needn't repeat hold": [
+  "pushed figures stay valid while the bridge program sends anything about the account": [
     [() => fail(), null],
     [() => push("A", 900), 900],
     [() => pass(8000), 900],
@@ -73,23 +73,23 @@ const STORIES: Record<string, (readonly [step: () => unknown, expected: number |
     [() => pass(8000), 900],
     [() => pass(4000), null],
   ],
-  "a clock that is set back keeps nothing young": [
+  "after the computer's clock is set back, old figures still become outdated": [
     [() => answer(entry("A", 1000)), 1000],
     [() => fail(), 1000],
     [() => vi.setSystemTime(Date.now() - 3_600_000), 1000],
     [() => pass(12_000), null],
   ],
-  "nor does a night's sleep": [
+  "after the computer has slept, old figures are outdated": [
     [() => fail(), null],
     [() => push("A", 900), 900],
     [() => vi.setSystemTime(Date.now() + 8 * 3_600_000), 900],
     [() => pass(2000), null],
   ],
-  "the server's memory of an account whose bridge is away isn't its balance": [
+  "the server's last known balance of a disconnected account isn't used": [
     [() => answer(entry("A", 1000, { status: "offline" })), null],
     [() => answer(entry("A", 1000, { status: "connected" })), 1000],
   ],
-  "what is no list is no account": [
+  "an answer without a list of accounts is ignored": [
     [() => answer({}), null],
     [() => answer(entry("A", 1000)), 1000],
   ],
@@ -110,24 +110,24 @@ test.each(Object.entries(STORIES))("%s", async (_, steps) => {
   }
 });
 
-test("an account has no positions only when it said so itself", async () => {
+test("an empty list of positions counts only if the account itself sent it", async () => {
   const told = (id: string) => isCurrent(news.positions.get(id)?.toldAt, news.now);
   const held = () => openMtPositions(news).map(({ connectionId, ticket }) => `${connectionId}${ticket}`);
   await answer(entry("A", 1, { positions: [{ ticket: 1 }] }), entry("B", 1, { positions: [{ ticket: "2" }] }));
   expect([held(), told("A"), told("B")]).toEqual([["A1", "B2"], true, true]);
   list("A");
   expect([held(), told("A")]).toEqual([["B2"], true]);
-  // The server knows of the close a moment later.
+  // The server's list still contains the closed position for a moment.
   await pass(2000);
   expect(held()).toEqual(["B2"]);
-  // Whoever leaves the list keeps them until nobody can know any more.
+  // An account that is missing in the answer keeps its positions until they are outdated.
   await answer(entry("A", 1));
   expect([held(), told("B")]).toEqual([["B2"], true]);
   await pass(12_000);
   expect([held(), told("A"), told("B")]).toEqual([[], true, false]);
 });
 
-test("what a command did to a relayed position holds until the server's list has caught up", async () => {
+test("the result of a command stays visible until the server's list contains it", async () => {
   const rows = [{ ticket: "1" }, { ticket: "2", sl: 1.1, slProfit: -5 }];
   const shown = () => openMtPositions(news).map(({ ticket, sl, slProfit }) => [ticket, sl, slProfit]);
   await answer(entry("A", 1, { positions: rows }));
@@ -139,7 +139,7 @@ test("what a command did to a relayed position holds until the server's list has
   expect(shown()).toEqual([["2", 1.2, 7]]);
 });
 
-test("odd fields cost neither the position nor its neighbours", async () => {
+test("invalid fields don't affect the rest of the position or other positions", async () => {
   const odd = { ticket: 7, symbol: "EURUSD", type: 0, volume: "1", openPrice: null, sl: 1.1, profit: Number.NaN };
   await answer(null, 5, entry("A", 1, { broker: {}, currency: 7, positions: [null, odd, { type: "BUY", tp: {} }] }));
   expect(openMtPositions(news)).toMatchObject([
@@ -149,7 +149,7 @@ test("odd fields cost neither the position nor its neighbours", async () => {
   ]);
 });
 
-test("the status bar's figures are the active account's, and old ones are told as old", async () => {
+test("the summary shows the active account, and says if the figures are outdated", async () => {
   const account = (id: string) =>
     ({ id, platform: "mt5", label: id, broker: id, state: "connected", enabled: true, local: true }) as const;
   const positions = [{ swap: -1.25 }, { swap: -0.5 }];

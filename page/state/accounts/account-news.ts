@@ -21,18 +21,18 @@ import { type PositionsByAccount, withChangedPosition, withPolledPositions, with
 import { forgetShownPrices, noteShownPrices } from "./symbols/shown-decimals";
 
 /**
- * What bridge and server tell of the MetaTrader accounts: their money and their open positions, gathered once for the
- * whole page. Every view reads it here, so that no two of them disagree. All times are of `steadyNow`.
+ * Everything that the bridge program and the server report about the MetaTrader accounts: their money and their open
+ * positions. All components use this data, so that they never contradict each other. All times are `steadyNow` times.
  */
 export interface AccountNews {
-  /** Moves on also while nobody tells anything, so that old news are known to be old. */
+  /** Updated every two seconds even without new data, so that outdated data is recognised. */
   now: number;
   summaries: AccountSummaries;
-  /** By connection id: when the bridge pushed the figures, and when anybody last confirmed them. */
+  /** By connection id: when the bridge program last pushed the figures, and when any source last confirmed them. */
   figuresPushedAt: ReadonlyMap<string, number>;
   figuresToldAt: ReadonlyMap<string, number>;
   positions: PositionsByAccount;
-  /** The server's last good answer. */
+  /** The time of the server's last successful answer. */
   answeredAt: number | undefined;
   isServerConnected: boolean;
 }
@@ -50,7 +50,7 @@ const NOTHING: AccountNews = {
 const AccountNewsStore = createStore<AccountNews>(() => NOTHING);
 const { getState: news, setState: tell } = AccountNewsStore;
 
-/** Calls back at once and after all news. The sources are listened to while anybody follows. */
+/** Calls `listener` immediately and after every change. The data is updated only while there are listeners. */
 export function followAccounts(listener: (news: AccountNews) => void): () => void {
   const leave = listen();
   const end = AccountNewsStore.subscribe(listener);
@@ -62,15 +62,15 @@ export function followAccounts(listener: (news: AccountNews) => void): () => voi
 }
 
 /**
- * Has every follower judge by this moment how old the news are. For a press: after a sleep of the computer no timer may
- * have run yet.
+ * Lets all listeners check again whether the data is outdated. Call this at a click, because the timer may not have run
+ * yet if the computer was asleep.
  */
 export const lookAtClock = (): void => tell({ now: steadyNow() });
 
-/** What is known at this moment; nothing while nobody follows. */
+/** Returns the current data. It is empty while there are no listeners. */
 export const accountNewsNow = (): AccountNews => news();
 
-/** Renders when `select` answers something else. */
+/** Renders the component again only if the result of `select` changes. */
 export function useAccountNews<T>(select: (news: AccountNews) => T): T {
   useEffect(listen, []);
   return useSyncExternalStore(subscribeOnBeat, () => select(news()));
@@ -78,7 +78,7 @@ export function useAccountNews<T>(select: (news: AccountNews) => T): T {
 
 const subscribeOnBeat = onBeat(AccountNewsStore.subscribe);
 
-/** The account's figures, unless they are too old to trade by. */
+/** Returns the account's figures, or null if they are too old to calculate orders with. */
 export const currentFigures = (
   { summaries, figuresToldAt, now }: AccountNews,
   connectionId: string,
@@ -91,17 +91,17 @@ export const openMtPositions = ({ positions }: Pick<AccountNews, "positions">): 
 export const hasHeardOfPositions = ({ positions, answeredAt }: AccountNews): boolean =>
   answeredAt !== undefined || positions.size > 0;
 
-/** Whether the server sees a bridge, or the one of this computer speaks. */
+/** Returns true if the server reaches a bridge program, or if the local bridge program sends data. */
 export const isAnyAccountConnected = ({ positions, answeredAt, isServerConnected, now }: AccountNews): boolean =>
   (isServerConnected && isCurrent(answeredAt, now)) ||
   [...positions.values()].some(({ pushedAt }) => isCurrent(pushedAt, now));
 
-/** Shows at once what a command of the user's own did to a position; null for closed. */
+/** Immediately shows the result of the user's own command. Null means that the position was closed. */
 export function changeMtPosition(connectionId: string, ticket: string, change: Partial<MtPosition> | null): void {
   tell({ positions: withChangedPosition(news().positions, connectionId, ticket, change, steadyNow()) });
 }
 
-/** What a trade has shown that was closed before the terminal was started. */
+/** Stores what a price move is worth, as calculated from a trade that was closed before the terminal was started. */
 export function noteMoveValue(connectionId: string, symbol: string, value: number): void {
   const { positions } = news();
   const account = positions.get(connectionId);
@@ -110,7 +110,7 @@ export function noteMoveValue(connectionId: string, symbol: string, value: numbe
   tell({ positions: new Map(positions).set(connectionId, { ...account, moveValues }) });
 }
 
-// Until the account lists its positions, nobody knows them.
+// Delete the former account's positions. Those of the new account are unknown until it sends them.
 onOtherAccount((connectionId) =>
   tell({ positions: new Map([...news().positions].filter(([id]) => id !== connectionId)) }),
 );
@@ -142,7 +142,7 @@ function start(): () => void {
 
 function takeAnswer(data: BridgeData, answeredAt: number): void {
   const polled = connectionsOf(data);
-  // Before anything else is told of an account.
+  // Do this first: if another account uses the connection now, the former account's data must be deleted before.
   for (const entry of polled) noteMarks(idOfBridgeData(entry), "served", marksOf(entry));
   for (const entry of polled) noteShownPrices(idOfBridgeData(entry), entry.ticks, entry.positions);
   const { summaries, figuresPushedAt, figuresToldAt, positions } = news();
@@ -183,7 +183,7 @@ const marksOf = ({ broker, account, currency }: BridgeDataConnection) => ({
   currency: account?.currency ?? currency,
 });
 
-/** Only deals change a balance, or another account. What they say is noted with every list of them. */
+/** A new balance means a new deal or another account. Loads the latest deals, because `noteDeals` can tell which. */
 function askWhoItIs(connectionId: string): void {
   const days = daysToLastDeal(connectionId);
   if (days !== null) void loadHistoryDeals(connectionId, days);
@@ -198,7 +198,8 @@ function takePositions(event: BridgePositionsEvent): void {
   tell({
     now,
     positions: withPushedPositions(positions, id, event.positions, now, summaries.get(id)?.currency ?? null),
-    // The bridge pushes figures when they change, and positions all the time: until it falls silent, its figures hold.
+    // The bridge program pushes positions all the time, but figures only when they change. So this push confirms them,
+    // too.
     ...(figuresPushedAt.has(id) && { figuresToldAt: new Map(figuresToldAt).set(id, now) }),
   });
 }

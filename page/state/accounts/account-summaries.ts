@@ -15,7 +15,10 @@ export interface AccountSummary {
   profit: number | null;
 }
 
-/** The figures of the active account, or of the first one while none is active. They may be old: see below. */
+/**
+ * Returns the figures of the active account, or of the first account if none is active. They may be outdated: check
+ * `useAccountSummaryOutdated`.
+ */
 export function useAccountSummary(): AccountSummary | null {
   const summary = useAccountNews(useShownAccount());
   return useMemo(() => {
@@ -26,14 +29,14 @@ export function useAccountSummary(): AccountSummary | null {
   }, [summary]);
 }
 
-/** What these accounts' open positions have cost or earned overnight; null while one of them doesn't tell. */
+/** Returns the total swap of all open positions in these accounts. Null if the swap of any position is unknown. */
 export const useOpenSwap = (connectionIds: readonly string[]): number | null =>
   useAccountNews(({ positions }) => {
     const rows = connectionIds.flatMap((id) => positions.get(id)?.rows ?? []);
     return wholeSumOf({ rows, missing: [] }, ({ swap }) => swap);
   });
 
-/** When the same figures were last confirmed, by `steadyNow`; null while they are what the account has now. */
+/** Returns when the figures of `useAccountSummary` were last confirmed (`steadyNow`). Null while they are current. */
 export function useAccountSummaryOutdated(): number | null {
   const shown = useShownAccount();
   return useAccountNews((news) => {
@@ -42,7 +45,7 @@ export function useAccountSummaryOutdated(): number | null {
   });
 }
 
-/** The money of every MetaTrader account; those that have fallen silent stand there with their last figures. */
+/** Returns the figures of all MetaTrader accounts. Accounts that have stopped sending data keep their last figures. */
 export function useConnectionAccountSummaries(): readonly (ConnectionAccountSummary & { isCurrent: boolean })[] {
   const summaries = useAccountNews((news) => news.summaries);
   const current = useAccountNews(

@@ -6,17 +6,19 @@ import { BrokerStore, useConnections } from "./broker-store";
 import { SymbolListsStore } from "./symbols/symbol-lists";
 
 /**
- * Whether it is known which accounts the user has, and what they list. "coming": in a moment. "silent": the server has not
- * said yet what he has there. That an account isn't listed means only where all is "known" that he has none.
+ * Whether the page knows all accounts of the user and their symbols:
+ * - "coming": They will be known in a moment.
+ * - "silent": The server hasn't listed its accounts yet.
+ * - "known": Yes. Only now does a missing account mean that the user doesn't have it.
  */
 export type AccountsKnown = "coming" | "silent" | "known";
 
-/** What the server has said of them. */
+/** Whether the server has listed the user's accounts. */
 export const ServerAccountsStore = createStore<{ known: AccountsKnown }>(() => ({ known: "coming" }));
 
-/** Of the bridge, and of accounts on this computer, that will be there in a moment. */
+/** States in which the bridge program or a local account will soon be connected. */
 const COMING: readonly (string | null)[] = ["starting", "crashed", "reconnecting"];
-/** From a bridge that runs to its accounts in the page, and from these to their lists. */
+/** Wait this long: local accounts and their symbol lists appear a moment after the bridge program has started. */
 const SETTLE_MS = 2000;
 
 const bridgeState = {
@@ -39,5 +41,5 @@ export function useAccountsKnown(): AccountsKnown {
 
 const TEXTS = { coming: "status.unknown", silent: "auth.serverSilent" };
 
-/** Which text to show where `none` would say that there is no account. */
+/** Returns the key of the text to show if there is no account. `none` is used only if that is certain. */
 export const noAccountText = (known: AccountsKnown, none: string): string => (known === "known" ? none : TEXTS[known]);

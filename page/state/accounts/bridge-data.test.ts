@@ -13,7 +13,7 @@ beforeEach(() => {
   vi.spyOn(navigator, "onLine", "get").mockImplementation(() => online);
 });
 afterEach(async () => {
-  // The next test loads the module anew; this one would go on hearing the window's events.
+  // Stop the polls: the next test loads the module again, and the old one would still react to events.
   (await import("./bridge-data")).setBridgeDataEnabled(false);
   vi.useRealTimers();
 });
@@ -21,7 +21,7 @@ afterEach(async () => {
 const polls = () => fetch.mock.calls.length;
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test("failures keep the last data, count up and make the polls rarer; a success mends it", async () => {
+test("failures keep the last data and make the polls rarer, until a poll succeeds", async () => {
   const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
   setBridgeDataEnabled(true);
   const listener = vi.fn();
@@ -49,7 +49,7 @@ test("failures keep the last data, count up and make the polls rarer; a success 
   expect(listener).toHaveBeenCalledTimes(7);
 });
 
-test("one answer that never comes holds up neither prices and positions nor the list of accounts", async () => {
+test("a request without an answer delays the bridge data and the list of accounts only for a while", async () => {
   const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
   const { loadConnections } = await import("./connections");
   fetch.mockReturnValue(new Promise(() => {}));
@@ -84,7 +84,7 @@ test("an answer from before a sign-out never reaches the next user", async () =>
   expect(seen.mock.calls).toEqual([[null], [{ connections: ["the second user's"] }]]);
 });
 
-test("polls only while somebody listens and the machine is online", async () => {
+test("the server is polled only while there are listeners and the computer is online", async () => {
   const { setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
   setBridgeDataEnabled(true);
   await pass(60_000);

@@ -6,17 +6,17 @@ import { wallNow } from "../when";
 export const BRIDGE_POLL_MS = 2000;
 export const BRIDGE_POLL_MAX_MS = 15_000;
 
-/** A new record at every change; its contents are shared by all views and never changed. */
+/** Each change creates a new object. Don't change its contents, because all components share them. */
 export interface BridgeDataSnapshot {
-  /** The last good answer, kept through later failures. */
+  /** The last successful answer. It is kept while later polls fail. */
   readonly data: BridgeData | null;
-  /** ms of the last success, 0 for none. */
+  /** The time of the last successful answer in ms, or 0 if there was none. */
   readonly updatedAt: number;
-  /** Failed polls since the last success. */
+  /** The number of failed polls since the last successful one. */
   readonly errorStreak: number;
 }
 
-/** While the prices in the answers are wanted, too, as those of accounts that only the server sees. */
+/** The pause between polls while the answers also provide prices, for accounts that only the server can reach. */
 const RELAYED_TICK_POLL_MS = 1000;
 
 export type BridgeDataListener = (snapshot: BridgeDataSnapshot) => void;
@@ -26,13 +26,13 @@ const EMPTY: BridgeDataSnapshot = { data: null, updatedAt: 0, errorStreak: 0 };
 const listeners = new Set<BridgeDataListener>();
 let snapshot = EMPTY;
 let enabled = false;
-/** While somebody listens. */
+/** Exists only while a user is signed in and there are listeners. */
 let poll: Poll | null = null;
 let isRelaying = false;
 
 export const bridgeDataSnapshot = (): BridgeDataSnapshot => snapshot;
 
-/** On while a user is signed in. Off empties what was read of him. */
+/** Call with true after a sign-in, and with false after a sign-out, which deletes the former user's data. */
 export function setBridgeDataEnabled(on: boolean): void {
   if (on === enabled) return;
   enabled = on;
@@ -42,10 +42,10 @@ export function setBridgeDataEnabled(on: boolean): void {
   publish(EMPTY);
 }
 
-/** Asks without waiting for the next poll's time, for after a command. */
+/** Polls immediately, for example to see the result of a command. */
 export const refreshBridgeData = (): void => poll?.askNow();
 
-/** Calls back after every poll, also a failed one, and at once when there is a successful answer already. */
+/** Calls `listener` after every poll, even a failed one, and immediately if there is already an answer. */
 export function subscribeBridgeData(listener: BridgeDataListener): () => void {
   listeners.add(listener);
   if (snapshot.updatedAt > 0) tell(listener);
@@ -57,8 +57,8 @@ export function subscribeBridgeData(listener: BridgeDataListener): () => void {
 }
 
 /**
- * Calls back once for each good answer. The snapshot of a failed poll repeats the last one, which pushes of the bridge
- * or the user's own commands may have overtaken by then.
+ * Calls `take` once for each successful answer. Use this function to merge the answers with newer data: the snapshot of
+ * a failed poll contains the previous answer again, which may be older than a push or the user's last command.
  */
 export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: BridgeDataSnapshot) => void): () => void {
   let takenAt = 0;
@@ -70,8 +70,8 @@ export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: Bridge
 }
 
 /**
- * For the prices in the answers: each one from now on, since a repeated one would pass for news. They can't wait as long
- * as the rest, and a server that fails is asked on without growing pauses.
+ * Calls `take` with every new answer, for the prices in it. The answer that is already known is skipped, because its
+ * prices are old. Meanwhile, the server is polled every second, even if it fails.
  */
 export function relayBridgePrices(take: (data: BridgeData) => void): () => void {
   let isRepeated = true;
@@ -109,6 +109,6 @@ function tell(listener: BridgeDataListener): void {
   try {
     listener(snapshot);
   } catch {
-    // One broken view must not stop the others.
+    // Ignore the error, so that the other listeners are still called.
   }
 }

@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test("all views share one subscription at the host, and a broken one stops nobody", async () => {
+test("all listeners share one subscription at the main process, and one that throws doesn't stop the others", async () => {
   const ticks = pushChannel<Tick>();
   const onTick = vi.fn(ticks.on);
   installHost({ bridge: { onTick } });
@@ -40,7 +40,7 @@ test("all views share one subscription at the host, and a broken one stops nobod
   expect(ticks.listeners).toBe(1);
 });
 
-test("a push that names no account reaches nobody", async () => {
+test("a push without a connection id is ignored", async () => {
   const figures = pushChannel<never>();
   installHost({ bridge: { onAccount: figures.on } });
   const { addAccountListener } = await import("./bridge-pushes");
@@ -50,7 +50,7 @@ test("a push that names no account reaches nobody", async () => {
   expect(heard.mock.calls).toEqual([[{ connection_id: "a" }]]);
 });
 
-test("a bridge that starts again is told what every view needs", async () => {
+test("after a restart, the bridge program gets all subscriptions again", async () => {
   const state = pushChannel<BridgeLifecycleState>();
   const subscribeTicks = vi.fn(async (_: TickSubscription) => ({ ok: false as const, error: "bridge not running" }));
   installHost({ bridge: { subscribeTicks, onState: state.on } });
@@ -70,7 +70,7 @@ test("a bridge that starts again is told what every view needs", async () => {
   ]);
 });
 
-test("prices that only the server sees come with the accounts' own data, each second and never from before", async () => {
+test("prices of accounts that only the server can reach arrive every second, without outdated ones", async () => {
   let status: string | undefined;
   let isDown = false;
   const connections = () => [
@@ -109,7 +109,7 @@ test("prices that only the server sees come with the accounts' own data, each se
   isDown = true;
   expect(await asked(60_000)).toBe(60);
   isDown = false;
-  // What the server last heard of an account that it has lost is no price of now.
+  // The server has lost the account, so its last known prices are outdated.
   status = "offline";
   await asked(10_000);
   expect(seen).toHaveBeenCalledTimes(10);
@@ -121,7 +121,7 @@ test("prices that only the server sees come with the accounts' own data, each se
   setBridgeDataEnabled(false);
 });
 
-test("only usable prices count, whatever form the server sends", () => {
+test("only valid prices are used, whether the server sends a list or an object", () => {
   const list = [{ symbol: "EURUSD", bid: 1.1, ask: 1.2 }, null, { symbol: "", bid: 1, ask: 1 }];
   expect([...normalizeTicks([...list, { symbol: "X", bid: 0, ask: 1 }])]).toEqual([["EURUSD", { bid: 1.1, ask: 1.2 }]]);
   expect(normalizeTicks({ EURUSD: { bid: 1, ask: Number.NaN } }).size).toBe(0);

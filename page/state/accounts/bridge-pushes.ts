@@ -11,7 +11,7 @@ const ticks = new SharedPush<Tick>((listener) => bridge()?.onTick?.(listener));
 const positions = new SharedPush<BridgePositionsEvent>((listener) => bridge()?.onPositions?.(ofAnAccount(listener)));
 const accounts = new SharedPush<BridgeAccountEvent>((listener) => bridge()?.onAccount?.(ofAnAccount(listener)));
 
-/** What names no account would stand in the lists as one. */
+/** Skips events without a connection id, because they would appear as an account of their own. */
 const ofAnAccount =
   <T extends { connection_id: string }>(listener: Listener<T>): Listener<T> =>
   (event) => {
@@ -19,8 +19,8 @@ const ofAnAccount =
   };
 
 /**
- * Hands on every tick of every connection, from the local bridge and from the server's relay, unchanged: the listener
- * filters first, ignores prices not above 0 and does next to nothing per tick.
+ * Calls `listener` with every price of every connection, from the local bridge program and from the server. The prices
+ * are unchecked and frequent. So the listener must filter first, ignore prices that aren't above 0, and do very little.
  */
 export function addTickListener(listener: Listener<Tick>): () => void {
   const remove = ticks.add(listener);
@@ -34,11 +34,11 @@ export function addTickListener(listener: Listener<Tick>): () => void {
 export const addPositionsListener = (listener: Listener<BridgePositionsEvent>) => positions.add(listener);
 export const addAccountListener = (listener: Listener<BridgeAccountEvent>) => accounts.add(listener);
 
-// What each view last asked for; the bridge forgets it with its process.
+// The symbols that each subscriber needs. The bridge program forgets them when it ends.
 const wanted = new Map<string, TickSubscription>();
 let watchesBridge = false;
 
-/** The complete list of symbols that this subscriber needs on the connection now; an empty one ends its request. */
+/** Subscribes to the prices of these symbols. They replace the earlier symbols of `subscriber` for this connection. */
 export async function requestTickSubscription(
   connectionId: string,
   symbols: readonly string[],
@@ -53,7 +53,7 @@ export async function requestTickSubscription(
   await send(subscription);
 }
 
-/** A bridge that starts (again) knows none of the lists: without them the prices would stand still. */
+/** Sends all subscriptions again whenever the bridge program has started, because it would otherwise send no prices. */
 function renewWithBridge(): void {
   if (watchesBridge) return;
   try {
@@ -71,14 +71,14 @@ async function send(subscription: TickSubscription): Promise<void> {
   try {
     await bridge()?.subscribeTicks?.(subscription);
   } catch {
-    // Sent again when the bridge runs.
+    // Ignore the error, because all subscriptions are sent again when the bridge program has started.
   }
 }
 
 let relayedIds: ReadonlySet<string> = new Set();
 let endRelay: (() => void) | null = null;
 
-/** The accounts that only the server sees: their prices come from its bridge data. */
+/** Sets the accounts that only the server can reach. Their prices come from the server's bridge data. */
 export function setRelayedTickConnections(ids: Iterable<string>): void {
   relayedIds = new Set(ids);
   switchRelay();
@@ -94,7 +94,7 @@ function switchRelay(): void {
 function relayTicks(data: BridgeData): void {
   for (const entry of connectionsOf(data)) {
     const id = idOfBridgeData(entry);
-    // Of an account that it has lost, the server repeats the last prices for ever.
+    // The server repeats the last known prices of an account that it has lost. They are outdated, so skip them.
     if (!id || !entry.ticks || !relayedIds.has(id) || !isServed(entry)) continue;
     for (const [symbol, { bid, ask }] of normalizeTicks(entry.ticks))
       ticks.send({ connection_id: id, symbol, bid, ask, time: null });

@@ -1,9 +1,9 @@
 import { createPersistedStore, repairEntries } from "../storage/create-store";
 
 interface BrokerNamesState {
-  /** The user's own names for connections, by connection id. They stay on this machine. */
+  /** The user's own names for connections, by connection id. They aren't copied to the user's other computers. */
   names: Record<string, string>;
-  /** A blank name removes the entry. */
+  /** An empty name deletes the entry. */
   setName(connectionId: string, text: string): void;
   clearName(connectionId: string): void;
 }

@@ -19,7 +19,7 @@ beforeEach(() => {
   store().resetBrokerAuswahl();
 });
 
-test("an unchanged poll is told to nobody and keeps every identity", () => {
+test("an unchanged list of connections keeps the old objects and calls no listener", () => {
   store().setConnections([connection("a"), connection("b")]);
   const before = store();
   const listener = vi.fn();
@@ -31,7 +31,7 @@ test("an unchanged poll is told to nobody and keeps every identity", () => {
   expect(store().connections).toBe(before.connections);
 });
 
-test("the active broker follows its record, and stays when it is missing from the list", () => {
+test("the active broker gets new data from the list, and stays active if the list doesn't contain it", () => {
   store().setConnections([connection("a"), connection("b")]);
   const { connections } = store();
   store().setActiveBroker(connection("a", "connecting"));
@@ -52,7 +52,7 @@ test("an empty symbol list keeps the reason why it is empty", () => {
   expect(store()).toMatchObject({ symbolsError: null, symbolNameSet: new Set(["XAUUSD"]) });
 });
 
-test.each(["[1]", "{", "null"])("a damaged record of choices (%s) is replaced by the next one", (text) => {
+test.each(["[1]", "{", "null"])("damaged stored choices (%s) are replaced by the next choice", (text) => {
   localStorage.setItem("brantel-broker-wahl-v1", text);
   expect(readBrokerChoices()).toEqual({});
   const choice = { preferredBrokerId: "a", bindings: {} };

@@ -1,37 +1,40 @@
 import { createStore } from "../storage/create-store";
 import type { BrokerSymbol, Connection, SymbolBinding } from "../types";
 
-/** Why the active broker is set: the user's choice, an automatic fallback, or the trade panel's own choice. */
+/** Who chose the active broker: the user ("wahl"), the program ("notnagel") or the trade panel ("chart"). */
 export type BrokerReason = "wahl" | "notnagel" | "chart";
 
 interface BrokerData {
   connections: Connection[];
   activeBroker: Connection | null;
-  /** The connection the user chose last. */
+  /** The connection that the user chose last. */
   preferredBrokerId: string | null;
   activeBrokerGrund: BrokerReason;
-  /** The program chose it, and the user has begun to trade with it: it gives way to no better one. */
+  /** An automatically chosen connection with which the user has begun to trade, so it isn't replaced automatically. */
   heldBrokerId: string | null;
   symbols: BrokerSymbol[];
-  /** The upper-case names of `symbols`. */
+  /** The names of `symbols` in upper case. */
   symbolNameSet: ReadonlySet<string>;
   symbolsLoading: boolean;
   symbolsError: string | null;
-  /** By `bindingKey`. A symbol's name alone, without case folding, is of an earlier version, and holds wherever nothing else does. */
+  /**
+   * The accounts that the user chose for symbols, by `bindingKey`. Keys of earlier versions contain only the symbol.
+   * Such an entry counts wherever there is no other one.
+   */
   bindings: Record<string, SymbolBinding>;
-  /** Upper-case symbol names by connection id. */
+  /** The symbol names of each connection in upper case, by connection id. */
   symbolsByConnection: Record<string, ReadonlySet<string>>;
 }
 
 interface BrokerState extends BrokerData {
   setConnections(list: Connection[]): void;
   setConnectionSymbols(connectionId: string, names: string[]): void;
-  /** The user's choice, which is remembered. */
+  /** Sets the broker that the user chose. This choice is stored. */
   setActiveBroker(connection: Connection | null): void;
   setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
-  /** The user has removed the account: what he chose it for would wait for it, or go to the next one that gets its id. */
+  /** Call after the user has removed an account, because another account may get the same id later. */
   forgetChoice(connectionId: string): void;
-  /** To be called for whatever the user does to trade: a symbol, a ticket, an order. */
+  /** Call whenever the user begins to trade: after choosing a symbol, filling in a ticket or sending an order. */
   holdActiveBroker(): void;
   resetBrokerAuswahl(): void;
   setSymbols(symbols: BrokerSymbol[]): void;
@@ -81,7 +84,7 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
     })),
   holdActiveBroker: () =>
     set((state) => {
-      // With a choice of the user's own there is nothing to hold.
+      // A broker that the user chose is never replaced automatically, so there is nothing to hold.
       const id = state.preferredBrokerId === null ? (state.activeBroker?.id ?? null) : null;
       return id === state.heldBrokerId ? state : { heldBrokerId: id };
     }),
@@ -106,7 +109,7 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
 export const useActiveBroker = () => BrokerStore((state) => state.activeBroker);
 export const useConnections = () => BrokerStore((state) => state.connections);
 
-/** Comes every 5 s: an unchanged poll keeps every identity, so that no view is drawn again. */
+/** Called every 5 s. Keeps the old objects if nothing has changed, so that components don't render again. */
 function withConnections(state: BrokerState, list: Connection[]): BrokerState | Partial<BrokerData> {
   const sameList = sameConnectionList(state.connections, list);
   const active = state.activeBroker;

@@ -8,11 +8,11 @@ import { tellDealTime } from "./account-clock";
 import { accountKey, lastDealOf, noteDeals } from "./identity";
 
 export interface DealsResult extends Told<MtDeal> {
-  /** "no_bridge", "deals_failed" or the bridge's own text. */
+  /** "no_bridge", "deals_failed" or the bridge program's own message. */
   error: string | null;
 }
 
-/** The deals of the last days, or the newest of them where there are more than the bridge can tell at once. */
+/** Loads the deals of the last `days` days. If one answer can't hold them, loads the newest ones and sets `missing`. */
 export async function loadHistoryDeals(connectionId: string, days: number): Promise<DealsResult> {
   const [account, lastDeal] = [accountKey(connectionId), lastDealOf(connectionId)];
   let isCut = false;
@@ -35,7 +35,7 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
       rows.reduce((last, { time }) => Math.max(last, finiteOrNull(time) ?? 0), 0),
     );
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
-    // Of what the bridge itself has cut nobody knows which part is there.
+    // If the bridge program has shortened the list, any deal may be missing, so the list can't identify the account.
     const isTelling = !isCut && account === accountKey(connectionId);
     const needed = isTelling && noteDeals(connectionId, rows, days, lastDeal);
     if (needed) void loadHistoryDeals(connectionId, needed);

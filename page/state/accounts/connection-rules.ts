@@ -3,13 +3,13 @@ import type { Connection, SymbolBinding } from "../types";
 export const connectedById = (connections: readonly Connection[]): Map<string, boolean> =>
   new Map(connections.map(({ id, state }) => [id, state === "connected"]));
 
-/** Connected before, and now in another state or gone. */
+/** Returns the ids of all connections that were connected before, but aren't now. */
 export function lostConnections(previous: ReadonlyMap<string, boolean>, connections: readonly Connection[]): string[] {
   const now = connectedById(connections);
   return [...previous].filter(([id, connected]) => connected && !now.get(id)).map(([id]) => id);
 }
 
-/** What an account lists is known while it is connected. */
+/** Returns true if the account's symbols can be loaded, which is possible only while the account is connected. */
 export const isUsableBroker = ({ state }: Connection): boolean => state === "connected";
 
 export const bindingForConnection = ({ id, broker, platform }: Connection): SymbolBinding => ({
@@ -18,7 +18,10 @@ export const bindingForConnection = ({ id, broker, platform }: Connection): Symb
   platform,
 });
 
-/** Of a choice that holds for one link group, or for one panel that is in none. No symbol has a line feed in its name. */
+/**
+ * Returns the key of the account that the user chose for a symbol. `place` is a link group, or the id of a panel
+ * without a group. A line feed separates the two, because symbol names never contain one.
+ */
 export const bindingKey = (place: string, symbol: string): string => `${place}\n${symbol}`;
 
 export function isLocalOrCrypto(connection: Connection | null | undefined): boolean {

@@ -4,10 +4,10 @@ import { type BridgeData, idOfBridgeData } from "../server/bridge-routes";
 import type { CryptoConnectionInfo } from "../server/crypto-routes";
 import type { AvailabilityReason, Connection } from "../types";
 
-/** How many answers in a row may lack a server entry before it is dropped. */
+/** An account is removed if more than this many answers of the server in a row don't contain it. */
 export const AVAILABILITY_MISSES_MAX = 24;
 
-/** What a server source answered. */
+/** The result of asking the server for accounts: a list, an empty list or an error. */
 export type ConnectionListOutcome =
   | { art: "erfolg"; connections: Connection[] }
   | { art: "gueltig_leer" }
@@ -19,21 +19,22 @@ export interface RememberedConnection {
 }
 
 /**
- * One list without doubles: an account that the local bridge and the server both know is the local one, known by its
- * id or by platform and label.
+ * Merges the accounts of the local bridge program and of the server. If both list the same account, only the local
+ * entry stays. Accounts are the same if they have the same id, or the same platform and label (see `isSameAccount`).
  */
 export function mergeConnectionLists(local: readonly Connection[], server: readonly Connection[]): Connection[] {
   const onServer = new Set(server.map(({ id }) => id));
   const merged: Connection[] = [];
-  // Those of this computer first, whoever answered first: the first automatic choice goes by the order.
+  // Keep the local accounts first, even if the server answered first: the automatic choice prefers accounts at the top.
   for (const connection of [...local, ...server])
     if (!merged.some((known) => isSameAccount(known, connection, onServer))) merged.push(connection);
   return merged;
 }
 
 /**
- * A trader's accounts at one broker may all bear its name. Two of this computer are two, and so is one elsewhere that is
- * connected while the server lists the local one under its own id.
+ * Accounts with the same label can still be different, because all accounts at a broker may have the broker's name. So
+ * two local accounts are always different. A connected account of the server is different, too, if the server also
+ * lists the local account by its id.
  */
 function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySet<string>): boolean {
   if (known.id === next.id) return true;
@@ -43,8 +44,8 @@ function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySe
 }
 
 /**
- * Null where the label says nothing about the account: such entries are never taken for the same. Exchanges come from one
- * source only, and a user may call his account the same at each.
+ * Returns null if the label doesn't identify the account. Such accounts are never the same. This includes exchanges,
+ * because only one source lists them, and the user can use the same label at several exchanges.
  */
 function labelKey({ id, platform, label }: Connection): string | null {
   const name = String(label).trim().toLowerCase();
@@ -53,8 +54,8 @@ function labelKey({ id, platform, label }: Connection): string | null {
 }
 
 /**
- * What a server source now offers, and what is to be remembered of it. A failed request empties nothing: its entries
- * stay, and say why nobody knows more of them.
+ * Merges an answer of the server into the remembered accounts. After a failed request, all accounts stay in the list,
+ * with the reason why their state is unknown.
  */
 export function applyAvailabilityMemory(
   remembered: readonly RememberedConnection[],
@@ -82,7 +83,7 @@ export function applyAvailabilityMemory(
   return next;
 }
 
-/** An exchange is linked still, and has lines of its own: what is read from it tells its age itself. */
+/** An exchange keeps its state, because its data comes by other requests, which detect outdated data themselves. */
 const unheard = (conn: Connection, reason: AvailabilityReason): Connection =>
   conn.platform === "crypto" ? { ...conn, verfuegbarkeitGrund: reason } : unavailable(conn, reason);
 
@@ -120,7 +121,7 @@ export function bridgeDataConnections(body: BridgeData | null | undefined): Conn
   return connections.length > 0 ? { art: "erfolg", connections } : { art: "gueltig_leer" };
 }
 
-/** One bad entry spoils the answer: half a list would look as if the other exchanges were gone. */
+/** Rejects the whole answer if one entry is invalid. Otherwise, it would seem that the user had removed an exchange. */
 export function parseCryptoConnections(body: unknown): ConnectionListOutcome {
   const { ok, connections: entries } = (body ?? {}) as { ok?: unknown; connections?: unknown };
   const malformed: ConnectionListOutcome = { art: "fehler", grund: "malformed" };

@@ -26,20 +26,20 @@ test.each([
   ["the same id", [account("a", "X", local)], [account("a", "Y"), account("b", "Z")], ["a:local", "b"]],
   ["the same label", [account("l", "Demo 1", local)], [account("s", " demo 1 ")], ["l:local"]],
   [
-    "two of this computer at one broker",
+    "two local accounts at the same broker",
     [account("l1", "Demo", local), account("l2", "Demo", local)],
     [account("s", "Demo")],
     ["l1:local", "l2:local"],
   ],
   [
-    "one elsewhere, while the server knows both",
+    "a connected account elsewhere, while the server also lists the local one",
     [account("l", "Demo", local)],
     [account("l", "Demo"), account("s", "Demo"), account("old", "Demo", { state: "connecting" })],
     ["l:local", "s"],
   ],
-  ["two of the server with one label", [], [account("s1", "Demo"), account("s2", "demo")], ["s1"]],
+  ["two accounts of the server with the same label", [], [account("s1", "Demo"), account("s2", "demo")], ["s1"]],
   [
-    "exchanges with accounts of one name",
+    "two exchanges with the same label",
     [],
     ["a", "b"].map((id) => account(id, "Main", { platform: "crypto", ...local })),
     ["a:local", "b:local"],
@@ -51,7 +51,7 @@ test.each([
     ["l:local", "s"],
   ],
   [
-    "labels that name nobody",
+    "labels that don't identify an account",
     [account("l", "mt5", local)],
     [account("s", "MT5"), account("t", "T"), account("u", "")],
     ["l:local", "s", "t", "u"],
@@ -61,7 +61,7 @@ test.each([
   expect(merged).toEqual(expected);
 });
 
-test("a server account outlives failures and 24 answers without it; the user's own choice outlives all", () => {
+test("an account of the server survives failures and 24 answers without it, and the user's chosen account always stays", () => {
   let memory: RememberedConnection[] = [];
   const answer = (outcome: ConnectionListOutcome) => {
     memory = applyAvailabilityMemory(memory, outcome, "kept");
@@ -79,7 +79,7 @@ test("a server account outlives failures and 24 answers without it; the user's o
   ]);
 });
 
-test("an exchange stays what it was while nobody can say what is linked", () => {
+test("an exchange keeps its state while the server doesn't answer", () => {
   const linked = [{ conn: account("crypto-okx", "OKX", { platform: "crypto" }), fehltSeit: 0 }];
   const silent = applyAvailabilityMemory(linked, { art: "fehler", grund: "transient" }, null);
   expect(silent).toMatchObject([{ conn: { state: "connected", verfuegbarkeitGrund: "poll_fehler" } }]);
@@ -87,7 +87,7 @@ test("an exchange stays what it was while nobody can say what is linked", () => 
   expect(gone).toMatchObject([{ conn: { state: "unavailable", verfuegbarkeitGrund: "nicht_in_liste" } }]);
 });
 
-test("one bad exchange entry makes the whole answer unusable", () => {
+test("one invalid exchange makes the whole answer invalid", () => {
   const good = { exchange: "okx", exchangeName: "OKX", status: "connected", tier: "odd" };
   expect(parseCryptoConnections({ ok: true, connections: [good] })).toMatchObject({
     connections: [{ id: "crypto-okx", label: "OKX", state: "connected", local: true }],
@@ -105,7 +105,7 @@ const bridgeAccount: BridgeConnection = {
 };
 beforeEach(() => vi.resetModules());
 
-test("a slow answer for the former user is dropped, and so is one that a newer call overtook", async () => {
+test("a slow answer is ignored if the user has changed, or if a newer call was faster", async () => {
   const slow = [later<unknown>(), later<unknown>(), later<unknown>()];
   let call = 0;
   const server = serverOf({
@@ -122,7 +122,7 @@ test("a slow answer for the former user is dropped, and so is one that a newer c
 
   const older = loadConnections();
   await vi.waitFor(() => expect(call).toBe(2));
-  // Two calls at the same moment would share one answer.
+  // Two calls at the same time would share one answer.
   vi.spyOn(performance, "now").mockReturnValue(performance.now() + 5000);
   const newer = loadConnections();
   await vi.waitFor(() => expect(call).toBe(3));
@@ -133,7 +133,7 @@ test("a slow answer for the former user is dropped, and so is one that a newer c
   expect(await older).toBe(list);
 });
 
-test("an account of the server stays listed with the reason when the request is refused", async () => {
+test("if the server rejects the request, its accounts stay in the list, with the reason", async () => {
   let refused = false;
   const server = serverOf({
     "/api/bridge/data": () => {
@@ -149,7 +149,7 @@ test("an account of the server stays listed with the reason when the request is 
   expect(await loadConnections()).toMatchObject([{ id: "far", state: "unavailable", verfuegbarkeitGrund: "auth" }]);
 });
 
-test("an exchange that was unlinked is gone, also from a list that was asked for before", async () => {
+test("an exchange that the user has removed doesn't come back with the answer to an earlier request", async () => {
   const linked = { ok: true, connections: [{ exchange: "okx", exchangeName: "OKX", status: "connected" }] };
   const slow = later<unknown>();
   const answers: unknown[] = [linked, slow.promise, { ok: true, connections: [] }];
@@ -165,7 +165,7 @@ test("an exchange that was unlinked is gone, also from a list that was asked for
   expect(await loadConnections()).toEqual([]);
 });
 
-test("an account whose name is no text is listed without it, and takes no other with it", async () => {
+test("an account with an invalid name is listed without it, and doesn't affect other accounts", async () => {
   const far = { connectionId: 7, platform: -1, broker: {}, accountLabel: "Far", currency: [], status: "connected" };
   const server = serverOf({
     "/api/bridge/data": () => ({ connections: [far, null, "odd"] }),
@@ -181,7 +181,7 @@ test("an account whose name is no text is listed without it, and takes no other 
   ]);
 });
 
-test("an account of this computer doesn't wait for a server that is silent", async () => {
+test("a local account appears even if the server doesn't answer", async () => {
   vi.useFakeTimers();
   const server = serverOf({
     "/api/bridge/data": () => new Promise(() => {}),

@@ -21,10 +21,10 @@ import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
 const SERVER_PATIENCE_MS = 3000;
 
-/** What each server source offered last, so that an entry does not vanish with one bad answer. */
+/** The accounts that each server source has listed recently, so that they don't disappear after one bad answer. */
 let mtMemory: RememberedConnection[] = [];
 let cryptoMemory: RememberedConnection[] = [];
-/** Whether each has answered since the user came. */
+/** Whether each server source has answered since the user signed in. */
 let heard = { mt: false, crypto: false };
 let generation = 0;
 let calls = 0;
@@ -34,8 +34,9 @@ let lastMerged: Connection[] = [];
 let keptId: string | null = null;
 
 /**
- * Every account and exchange the user can trade on, from the local bridge, the server's bridge data and the server's
- * exchange accounts. Never fails; a call that a newer one or a change of user overtook answers the last list.
+ * Loads all accounts and exchanges that the user can trade on. They come from the local bridge program, the server's
+ * bridge data and the server's list of exchanges. Never rejects. If a newer call was faster, or the user has changed,
+ * resolves to the latest list.
  */
 export async function loadConnections(): Promise<Connection[]> {
   const started = generation;
@@ -55,7 +56,7 @@ export async function loadConnections(): Promise<Connection[]> {
       mtMemory = applyAvailabilityMemory(mtMemory, mt, keptId);
       cryptoMemory = applyAvailabilityMemory(cryptoMemory, crypto, keptId);
     });
-    // An account on this computer doesn't wait for a silent server. What comes later is in the next list.
+    // Don't let a local account wait for a slow server. Accounts that arrive later will be in the next list.
     await Promise.race([answers, wait(SERVER_PATIENCE_MS)]);
     if (overtaken()) return lastMerged;
   }
@@ -66,13 +67,14 @@ export async function loadConnections(): Promise<Connection[]> {
   appliedCall = call;
   lastMerged = mergeConnectionLists(local, server);
   const localIds = new Set(local.map((connection) => connection.id));
-  // Also an account that a local one replaced by its label stays here: its id is known to the server only.
+  // This includes server accounts that were replaced by a local one with the same label: only the server has prices for
+  // their ids.
   const relayed = server.filter(({ id, platform }) => platform !== "crypto" && !localIds.has(id));
   setRelayedTickConnections(relayed.map((connection) => connection.id));
   return lastMerged;
 }
 
-/** For what the user has removed: it is gone, not away. Lists that were asked for before may still name it. */
+/** Call after the user has removed an account. Answers to earlier requests are ignored: they may still list it. */
 export function forgetConnection(id: string): void {
   const isOther = ({ conn }: RememberedConnection) => conn.id !== id;
   mtMemory = mtMemory.filter(isOther);
@@ -82,15 +84,15 @@ export function forgetConnection(id: string): void {
   takeForAnother(id);
 }
 
-/** The user's own choice is never dropped from the list, however long it is missing. */
+/** The account that the user chose stays in the list, even if the server no longer lists it. */
 export function setPreferredConnectionId(id: string | null): void {
   keptId = id;
 }
 
-/** Differs before and after a load when the user changed meanwhile. */
+/** Compare this number before and after a load. If it differs, another user has signed in. */
 export const connectionMemoryGeneration = (): number => generation;
 
-/** For a change of user: nothing of the former one's accounts may reach the next. */
+/** Call when the user changes. Deletes all data about the former user's accounts. */
 export function resetConnectionMemory(): void {
   mtMemory = [];
   cryptoMemory = [];

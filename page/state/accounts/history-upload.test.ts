@@ -5,7 +5,7 @@ import type { Candle } from "../types";
 import { AccountClockStore } from "./account-clock";
 import { uploadServerHistory } from "./history-upload";
 
-test("a long history is cut to its newest closed bars that the host will send", () => {
+test("a long history is shortened to the newest complete bars that fit into one request", () => {
   const fetch = vi.fn(async (_: { body?: unknown }) => ({ status: 200, ok: true }));
   installHost({ api: { fetch } });
   const bars = Array.from({ length: 6000 }, (_, i) => {
@@ -23,12 +23,12 @@ test("a long history is cut to its newest closed bars that the host will send", 
   expect(body.bars.at(-1)).toBe(bars.at(-2));
 });
 
-test("the last candle before the weekend is lent once the market has closed", () => {
+test("the last bar before the weekend is uploaded once the market has closed", () => {
   const fetch = vi.fn(async (_: { body?: unknown }) => ({ status: 200, ok: true }));
   installHost({ api: { fetch } });
   AccountClockStore.setState({ ahead: { a: "newYorkClose" } });
   const friday = Date.parse("2026-09-18T20:00Z");
-  // 22:00 and 23:00 by the account's clock.
+  // By the account's clock, these bars begin at 22:00 and 23:00.
   const bars = [-1, 0].map((hour) => ({ time: friday / 1000 + (3 + hour) * 3600, open: 1, high: 1, low: 1, close: 1 }));
   vi.useFakeTimers();
   const lentAt = (symbol: string, now: number) => {

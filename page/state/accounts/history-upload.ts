@@ -8,12 +8,12 @@ const TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
 const MAX_BARS = 5000;
 const PAUSE_MS = 300_000;
 
-/** Weeks and months never are. */
+/** Returns true if bars of this timeframe are uploaded. Weekly and monthly bars aren't. */
 export const isLent = (timeframe: string): boolean => TIMEFRAMES.has(timeframe);
 
 const lastUploads = new Map<string, number>();
 
-/** Lends an account's bars to the server, which shows them on charts of accounts that only it can see. */
+/** Uploads an account's bars to the server, so that the user's other computers can show charts of this account, too. */
 export function uploadServerHistory(
   connectionId: string,
   broker: string,
@@ -33,7 +33,7 @@ export function uploadServerHistory(
   apiClient.post("/api/market/history", { ...head, bars: newestThatFit(closed, room) }).catch(() => {});
 }
 
-/** The last bar is still forming, but for that of a closed market. */
+/** Returns true if the last bar is complete. Usually, this bar is still changing, except when the market is closed. */
 function hasEnded(connectionId: string, timeframe: string, bars: readonly Candle[]): boolean {
   const ahead = AccountClockStore.getState().ahead[connectionId];
   const now = worldTime() / 1000;
@@ -44,7 +44,8 @@ function hasEnded(connectionId: string, timeframe: string, bars: readonly Candle
 function newestThatFit(bars: readonly Candle[], room: number): readonly Candle[] {
   let used = 0;
   for (let at = bars.length - 1; at >= 0; at--) {
-    // Bars hold numbers only, so a character is a byte. Thousands of encodings would hold up the prices.
+    // Bars contain only ASCII characters, so their length is their size in bytes. Encoding thousands of them would take
+    // too long.
     used += JSON.stringify(bars[at]).length + 1;
     if (used > room) return bars.slice(at + 1);
   }

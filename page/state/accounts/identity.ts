@@ -4,24 +4,25 @@ import type { MtDeal } from "../types";
 import { worldTime } from "../when";
 
 /**
- * Who is behind a connection. The user may sign in to another account in a MetaTrader program that stays connected, or link
- * an exchange with another key. Nobody tells a number of the account: one is known by its currency, its broker and its
- * deals. Where that is a false alarm, what was read is read again.
+ * Describes the account that uses a connection. The user can sign in to another account in the same MetaTrader program,
+ * or link an exchange with another key, and the connection id stays the same. No source sends an account number. So
+ * another account is recognised by its currency, its broker and its deals. After a false alarm, the data is just loaded
+ * again.
  */
 interface Identity {
-  /** How many accounts had the connection before. */
+  /** The number of accounts that used this connection before. */
   former: number;
-  /** When this one took the place of the last, in ms; 0 where the server was the first to tell. */
+  /** When this account replaced the former one, in ms. 0 if the server was the first to report the change. */
   since: number;
-  /** Each compared with itself: bridge and server may write the same in two ways. */
+  /** The broker and the currency by source, because the bridge program and the server may spell them differently. */
   marks: Readonly<Record<string, string>>;
-  /** The last one known, by its broker's clock. None ever vanishes from an account. */
+  /** The newest known deal. Its time is by the broker's clock. Deals never disappear from an account. */
   deal?: { ticket: string; time: number } | undefined;
 }
 
 const UNKNOWN: Identity = { former: 0, since: 0, marks: {} };
 
-/** Kept, since it may also change while the terminal is closed. */
+/** Stored, because another account may be signed in while the terminal is closed. */
 const IdentityStore = createPersistedStore<{ accounts: Readonly<Record<string, Identity>> }>(
   {
     key: "terminal.user-mark.accounts",
@@ -40,7 +41,10 @@ const keyIn = (state: Accounts, connectionId: string): string => {
   return former === 0 ? connectionId : `${connectionId}\n${former}`;
 };
 
-/** The account itself, for whatever is remembered of one: another account on the same connection has another key. */
+/**
+ * Returns a key for the account itself. Use the key to store data about an account: if another account uses the same
+ * connection later, that account has another key.
+ */
 export const accountKey = (connectionId: string): string => keyIn(IdentityStore.getState(), connectionId);
 
 export const useAccountKey = (connectionId: string | null): string | null =>
@@ -50,19 +54,22 @@ type Listener = (connectionId: string) => void;
 
 const listeners = new Set<Listener>();
 
-/** Calls back when a connection has become another account's. What the former one had told holds no more. */
+/** Calls `listener` when another account uses a connection, so that data of the former account can be deleted. */
 export function onOtherAccount(listener: Listener): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
-/** For what the user himself did: he has removed the account, or linked another one. */
+/** Call after the user has removed the account, because the next account with this connection id is a different one. */
 export const takeForAnother = (connectionId: string): void => become(connectionId, {});
 
-/** The server hears of a change later than the bridge. */
+/** After the bridge program has reported another account, the server's news within this time means the same change. */
 const SERVER_LAG_MS = 15_000;
 
-/** What the bridge (`pushed`) or the server says of the account. */
+/**
+ * Stores the broker and currency that the bridge program ("pushed") or the server ("served") reports. If one of them
+ * has changed, the connection belongs to another account.
+ */
 export function noteMarks(
   connectionId: string | undefined,
   source: "pushed" | "served",
@@ -83,23 +90,26 @@ export function noteMarks(
 }
 
 const DAY_S = 86_400;
-/** By then almost every account has an earlier deal, be it the money that was paid in. */
+/** Almost every account has another deal within this many days before its last one, at least the first deposit. */
 const EARLIER_DAYS = 90;
 
 export const lastDealOf = (connectionId: string): Identity["deal"] =>
   identityIn(IdentityStore.getState(), connectionId).deal;
 
-/** So far back the last known deal lies; null while none is known. */
+/** Returns how many days a list of deals must go back to contain the last known deal. Null if no deal is known. */
 export function daysToLastDeal(connectionId: string): number | null {
   const deal = lastDealOf(connectionId);
-  // Brokers stamp by clocks of their own.
+  // Add a day, because brokers use their own clocks.
   return deal ? Math.max(0, Math.ceil((worldTime() / 1000 - deal.time) / DAY_S)) + 1 : null;
 }
 
 /**
- * The deals of the last `days`, or the newest of them. A list that has earlier ones than the last `known` and lacks that one
- * is another account's. What became known after the list was asked for doesn't count: lists come in any order.
- * Answers how many days would tell; null when these did, or none can: some programs list no more than today's.
+ * Detects from a list of deals whether the connection belongs to another account. That is the case if the list has
+ * deals older than `known`, but not `known` itself. `known` is the last deal that was known when the list was
+ * requested, because several lists can arrive in any order.
+ *
+ * Returns how many days a longer list must go back to be sure. Null if this list is enough, or if no list can help:
+ * some MetaTrader programs only list the deals of today.
  */
 export function noteDeals(
   connectionId: string,

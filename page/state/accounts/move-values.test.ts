@@ -11,18 +11,18 @@ const held = (given: object) =>
 
 test.each([
   ["a position in profit", [{ profit: 500 }], 25],
-  ["a sale at a loss", [{ type: "sell", profit: -500 }], 25],
-  ["the one of two whose profit is rounded least", [{ profit: 500 }, { volume: 0.01, profit: 10.2 }], 25],
-  ["a position of another symbol", [{ symbol: "US30", profit: 500 }], undefined],
-  ["one that is hardly away from its entry", [{ currentPrice: 20_002, profit: 26 }], undefined],
-  ["a few cents of profit", [{ volume: 0.001, profit: 0.99 }], undefined],
-  ["a few whole yen of it, up to half a yen rounding", [{ volume: 0.001, profit: 20 }], undefined],
-  ["a profit that its price can't have brought", [{ profit: -500 }], undefined],
-])("what a move of the DAX is worth, by %s", (_, rows, value) => {
+  ["a short position at a loss", [{ type: "sell", profit: -500 }], 25],
+  ["the larger of two profits, because it is more accurate", [{ profit: 500 }, { volume: 0.01, profit: 10.2 }], 25],
+  ["unknown, because the position is in another symbol", [{ symbol: "US30", profit: 500 }], undefined],
+  ["unknown, because the price has hardly moved", [{ currentPrice: 20_002, profit: 26 }], undefined],
+  ["unknown, because the profit is below 1", [{ volume: 0.001, profit: 0.99 }], undefined],
+  ["unknown, because a small whole profit may be in yen", [{ volume: 0.001, profit: 20 }], undefined],
+  ["unknown, because the price has risen but the profit is negative", [{ profit: -500 }], undefined],
+])("what a move of the DAX is worth, by open positions: %s", (_, rows, value) => {
   expect(withShownMoves(new Map(), rows.map(held)).get("DAX40")).toBe(value);
 });
 
-test("what a position has shown holds after its end", () => {
+test("the value stays known after the position was closed", () => {
   const shown = withShownMoves(new Map(), [held({ profit: 500 })]);
   expect(withShownMoves(shown, [held({ symbol: "US30", profit: 500 })]).get("DAX40")).toBe(25);
 });
@@ -36,7 +36,7 @@ type Deal = readonly [
 
 test.each<[string, readonly Deal[], number, number | null]>([
   [
-    "a trade alone",
+    "a single trade",
     [
       ["buy", 20_000],
       ["close buy", 20_040, 500],
@@ -45,7 +45,7 @@ test.each<[string, readonly Deal[], number, number | null]>([
     25,
   ],
   [
-    "a sale",
+    "a short trade",
     [
       ["sell", 20_000],
       ["close sell", 20_040, -500],
@@ -54,7 +54,7 @@ test.each<[string, readonly Deal[], number, number | null]>([
     25,
   ],
   [
-    "the last of two",
+    "the last of two trades",
     [
       ["buy", 20_000],
       ["close buy", 20_040, 510],
@@ -65,7 +65,7 @@ test.each<[string, readonly Deal[], number, number | null]>([
     25,
   ],
   [
-    "one before a position that is still open",
+    "a trade before a position that is still open",
     [
       ["buy", 20_000],
       ["close buy", 20_040, 500],
@@ -74,9 +74,9 @@ test.each<[string, readonly Deal[], number, number | null]>([
     0.5,
     25,
   ],
-  // The close may be that of the older position, or of both at their mean price.
+  // The deal may have closed the older position, or both at their average price.
   [
-    "none beside an older position",
+    "unknown, because an older position is open",
     [
       ["buy", 20_000],
       ["close buy", 20_040, 900],
@@ -84,9 +84,9 @@ test.each<[string, readonly Deal[], number, number | null]>([
     0.5,
     null,
   ],
-  ["none whose opening is older than the list", [["close buy", 20_040, 500]], 0, null],
+  ["unknown, because the opening deal isn't in the list", [["close buy", 20_040, 500]], 0, null],
   [
-    "one that was closed in parts",
+    "a trade that was closed in parts",
     [
       ["buy", 20_000],
       ["close buy", 20_040, 200, 0.2],
@@ -96,7 +96,7 @@ test.each<[string, readonly Deal[], number, number | null]>([
     25,
   ],
   [
-    "none while a deal is missing",
+    "unknown, because a deal is missing",
     [
       ["buy", 20_000],
       ["buy", 20_000],
@@ -106,7 +106,7 @@ test.each<[string, readonly Deal[], number, number | null]>([
     null,
   ],
   [
-    "none that was turned around",
+    "unknown, because the position was reversed",
     [
       ["buy", 20_000],
       ["turn", 20_040, 500, 1],
@@ -115,7 +115,7 @@ test.each<[string, readonly Deal[], number, number | null]>([
     0,
     null,
   ],
-])("of closed trades it is shown by %s", (_, deals, lots, value) => {
+])("what a move of the DAX is worth, by closed deals: %s", (_, deals, lots, value) => {
   const listed = deals.map(([what, price, profit = 0, volume = 0.5], at) => ({
     ticket: 100 + at,
     time: 1000 + Math.floor(at / 2),

@@ -2,19 +2,19 @@ import { finiteOrNull } from "../numbers";
 import type { MtDeal } from "../types";
 import type { MtPosition } from "./mt-position";
 
-/** A trade from its opening to its end, or to the present price. */
+/** A closed trade, or an open position up to its current price. */
 type ShownTrade = Pick<MtPosition, "type" | "volume" | "openPrice" | "currentPrice" | "profit">;
 
-/** By symbol: what one lot wins or loses when the price moves by 1.0, in the account's currency. */
+/** By symbol: what one lot gains or loses if the price moves by 1.0, in the account's currency. */
 export type MoveValues = ReadonlyMap<string, number>;
 
-/** Smaller moves and profits are mostly rounding. */
+/** Smaller price moves (as a share of the price) and smaller profits are too inaccurate, because they are rounded. */
 const LEAST_MOVE = 0.0005;
 const LEAST_PROFIT = 1;
-/** Yen have no cents. */
+/** A whole number may be an amount in yen, which has no decimals. So the profit must be larger to be accurate. */
 const LEAST_WHOLE_PROFIT = 100;
 
-/** What the trade shows; null where that would be a guess. */
+/** Calculates what a price move is worth from the trade's profit. Null if the result would be too inaccurate. */
 function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTrade): number | null {
   if (!volume || !openPrice || !currentPrice || !profit) return null;
   if (Math.abs(profit) < (Number.isInteger(profit) ? LEAST_WHOLE_PROFIT : LEAST_PROFIT)) return null;
@@ -23,7 +23,7 @@ function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTra
   return Math.abs(move) >= LEAST_MOVE * openPrice && value > 0 ? value : null;
 }
 
-/** With what an account's open positions show. It holds after their end, too. */
+/** Adds the values that the account's open positions show. They stay valid after the positions are closed. */
 export function withShownMoves(known: MoveValues, rows: readonly MtPosition[]): MoveValues {
   const shown = rows.flatMap((row) => {
     const value = moveValueOf(row);
@@ -32,7 +32,7 @@ export function withShownMoves(known: MoveValues, rows: readonly MtPosition[]): 
       : [{ symbol: row.symbol, value, size: Math.abs(row.profit ?? 0) }];
   });
   if (shown.length === 0) return known;
-  // Of several of a symbol, the largest profit is rounded least.
+  // If there are several positions of a symbol, use the largest profit, because it is the most accurate.
   shown.sort((a, b) => a.size - b.size);
   return new Map([...known, ...shown.map(({ symbol, value }) => [symbol, value] as const)]);
 }
@@ -41,8 +41,9 @@ const OPENS = 0;
 const CLOSES = 1;
 
 /**
- * What the last closed trade of the symbol shows. Deals don't say to which position they belong: only those count between
- * two moments at which the account held nothing of the symbol. `deals` must be all since the first of them.
+ * Calculates what a price move is worth from the last closed trade of the symbol. Deals don't say which position they
+ * belong to. So a trade is used only if the account held nothing of the symbol before and after it. From the oldest
+ * deal in `deals` until now, no deal may be missing.
  */
 export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held: readonly MtPosition[]): number | null {
   const time = (deal: MtDeal) => Number(deal.time);
@@ -55,10 +56,10 @@ export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held:
     if (lots === 0) end = deal.entry === CLOSES ? deal : null;
     const before = deal.entry === CLOSES ? lots + Number(deal.volume) : lots - Number(deal.volume);
     lots = Number(before.toFixed(8));
-    // A deal is missing, or it is one that turned a position around.
+    // A deal is missing, or a deal has closed a position and opened the opposite one.
     if (!(lots >= 0) || (deal.entry !== OPENS && deal.entry !== CLOSES)) return null;
     if (deal.entry !== OPENS) continue;
-    // All that was closed since was opened by this deal alone, at once or in parts.
+    // This deal alone opened everything that was closed since then, so the last close belongs to it.
     if (lots === 0 && end)
       value ??= moveValueOf({
         type: deal.type === 0 ? "buy" : "sell",

@@ -1,28 +1,28 @@
 import { finiteOrNull, textOrNull } from "../numbers";
 import { accountKey } from "./identity";
 
-/** An open MetaTrader position as its bridge or the server reports it. */
+/** An open MetaTrader position, as the bridge program or the server reports it. */
 export interface MtPosition {
-  /** Null: the position is shown, and nothing can be done to it. */
+  /** Null if the ticket is unknown. Such a position is shown, but can't be changed or closed. */
   ticket: string | null;
   symbol: string | null;
-  /** "buy" or "sell", in small letters; the broker may have further words. */
+  /** "buy" or "sell", in lower case. A broker may also send other types. */
   type: string | null;
   volume: number | null;
   openPrice: number | null;
   currentPrice: number | null;
   sl: number | null;
   tp: number | null;
-  /** Without the swap, which the account's own profit includes. */
+  /** Without the swap. The profit of the whole account includes the swap. */
   profit: number | null;
   swap: number | null;
-  /** The money at the stop-loss and at the take-profit. */
+  /** The profit if the position is closed at its stop-loss (`slProfit`) or at its take-profit (`tpProfit`). */
   slProfit: number | null;
   tpProfit: number | null;
   openTime: string | null;
   connectionId: string;
   broker: string | null;
-  /** Of all its amounts. */
+  /** The currency of all amounts of this position. */
   currency: string | null;
 }
 
@@ -30,7 +30,7 @@ export const ticketKey = (connectionId: string, ticket: string | number): string
   `${accountKey(connectionId)}:${ticket}`;
 export const quoteKey = (connectionId: string, symbol: string): string => `${accountKey(connectionId)}:${symbol}`;
 
-/** Repairs each field by itself: an odd one must cost neither the position nor the page. */
+/** Replaces every invalid field by null, so that the position is still shown, and no component throws. */
 export function normalizeBridgePosition(
   raw: Record<string, unknown> | null | undefined,
   connectionId: string,
@@ -58,6 +58,6 @@ export function normalizeBridgePosition(
   };
 }
 
-/** Commands send it as text; the server may list it as a number. */
+/** Returns a string, because commands need one, but the server may send the ticket as a number. */
 const ticketOf = (value: unknown): string | null =>
   textOrNull(value) || (Number.isSafeInteger(value) ? String(value) : null);

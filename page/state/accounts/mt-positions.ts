@@ -4,18 +4,18 @@ import { isCurrent, isPushHeld, isServed } from "./account-figures";
 import { type MoveValues, withShownMoves } from "./move-values";
 import { type MtPosition, normalizeBridgePosition } from "./mt-position";
 
-/** The open positions of one account. All times are of `steadyNow`. */
+/** The open positions of one account. All times are `steadyNow` times. */
 export interface AccountPositions {
   rows: readonly MtPosition[];
   /**
-   * When the account itself last listed its positions. No rows mean that there are none only while `isCurrent` holds
-   * for it; else nobody knows.
+   * When the account last sent its list of positions. Empty `rows` mean that there are no positions only while
+   * `isCurrent` is true for this time. Otherwise, the positions are unknown.
    */
   toldAt: number | undefined;
   pushedAt: number | undefined;
-  /** By ticket: what commands of the user's own did. The server may list the position as it was for a while. */
+  /** By ticket: what the user's own commands have changed. The server may still list the old state for some seconds. */
   changes: ReadonlyMap<string, PositionChange>;
-  /** As its own trades have shown them. */
+  /** What a price move is worth for each symbol, calculated from the account's own trades. */
   moveValues: MoveValues;
   broker: string | null;
   currency: string | null;
@@ -23,11 +23,11 @@ export interface AccountPositions {
 
 interface PositionChange {
   at: number;
-  /** Null for closed. */
+  /** The changed fields. Null if the position was closed. */
   to: Partial<MtPosition> | null;
 }
 
-/** By connection id, in the order in which the accounts were first heard of. Replaced, never changed. */
+/** By connection id, in the order in which the accounts first appeared. Each change creates a new map. */
 export type PositionsByAccount = ReadonlyMap<string, AccountPositions>;
 
 const UNHEARD: AccountPositions = {
@@ -40,17 +40,20 @@ const UNHEARD: AccountPositions = {
   currency: null,
 };
 
-/** By then every source has shown what a command did, or its old list is right again. */
+/** After this time, the server's list counts again, whether or not it contains the result of a command. */
 export const COMMAND_SHOWN_MS = 15_000;
 
-/** After a good answer of the server. What the bridge of this computer has just pushed stays. */
+/**
+ * Takes over the positions from a successful answer of the server. Accounts for which the local bridge program has just
+ * pushed data keep that data.
+ */
 export function withPolledPositions(
   known: PositionsByAccount,
   polled: readonly BridgeDataConnection[],
   now: number,
 ): PositionsByAccount {
   const next = new Map<string, AccountPositions>();
-  // Of an account that the answer leaves out nobody knows any more what it holds: its `toldAt` stands still.
+  // If the answer doesn't contain an account, its positions are no longer known, so its `toldAt` stays unchanged.
   for (const [id, account] of known) next.set(id, withoutWord(account, now));
   for (const entry of polled) {
     const id = idOfBridgeData(entry);
@@ -85,7 +88,7 @@ export function withPushedPositions(
   return new Map(known).set(id, withList(id, account, positions, now, now));
 }
 
-/** At once after a command of the user's own. */
+/** Shows the result of the user's own command immediately, before any source has confirmed it. */
 export function withChangedPosition(
   known: PositionsByAccount,
   id: string,
@@ -102,7 +105,7 @@ export function withChangedPosition(
   return new Map(known).set(id, { ...account, changes, rows: changed(account.rows, changes) });
 }
 
-/** The list knows of the change, and the money at the new level with it. */
+/** Returns true if the server's list has the new stop and target. Its profits at these levels are then right, too. */
 const hasLevels = (rows: readonly MtPosition[], ticket: string, { sl, tp }: Partial<MtPosition>): boolean =>
   rows.some((row) => row.ticket === ticket && (sl ?? row.sl) === row.sl && (tp ?? row.tp) === row.tp);
 
@@ -115,7 +118,7 @@ const changed = (rows: readonly MtPosition[], changes: AccountPositions["changes
         return change.to ? { ...row, ...change.to } : [];
       });
 
-/** What is no list isn't the account's word that it has none. */
+/** Keeps the last list if `positions` isn't a list, because that doesn't mean that the account has no positions. */
 function withList(
   id: string,
   account: AccountPositions,
@@ -129,6 +132,6 @@ function withList(
   return { ...account, rows, toldAt, moveValues: withShownMoves(account.moveValues, rows) };
 }
 
-/** The last list holds for its time. Without its rows, it would say until then that the account has none. */
+/** Removes the rows once the last list is outdated. Earlier, empty rows would mean that there are no positions. */
 const withoutWord = (account: AccountPositions, now: number): AccountPositions =>
   isCurrent(account.toldAt, now) ? account : { ...account, rows: [] };

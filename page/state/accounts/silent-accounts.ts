@@ -2,10 +2,13 @@ import type { Connection } from "../types";
 import { isCurrent } from "./account-figures";
 import type { AccountNews } from "./account-news";
 
-/** By id, and for how long: what these accounts hold now, nobody knows. Undefined for one that has never told. */
+/** Accounts whose current positions are unknown. The value is the age of the last known list in ms, if there is one. */
 export type SilentAccounts = ReadonlyMap<string, number | undefined>;
 
-/** MetaTrader accounts of the user's that don't tell their positions, and those that are gone with positions left in the list. */
+/**
+ * Returns all MetaTrader accounts whose current positions are unknown. This includes accounts that are no longer
+ * listed, but whose last positions still are.
+ */
 export function silentAccounts(
   { positions, now }: Pick<AccountNews, "positions" | "now">,
   connections: readonly Connection[],

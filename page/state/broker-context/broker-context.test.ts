@@ -25,21 +25,21 @@ const [a, b] = [connection("a"), connection("b")];
 const gone = connection("gone", "unavailable");
 
 test.each<[string, Connection[], Connection | null, string | null, BrokerReason, string]>([
-  ["nothing there", [], null, null, "wahl", "keine"],
-  ["no wish: the first that is connected", [gone, b], null, null, "wahl", "wahl b"],
-  ["the user's own, though it is not connected", [gone, b], null, "gone", "wahl", "wahl gone"],
-  ["the user's own is missing: none, never another account", [b], a, "a", "wahl", "notnagel"],
+  ["no connections", [], null, null, "wahl", "keine"],
+  ["no preferred broker: the first connected one", [gone, b], null, null, "wahl", "wahl b"],
+  ["the preferred broker, even if it is disconnected", [gone, b], null, "gone", "wahl", "wahl gone"],
+  ["the preferred broker is missing: none, never another one", [b], a, "a", "wahl", "notnagel"],
   ["the trade panel's choice stays", [a, b], b, "a", "chart", "keine"],
-  ["handed back by the trade panel", [a, b], b, "a", "notnagel", "wahl a"],
+  ["the trade panel no longer chooses: the preferred broker", [a, b], b, "a", "notnagel", "wahl a"],
 ])("active broker: %s", (_, list, cur, preferredId, grund, expected) => {
   const { typ, conn } = chooseActiveBroker({ list, cur, preferredId, grund });
   expect([typ, conn?.id].filter(Boolean).join(" ")).toBe(expected);
 });
 
-test("favourites are found under the broker's own names, each once and ten at most", () => {
+test("favourites are found under the broker's own names, without duplicates and at most ten", () => {
   const broker = ["EURUSD.m", "XAUUSD", "XAUUSD.pro", "US30_DEC26", "US30.c"].map(placeholderSymbol);
   const favourites = ["eurusd", "EURUSD", "xauusd", "BTC", "US30"];
-  // Never the future where the market itself is listed: charts show that one.
+  // US30_DEC26 is a future. Charts show US30.c, which is the market itself.
   expect(matchFavouritesOnBroker(favourites, broker)).toEqual(["EURUSD.m", "XAUUSD", "US30.c"]);
   const many = Array.from({ length: 12 }, (_, i) => `S${i}.`);
   expect(matchFavouritesOnBroker(many, many.map(placeholderSymbol))).toHaveLength(10);
@@ -57,7 +57,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("an automatic first pick is not remembered as the user's choice", () => {
+test("an automatic first choice isn't stored as the user's choice", () => {
   applyBrokerChoice({ typ: "wahl", conn: a }, BrokerStore.getState());
   const picked = { activeBroker: a, preferredBrokerId: null, activeBrokerGrund: "notnagel" };
   expect(BrokerStore.getState()).toMatchObject(picked);
@@ -66,7 +66,7 @@ test("an automatic first pick is not remembered as the user's choice", () => {
   expect(BrokerStore.getState()).toMatchObject({ ...picked, activeBroker: null, preferredBrokerId: "a" });
 });
 
-test("each user finds his own choice again, and a change of user writes into nobody's", () => {
+test("each user's choices are restored, and a change of users doesn't change anybody's choices", () => {
   const stopA = keepBrokerChoice("user-a");
   BrokerStore.getState().setActiveBroker(a);
   BrokerStore.getState().setBinding("XAUUSD", { connectionId: "a", broker: "A", platform: "mt5" });
@@ -81,7 +81,7 @@ test("each user finds his own choice again, and a change of user writes into nob
   expect(BrokerStore.getState()).toMatchObject({ preferredBrokerId: "a", bindings: { XAUUSD: { connectionId: "a" } } });
 });
 
-test("an exchange that came from another computer is still there after the next choice", () => {
+test("a choice that arrived from another computer isn't lost with the next choice", () => {
   const [ether, gold] = ["crypto-okx", "a"].map((connectionId) => ({ connectionId, broker: "", platform: "" }));
   const stop = keepBrokerChoice("user-a");
   const copy = JSON.stringify({ "user-a": { bindings: { ETHUSD: ether } } });
@@ -93,7 +93,7 @@ test("an exchange that came from another computer is still there after the next 
   expect(readBrokerChoice("user-a")?.bindings).toEqual({ ETHUSD: ether });
 });
 
-/** A bridge with the given accounts and the symbols of each. */
+/** Installs a fake bridge program with the given accounts and the symbols of each. */
 function installBridge(lists: Record<string, string[]>) {
   const connections = Object.keys(lists).map((id) => ({
     id,
@@ -113,7 +113,7 @@ function installBridge(lists: Record<string, string[]>) {
 const { setGroupSymbol } = SymbolGroupStore.getState();
 const settle = () => vi.advanceTimersByTimeAsync(1000);
 
-test("a newly chosen broker gives the link groups his names, never those of the broker before", async () => {
+test("a newly chosen broker changes the link groups to its own symbol names, not to those of the broker before", async () => {
   const bridge = installBridge({ a: ["XAUUSD", "EURUSD"], b: ["XAUUSD.m", "EURUSD.m", "US30.m"] });
   setGroupSymbol("blue", "XAUUSD");
   setGroupSymbol("red", "EURUSD");
@@ -133,7 +133,8 @@ test("a newly chosen broker gives the link groups his names, never those of the 
   const boundIn = (place: string, symbol: string) => bindingOf(symbol, { ...store(), place })?.connectionId;
   expect([boundIn("blue", "XAUUSD.m"), boundIn("red", "EURUSD.m")]).toEqual(["b", "b"]);
 
-  // Once matched, the user's later choice of a symbol is his own.
+  // Broker a doesn't list OTHER, so the group gets its first symbol. Broker b was chosen before, so it changes nothing
+  // now.
   setGroupSymbol("blue", "OTHER");
   store().setActiveBroker(store().connections[0] ?? null);
   await settle();
@@ -147,7 +148,7 @@ test("a newly chosen broker gives the link groups his names, never those of the 
   expect(bridge.symbols).toHaveBeenCalledTimes(calls);
 });
 
-test("a list that doesn't come is named as missing after a while, and asked for until it comes", async () => {
+test("a symbol list that doesn't arrive is reported as missing after a while, and requested until it arrives", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { symbols } = installBridge({ a: [] });
   const stop = startBrokerContext();
@@ -163,7 +164,7 @@ test("a list that doesn't come is named as missing after a while, and asked for 
   stop();
 });
 
-test("a connection that drops and returns gets its list anew", async () => {
+test("after a lost connection is back, its symbol list is loaded again", async () => {
   const { connections, symbols } = installBridge({ a: ["XAUUSD"] });
   const stop = startBrokerContext();
   await settle();
@@ -179,7 +180,7 @@ test("a connection that drops and returns gets its list anew", async () => {
   stop();
 });
 
-test("an account that the bridge has just connected is there at once, not with the next round", async () => {
+test("an account that the bridge program has just connected appears at once, not with the next poll", async () => {
   const connections: BridgeConnection[] = [];
   installHost({ bridge: { getStatus: async () => ({ connections }), onStatus: status.on } });
   const stop = startBrokerContext();
@@ -192,7 +193,7 @@ test("an account that the bridge has just connected is there at once, not with t
   expect(status.listeners).toBe(0);
 });
 
-test("the first automatic choice waits a moment for an account of this computer", async () => {
+test("the first automatic choice waits a moment for a local account", async () => {
   const connections: BridgeConnection[] = [];
   const entry = { connectionId: "far", platform: "mt5", broker: "Far", status: "connected" };
   const api = serverOf({ "/api/bridge/data": () => ({ connections: [entry] }) });
@@ -205,7 +206,7 @@ test("the first automatic choice waits a moment for an account of this computer"
   stop();
 });
 
-test("an account that the user has removed gives its place to another one", async () => {
+test("after the user has removed the chosen account, another one is chosen", async () => {
   const connections: BridgeConnection[] = [{ ...a }, { ...b }];
   installHost({ bridge: { getStatus: async () => ({ connections }), onStatus: status.on } });
   const stop = startBrokerContext();

@@ -18,10 +18,10 @@ import { matchLinkGroups, readResolvedBrokers } from "./match-link-groups";
 
 const POLL_MS = 5000;
 const BRIDGE_CHANGE_MS = 150;
-/** So long the first automatic choice waits for an account of this computer: the next start must make the same one. */
+/** How long the first automatic choice waits for a local account, so that every start chooses the same account. */
 const FIRST_CHOICE_MS = 3000;
 
-/** Clears what is known of the former user's accounts when the user changes, and when the view goes. */
+/** Clears all data about the user's accounts when the user changes, signs out, or the component unmounts. */
 export function useResetBrokerOnUserChange(authenticated: boolean, userId: string | null, reset: () => void): void {
   const key = sessionKey(authenticated, userId);
   useEffect(
@@ -33,20 +33,21 @@ export function useResetBrokerOnUserChange(authenticated: boolean, userId: strin
   );
 }
 
-/** Brings the user's remembered choice back and writes every later one. Answers the function that stops the writing. */
+/** Restores the user's stored choices, and stores every later one. Returns a function that stops the storing. */
 export function keepBrokerChoice(userId: string): () => void {
   const remembered = readBrokerChoice(userId);
   if (remembered) BrokerStore.setState(remembered);
   return BrokerStore.subscribe(({ preferredBrokerId, bindings }, before) => {
     if (preferredBrokerId === before.preferredBrokerId && bindings === before.bindings) return;
-    // What came from his other computers since the start lies in the storage alone.
+    // Keep choices that have arrived from the user's other computers: they are in the storage, but not in
+    // `BrokerStore`.
     const stored = Object.entries(readBrokerChoice(userId)?.bindings ?? {});
     const added = stored.filter(([key]) => !Object.hasOwn(before.bindings, key));
     writeBrokerChoice(userId, { preferredBrokerId, bindings: { ...Object.fromEntries(added), ...bindings } });
   });
 }
 
-/** Answers the function that ends it. */
+/** Keeps accounts, symbols and the active broker in `BrokerStore` up to date. Returns a function that stops this. */
 export function startBrokerContext(): () => void {
   let live = true;
   const lists = new BrokerSymbols();
@@ -55,14 +56,15 @@ export function startBrokerContext(): () => void {
   let lastStates = "";
   let lastActive: Connection | null = null;
   let isEarly = true;
-  // The trade panel, too, takes no account by itself while another one may be on its way.
+  // While `isEarly` is true, the trade panel must not choose an account either: another one may still connect.
   const release = holdSymbolLoad();
   const endWait = () => {
     isEarly = false;
     release();
   };
 
-  // Setting the store calls this again from within: every step reads the store anew and remembers before it acts.
+  // Each change of the store calls `follow` again, before the first call has ended. So every step reads the store
+  // again, and updates its variables before it changes the store.
   const follow = () => {
     const { connections } = BrokerStore.getState();
     if (connections !== lastConnections) {
@@ -107,7 +109,7 @@ export function startBrokerContext(): () => void {
 
   const unsubscribe = BrokerStore.subscribe((now, last) => {
     follow();
-    // The trade panel has handed its account back.
+    // The trade panel no longer decides which broker is active, so choose one here.
     if (now.activeBrokerGrund === "notnagel" && last.activeBrokerGrund === "chart") choose();
   });
   follow();
@@ -124,7 +126,8 @@ export function startBrokerContext(): () => void {
 
 function pollConnections(ask: () => Promise<void>, { bridge }: TerminalApi): () => void {
   const poll = startPoll({ everyMs: POLL_MS, ask, worksOffline: true });
-  // An account that the bridge has just connected should not wait for the next round; several come in one go.
+  // Show a newly connected account at once instead of at the next poll. Wait a moment, because several may connect
+  // together.
   let soon: ReturnType<typeof setTimeout> | undefined;
   const unfollow = bridge.onStatus(() => {
     clearTimeout(soon);

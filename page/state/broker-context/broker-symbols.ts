@@ -7,15 +7,12 @@ import { atOnce } from "../turns";
 import type { Connection } from "../types";
 import { prefetchHistory } from "./prefetch-history";
 
-/**
- * Tells `BrokerStore` what the accounts list: the names of every connected one, and the whole list of the active
- * broker.
- */
+/** Copies the symbol names of every connected account, and the active broker's complete list, into `BrokerStore`. */
 export class BrokerSymbols {
   private _told: ReadonlyMap<string, SymbolListResult> = new Map();
   private _connected: ReadonlyMap<string, boolean> = new Map();
   private _active: Connection | null = null;
-  /** What `symbols` of the store shows. */
+  /** The list that `BrokerStore` shows as `symbols`. */
   private _shown: SymbolListResult | null = null;
   readonly stop: () => void;
 
@@ -24,24 +21,24 @@ export class BrokerSymbols {
     this._tell();
   }
 
-  /** Whose list `symbols` of the store holds. */
+  /** The id of the connection whose list is in `BrokerStore` as `symbols`, or null. */
   get owner(): string | null {
     return this._shown && this._active ? this._active.id : null;
   }
 
-  /** To be called when a connection came, went, or changed between connected and not. */
+  /** Call when a connection was added, removed, connected or disconnected. */
   followConnections(connections: readonly Connection[]): void {
     const before = this._connected;
     this._connected = connectedById(connections);
     for (const [id, isConnected] of this._connected) {
       if (!isConnected || before.get(id)) continue;
-      // Until the first answer nobody can say which account trades a symbol.
+      // No account can be chosen for a symbol before this list has arrived, because the new account may trade it, too.
       const release = holdSymbolLoad();
       void loadSymbolsInTurn(id).then(release);
     }
   }
 
-  /** To be called when the active broker's record changed. */
+  /** Call when another broker became active, or when the active broker's data changed. */
   followActive(active: Connection | null): void {
     const isSame = active?.id === this._active?.id;
     this._active = active;

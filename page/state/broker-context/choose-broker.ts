@@ -1,7 +1,7 @@
 import type { BrokerReason } from "../accounts/broker-store";
 import type { Connection } from "../types";
 
-/** What a poll of the connections says about the active broker. */
+/** How a poll of the connections changes the active broker. "keine" means no change. */
 type ChoiceStep =
   { typ: "wahl"; conn: Connection } | { typ: "notnagel"; conn: Connection | null } | { typ: "keine"; conn?: null };
 
@@ -14,8 +14,9 @@ export interface ChoiceInput {
 }
 
 /**
- * The user's choice holds while it is listed, whatever its state; a fallback never takes its place for good. Without one,
- * the first that is connected is taken, however late it came, unless the user trades with another one by then.
+ * Chooses the active broker. The broker that the user prefers is used while it is listed, even if it is disconnected.
+ * While it is missing, no other one is chosen. If the user prefers none, the first connected broker of the list is
+ * used, unless the user already trades with another one (`heldId`).
  */
 export function chooseActiveBroker({ list, cur, preferredId, grund, heldId }: ChoiceInput): ChoiceStep {
   const preferred = preferredId ? list.find(({ id }) => id === preferredId) : undefined;
@@ -39,7 +40,7 @@ interface ChoiceTarget {
   setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
 }
 
-/** An automatic first pick does not become the user's preference. */
+/** Changes the active broker. A broker that was chosen automatically doesn't become the user's preferred one. */
 export function applyBrokerChoice(step: ChoiceStep, store: ChoiceTarget): void {
   if (step.typ === "keine") return;
   if (step.typ === "wahl" && store.preferredBrokerId) store.setActiveBroker(step.conn);

@@ -9,8 +9,8 @@ import { chooseAccount, showInLinkGroup } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 
 /**
- * The first time the user chooses a broker, the link groups' symbols take the names under which he lists them.
- * The caller vouches that `symbols` of the store is this broker's list.
+ * When the user first chooses a broker, changes the symbols of the link groups to this broker's names for them. Call
+ * only while `symbols` in `BrokerStore` is this broker's list.
  */
 export function matchLinkGroups(active: Connection, resolved: Set<string>): void {
   resolved.add(active.id);
@@ -32,7 +32,7 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
   }
 }
 
-/** Connections whose symbols the link groups have been matched with, so that it happens once only. */
+/** The ids of all connections that were passed to `matchLinkGroups`, so that it runs only once for each. */
 const RESOLVED_BROKERS_KEY = "brantel-broker-aufgeloest-v1";
 
 export const readResolvedBrokers = () => readTexts(RESOLVED_BROKERS_KEY);

@@ -14,7 +14,7 @@ const PREFETCH_PAUSE_MS = 1000;
 
 const prefetched = new Set<string>();
 
-/** Once per account and run: brings the favourites' history to the server, slowly, behind everything else. */
+/** Uploads the favourites' price history to the server, once per account and start, slowly in the background. */
 export function prefetchHistory(
   connectionId: string,
   broker: string,
@@ -28,7 +28,7 @@ export function prefetchHistory(
   if (symbols.length > 0) void upload(connectionId, broker, platform, symbols);
 }
 
-/** The broker's names of the favourites, as their charts ask for them. */
+/** Returns the broker's names for the favourites. Charts request the history by these names. */
 export function matchFavouritesOnBroker(
   favourites: readonly string[],
   brokerSymbols: readonly BrokerSymbol[],

@@ -6,11 +6,11 @@ import { type NoteTarget, typedTags } from "./note-rules";
 type StoredNote = Pick<JournalNote, "notiz" | "tags">;
 
 export interface NoteRequest extends NoteTarget {
-  /** The moment that the note is about; by default that of saving it. */
+  /** The time that the note is about, in ms. Default: the time when the note is saved. */
   zeitMs?: number | undefined;
-  /** The note that is changed. */
+  /** The stored note that the user wants to change. */
   vorbelegung?: StoredNote | undefined;
-  /** What is known of it by now: it may have been written anew on another computer while the editor is open. */
+  /** Returns the latest version of the note: another computer may have changed it while the editor is open. */
   neueste?: (() => StoredNote | undefined) | undefined;
   onGespeichert?: ((note: JournalNote) => void) | undefined;
 }
@@ -21,23 +21,23 @@ export interface NoteDraft {
 }
 
 interface NoteDesk {
-  /** What is being written about. */
+  /** What the open editor is about. Null while the editor is closed. */
   request: NoteRequest | null;
 }
 
 /**
- * One editor for all positions, outside their rows: a position may be closed while its note is being written. What was
- * typed is kept until it is saved.
+ * There is one note editor for all positions, outside their rows, because a position may be closed while the user
+ * writes about it. Unsaved text is kept as a draft.
  */
 export const NoteDeskStore = createStore<NoteDesk>(() => ({ request: null }));
 
-/** What the editor begins with. */
+/** The content of the editor when it opens. */
 export interface OpenedNote {
-  /** The stored words, or what was typed upon them. */
+  /** The stored text, or the user's unsaved changes to it. */
   draft: NoteDraft;
-  /** The stored words that the draft began from. */
+  /** The stored text that `draft` is based on. */
   base: NoteDraft;
-  /** Typed upon words that were replaced meanwhile. */
+  /** The user's unsaved changes to an earlier stored text, which has been replaced in the meantime. */
   outdated: NoteDraft | null;
 }
 
@@ -64,13 +64,16 @@ export function storedDraft({ vorbelegung, neueste }: NoteRequest): NoteDraft {
   return { text: notiz, tags: typedTags(tags) };
 }
 
-/** What says the same as the stored note is no draft. */
+/** Keeps the unsaved text, unless it is the same as the stored note. */
 export function keepDraft(target: NoteTarget, draft: NoteDraft, base: NoteDraft): void {
   if (isSame(draft, base)) forgetDraft(target);
   else drafts.set(draftKey(target), { draft, base });
 }
 
-/** Under this time the draft was sent, and may have been taken though its answer failed. */
+/**
+ * Returns the time with which the draft was sent. A failed save may still have reached the server, so a retry needs the
+ * same time to find the note.
+ */
 export const draftSentAt = (target: NoteTarget): number | undefined => drafts.get(draftKey(target))?.sentAt;
 
 export function noteDraftSent(target: NoteTarget, sentAt: number): void {

@@ -3,14 +3,14 @@ import type { JournalNote } from "../server/journal-routes";
 export type NoteSource = "mt4" | "mt5" | "bitget-futures" | "bitget-spot";
 export type NoteSide = "long" | "short" | "unbekannt";
 
-/** What a note is about. */
+/** The position, or the symbol of an account, that a note is about. */
 export interface NoteTarget {
   quelle: NoteSource;
-  /** The connection of a MetaTrader account, the name of an exchange. */
+  /** The connection id of a MetaTrader account, or the name of an exchange. */
   kontoId: string;
   symbol: string;
   seite: NoteSide;
-  /** The journal's key of one position: the note is that position's own, and there is one. */
+  /** The journal's key of a single position. If it is set, this position has exactly one note. */
   positionKey?: string | undefined;
 }
 
@@ -19,17 +19,17 @@ const MAX_TAG_LENGTH = 40;
 
 const isSide = (text: string): boolean => text === "long" || text === "short";
 
-/** The side comes first. */
+/** Returns the typed tags as a list, with the side as the first tag. */
 export function parseNoteTags(text: string, seite: NoteSide): string[] {
   const typed = text.split(",").map((tag) => tag.trim().slice(0, MAX_TAG_LENGTH));
   const tags = [isSide(seite) ? seite : "", ...typed].filter((tag) => tag !== "");
   return [...new Set(tags)].slice(0, MAX_TAGS);
 }
 
-/** The tags as they were typed: the side is added anew at each save. */
+/** Returns the tags as the user typed them, without the side, because each save adds the side again. */
 export const typedTags = (tags: readonly string[]): string => tags.filter((tag) => !isSide(tag)).join(", ");
 
-/** Newest first. Exchanges share their notes, MetaTrader accounts don't. */
+/** Returns the notes about a symbol, newest first. For MetaTrader, only notes of the same account are included. */
 export function notesForTarget<N extends JournalNote>(
   notes: readonly N[],
   { quelle, kontoId, symbol }: NoteTarget,

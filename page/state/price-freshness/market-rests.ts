@@ -8,12 +8,12 @@ import { computePriceFreshness } from "./price-freshness";
 import { followFreshness, freshnessClock } from "./price-freshness-clock";
 import { type FreshnessState, STILL_AFTER_S } from "./price-freshness-server";
 
-/** Of markets that the server calls closed: their last price, and when it became another one, by `steadyNow`. */
+/** The last price of each market that the server calls closed, and when it last changed, as a `steadyNow` time. */
 const closed = new Map<string, { bid: number; ask: number; movedAt: number }>();
 
 /**
- * Whether a market of an account rests: one answer for all views. The server goes by a calendar, and some brokers trade
- * gold at weekends: only a price that goes on moving knows better.
+ * Returns true if the account's market for the symbol is closed. The server goes by a calendar, but some brokers trade
+ * gold at weekends. So a market whose price keeps changing counts as open.
  */
 export function marketRests(connectionId: string, symbol: string): boolean {
   const { movedAt = Number.NEGATIVE_INFINITY } = closed.get(quoteKey(connectionId, symbol)) ?? {};
@@ -25,11 +25,11 @@ function told(connectionId: string, symbol: string): FreshnessState {
   return computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline).zustand;
 }
 
-/** Renders the view only when a market begins or ends to rest. */
+/** Renders the component again only when the market opens or closes. */
 export const useMarketRests = (connectionId: string | null, symbol: string): boolean =>
   useSyncExternalStore(followMarkets, () => connectionId !== null && marketRests(connectionId, symbol));
 
-/** Calls back whenever markets are to be judged anew. */
+/** Calls `redraw` whenever a market may have opened or closed. Returns a function that ends the subscription. */
 export const followMarkets = (redraw: () => void): (() => void) =>
   endOfAll([followFreshness(redraw), addTickListener(hear)]);
 
@@ -39,6 +39,6 @@ function hear({ connection_id, symbol, bid, ask }: Tick): void {
   const last = closed.get(key);
   if (state === "frisch") closed.delete(key);
   if (state !== "markt_zu" || (last?.bid === bid && last.ask === ask)) return;
-  // The first one may be the last before the close.
+  // The first price after the close may be the last one from before, so it doesn't count as a change.
   closed.set(key, { bid, ask, movedAt: last ? steadyNow() : Number.NEGATIVE_INFINITY });
 }

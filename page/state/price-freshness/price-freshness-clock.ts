@@ -7,7 +7,7 @@ const CLOCK_MS = 2000;
 
 export interface FreshnessClock {
   readonly snapshot: BridgeDataSnapshot;
-  /** ms */
+  /** The computer's time in ms. */
   readonly jetzt: number;
   readonly offline: boolean;
 }
@@ -17,12 +17,12 @@ let readAt = 0;
 let value = read();
 let end: (() => void) | null = null;
 
-/** One clock for every view that judges prices: they are judged anew at each poll and every two seconds. */
+/** Returns the time and data for judging prices. Renders the component again after each poll and every 2 s. */
 export const useFreshnessClock = (): FreshnessClock => useSyncExternalStore(subscribeOnBeat, freshnessClock);
 
 const subscribeOnBeat = onBeat(followFreshness);
 
-/** Calls back whenever prices are to be judged anew. */
+/** Calls `redraw` whenever prices must be judged again. Returns a function that ends the subscription. */
 export function followFreshness(redraw: () => void): () => void {
   views.add(redraw);
   end ??= start();
@@ -49,7 +49,7 @@ function tick(): void {
   for (const redraw of views) redraw();
 }
 
-/** While the clock stands, the first view to come must not judge by the time at which it stopped. */
+/** Returns the shared time and data. Nobody may have updated them for a while, so read them again if they are old. */
 export function freshnessClock(): FreshnessClock {
   if (end === null && steadyNow() - readAt > CLOCK_MS) value = read();
   return value;

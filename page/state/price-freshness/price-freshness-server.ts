@@ -1,28 +1,28 @@
-/** Reads the server's own check of the prices. Whatever does not fit is a fault, never a guess. */
+/** Reads the server's check of an account's prices. A check that contradicts itself is reported as a fault. */
 
 export const FRESHNESS_STATES = ["frisch", "still", "markt_zu", "unbekannt"] as const;
 export type FreshnessState = (typeof FRESHNESS_STATES)[number];
 
 export interface FreshnessEntry {
   symbol: string;
-  /** Null and "default" do not decide the state of the connection. */
+  /** "default" entries don't affect the state of the connection. With a null entry, that state is at best unknown. */
   klasse: null | "terminal" | "position" | "ea" | "default";
   zustand: FreshnessState;
   markt: "offen" | "geschlossen" | "unbekannt";
-  /** Seconds since the price time last moved. */
+  /** Seconds since the time stamp of the price last advanced. */
   alterS: number | null;
 }
 
 export interface ServerFreshnessReading {
   zustand: FreshnessState;
   alterS: number | null;
-  /** ms */
+  /** When the server made this check, in ms. */
   checkedAt: number | null;
   rosterAt: number | null;
-  /** Why the check proves nothing, whatever its age. */
+  /** Why the check can't be trusted, however recent it is. Null if it can. */
   fault: string | null;
   symbols: ReadonlyMap<string, FreshnessEntry>;
-  /** Some of the account's markets rest. */
+  /** True if some of the account's markets are closed. */
   isPartlyClosed: boolean;
 }
 
@@ -32,10 +32,10 @@ const CLASSES: readonly unknown[] = [null, "terminal", "position", "ea", "defaul
 const MARKETS: readonly unknown[] = ["offen", "geschlossen", "unbekannt"];
 const MAX_ROSTER = 300;
 const MAX_REASON_LENGTH = 128;
-/** From here on a price that has not moved is no longer fresh. */
+/** A price whose time stamp hasn't advanced for this long is no longer fresh. */
 export const STILL_AFTER_S = 120;
 
-/** Null when the block is missing or of a kind this program does not know. */
+/** Returns null if the check is missing or has a format that this version doesn't know. */
 export function readServerFreshness(block: unknown): ServerFreshnessReading | null {
   const { version, quelle, zustand, alterS, berechnetAt, rosterAt, grund, symbole } = record(block);
   if (version !== 1 || quelle !== "bridge:frische" || !isState(zustand)) return null;
@@ -74,7 +74,7 @@ function faultOf(
   return ageFits(zustand, alterS) ? null : "ungueltig";
 }
 
-/** The entry, or null when it contradicts itself. */
+/** Returns the entry, or null if the entry is invalid or contradicts itself. */
 export function validateFreshnessEntry(value: unknown): FreshnessEntry | null {
   const { symbol, klasse, zustand, markt, alterS } = record(value);
   if (typeof symbol !== "string" || !SYMBOL_RULE.test(symbol)) return null;
@@ -85,7 +85,7 @@ export function validateFreshnessEntry(value: unknown): FreshnessEntry | null {
   return ageFits(zustand, alterS) ? (value as FreshnessEntry) : null;
 }
 
-/** The state of a connection: one open symbol that stands still outweighs all that move. */
+/** Returns the state of a connection. One outdated price in an open market makes the whole connection "still". */
 export function aggregateFreshness(entries: readonly FreshnessEntry[]): FreshnessState {
   const deciding = decidingOf(entries);
   if (deciding.some(({ markt, zustand }) => markt === "offen" && zustand === "still")) return "still";

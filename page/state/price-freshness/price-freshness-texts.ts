@@ -73,5 +73,5 @@ export function freshnessTexts({ zustand, alterS, grund }: PriceFreshness, engli
 
 export const ageText = (seconds: number | null): string => (seconds === null ? "" : `${Math.floor(seconds)} s`);
 
-/** Every language but English reads the German texts. */
+/** Returns true for English. All other languages get the German texts. */
 export const readsEnglish = (language: string): boolean => language.startsWith("en");

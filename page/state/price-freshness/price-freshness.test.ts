@@ -42,51 +42,55 @@ function judge({ check: changes, entry: fields, others = [], snapshot, symbol, o
 const unconfirmed = (grund: string) => ["unbekannt", null, grund];
 
 test.each<[string, Case, unknown[]]>([
-  ["confirmed, its age counted on", { check: { alterS: 100 } }, ["frisch", 102, ""]],
-  ["fresh at the check, too old by now", { check: { alterS: 119 } }, unconfirmed("neue_pruefung_noetig")],
-  ["the poll is old", { snapshot: { updatedAt: NOW - 16_000 } }, unconfirmed("alter_stand")],
-  ["the last poll failed", { snapshot: { errorStreak: 1 } }, unconfirmed("alter_stand")],
-  ["nothing polled yet", { snapshot: { updatedAt: 0, data: null } }, unconfirmed("alter_stand")],
-  ["the machine is offline", { offline: true }, unconfirmed("alter_stand")],
-  ["the check is old", { check: { berechnetAt: ago(16) } }, unconfirmed("alter_stand")],
+  ["a confirmed price, which has aged since the check", { check: { alterS: 100 } }, ["frisch", 102, ""]],
   [
-    "the check's time is no UTC time",
+    "a price that was fresh at the check, but is too old now",
+    { check: { alterS: 119 } },
+    unconfirmed("neue_pruefung_noetig"),
+  ],
+  ["the last poll is too old", { snapshot: { updatedAt: NOW - 16_000 } }, unconfirmed("alter_stand")],
+  ["the last poll failed", { snapshot: { errorStreak: 1 } }, unconfirmed("alter_stand")],
+  ["no data has been polled yet", { snapshot: { updatedAt: 0, data: null } }, unconfirmed("alter_stand")],
+  ["the computer is offline", { offline: true }, unconfirmed("alter_stand")],
+  ["the server's check is too old", { check: { berechnetAt: ago(16) } }, unconfirmed("alter_stand")],
+  [
+    "the check's time isn't in UTC",
     { check: { berechnetAt: "2026-03-04T12:59:58+01:00" } },
     unconfirmed("alter_stand"),
   ],
-  ["the computer's clock is slightly slow", { check: { berechnetAt: ago(-5) } }, ["frisch", 1, ""]],
-  ["the check lies far ahead", { check: { berechnetAt: ago(-60) } }, unconfirmed("alter_stand")],
-  ["the roster is old", { check: { rosterAt: ago(121) } }, unconfirmed("roster_unbekannt")],
-  ["the roster was cut", { check: { grund: "roster_gekuerzt" } }, unconfirmed("roster_unbekannt")],
-  ["a reason nobody knows", { check: { grund: "neu" } }, unconfirmed("server_unbestaetigt")],
-  ["an unknown version", { check: { version: 2 } }, unconfirmed("kein_nachweis")],
-  ["no check at all", { entry: { kursfrischeServer: undefined } }, unconfirmed("kein_nachweis")],
-  ["listed twice", { others: [{ ...entry, connectionId: undefined, id: "c1" }] }, unconfirmed("verbindung_unbekannt")],
-  ["two ids that differ", { entry: { id: "c2" } }, unconfirmed("verbindung_unbekannt")],
-  ["not connected", { entry: { status: "connecting" } }, unconfirmed("verbindung_unbekannt")],
-  ["an exchange", { entry: { platform: "crypto" } }, unconfirmed("verbindung_unbekannt")],
-  ["fresh, though a symbol stands still", { check: { symbole: [open, still] } }, unconfirmed("ungueltig")],
+  ["the computer's clock is a few seconds slow", { check: { berechnetAt: ago(-5) } }, ["frisch", 1, ""]],
+  ["the check's time is far in the future", { check: { berechnetAt: ago(-60) } }, unconfirmed("alter_stand")],
+  ["the symbol list is too old", { check: { rosterAt: ago(121) } }, unconfirmed("roster_unbekannt")],
+  ["the symbol list was shortened", { check: { grund: "roster_gekuerzt" } }, unconfirmed("roster_unbekannt")],
+  ["an unknown reason", { check: { grund: "neu" } }, unconfirmed("server_unbestaetigt")],
+  ["an unknown format version", { check: { version: 2 } }, unconfirmed("kein_nachweis")],
+  ["no check", { entry: { kursfrischeServer: undefined } }, unconfirmed("kein_nachweis")],
   [
-    "a symbol that stands still",
-    { check: { zustand: "still", alterS: 500, symbole: [open, still] } },
-    ["still", 502, ""],
+    "an account that is listed twice",
+    { others: [{ ...entry, connectionId: undefined, id: "c1" }] },
+    unconfirmed("verbindung_unbekannt"),
   ],
+  ["an account with two different ids", { entry: { id: "c2" } }, unconfirmed("verbindung_unbekannt")],
+  ["a disconnected account", { entry: { status: "connecting" } }, unconfirmed("verbindung_unbekannt")],
+  ["an exchange", { entry: { platform: "crypto" } }, unconfirmed("verbindung_unbekannt")],
+  ['"fresh", but one price is outdated', { check: { symbole: [open, still] } }, unconfirmed("ungueltig")],
+  ["one price is outdated", { check: { zustand: "still", alterS: 500, symbole: [open, still] } }, ["still", 502, ""]],
   [
-    "one moving symbol among them",
+    "one price is outdated, but not that of the requested symbol",
     { check: { zustand: "still", alterS: 500, symbole: [open, still] }, symbol: "EURUSD" },
     ["frisch", 3, ""],
   ],
-  ["a symbol that is not checked", { symbol: "GBPUSD" }, unconfirmed("symbol_unbekannt")],
+  ["a symbol that the server didn't check", { symbol: "GBPUSD" }, unconfirmed("symbol_unbekannt")],
   ["the market is closed", { check: { zustand: "markt_zu", alterS: null, symbole: [closed] } }, ["markt_zu", null, ""]],
   [
-    "only symbols that decide nothing",
+    "only default symbols, which don't count",
     { check: { symbole: [{ ...open, klasse: "default" }] } },
     unconfirmed("ungueltig"),
   ],
   ["a symbol listed twice", { check: { symbole: [open, open] } }, unconfirmed("ungueltig")],
-  ["fresh without an age", { check: { alterS: null } }, unconfirmed("ungueltig")],
+  ['"fresh", but without an age', { check: { alterS: null } }, unconfirmed("ungueltig")],
   [
-    "the server doubts what its list says",
+    "the server calls the state unknown, but all its symbols are fresh",
     { check: { zustand: "unbekannt", alterS: null } },
     unconfirmed("server_unbestaetigt"),
   ],
@@ -94,7 +98,7 @@ test.each<[string, Case, unknown[]]>([
   expect(judge(given)).toEqual(expected);
 });
 
-test.each([-60, -8, 8, 60])("a computer clock that is %i s off makes no check old", (off) => {
+test.each([-60, -8, 8, 60])("a computer clock that is %i s off doesn't make a check look old", (off) => {
   vi.useFakeTimers({ now: NOW });
   const server = (seconds: number) => ago(seconds + off);
   serverClock.hear(NOW - off * 1000);
@@ -108,7 +112,7 @@ test.each([-60, -8, 8, 60])("a computer clock that is %i s off makes no check ol
   vi.useRealTimers();
 });
 
-test("an out-of-date check never reads as a word on the prices", () => {
+test("the text for an outdated check says nothing about the prices", () => {
   const old = { zustand: "unbekannt", alterS: null, grund: "alter_stand", standS: 16 } as const;
   expect(freshnessTexts(old, false).kurz).toBe("Kursprüfung nicht aktuell");
   expect(freshnessTexts({ ...old, zustand: "still", alterS: 130.9, grund: "" }, true).detail).toMatch(/for 130 s,/);

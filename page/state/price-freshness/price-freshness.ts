@@ -12,20 +12,21 @@ import {
 export const FRESHNESS_MAX_AGE_MS = 15_000;
 const ROSTER_MAX_AGE_MS = 120_000;
 
-/** Whether the prices of an account are confirmed to be moving. */
+/** The result of the check whether an account's prices are up to date. */
 export interface PriceFreshness {
   zustand: FreshnessState;
-  /** Seconds since the last confirmed progress of the price time. */
+  /** Seconds since the time stamp of the price last advanced. */
   alterS: number | null;
-  /** Why it is not confirmed; "" when it is, "teils_zu" where that goes for some of an account's markets and others rest. */
+  /** Why the state isn't confirmed, or "". "teils_zu": confirmed, but some of the account's markets are closed. */
   grund: string;
-  /** Age of the server's check in seconds. */
+  /** The age of the server's check in seconds. */
   standS: number | null;
 }
 
 /**
- * A connection and incoming messages prove nothing: only the server's own check may call prices fresh, and every doubt
- * gives "unbekannt". Without a symbol the answer is about the connection as a whole.
+ * Decides whether an account's prices are up to date. Only the server's own check can confirm this: a connection or
+ * incoming messages can't. In case of doubt, the state is "unbekannt". Without `symbol`, the result is about the whole
+ * connection.
  */
 export function computePriceFreshness(
   snapshot: BridgeDataSnapshot,
@@ -75,7 +76,7 @@ const unconfirmed = (grund: string, standS: number | null = null): PriceFreshnes
   standS,
 });
 
-/** Nothing unless the account is listed exactly once, is a MetaTrader account and connected. */
+/** Returns null unless exactly one entry has this id, and it is a connected MetaTrader account. */
 function onlyEntryOf(connections: readonly BridgeDataConnection[], id: string): BridgeDataConnection | null {
   let found: BridgeDataConnection | null = null;
   for (const entry of connections) {
@@ -94,7 +95,7 @@ export function isMetaTrader(entry: BridgeDataConnection | null | undefined): bo
 
 const readings = new WeakMap<BridgeDataConnection, ServerFreshnessReading | null>();
 
-/** An entry never changes: its roster of up to 300 symbols is checked once, for all badges and until the next poll. */
+/** Reads each entry only once, because it can contain 300 symbols, and many components need it. */
 function cachedReading(entry: BridgeDataConnection): ServerFreshnessReading | null {
   let reading = readings.get(entry);
   if (reading === undefined) {
@@ -104,9 +105,9 @@ function cachedReading(entry: BridgeDataConnection): ServerFreshnessReading | nu
   return reading;
 }
 
-/** The clocks of server and computer differ by some seconds. */
+/** A time from the server may be this far in the future, because the clocks of server and computer differ slightly. */
 const CLOCK_TOLERANCE_MS = 10_000;
 
-/** None for a time that lies further ahead: a clock is wrong then, and with it every age. */
+/** Returns null for a time further in the future. One of the clocks is wrong then, so no age can be calculated. */
 const ageOf = (time: number | null, now: number): number | null =>
   time === null || time > now + CLOCK_TOLERANCE_MS ? null : Math.max(0, now - time);

@@ -23,7 +23,7 @@ test.each([
   expect(cutAtLastGap(bars, timeframe)).toHaveLength(plausible ? 2 : 1);
 });
 
-/** A bridge with `total` minute bars up to a fixed hour that refuses more than `most` bars at once. */
+/** Installs a fake bridge program that has `total` one-minute bars, and rejects requests for more than `most` bars. */
 function installHistory(total: number, most: number) {
   const counts: number[] = [];
   const newest = at("2026-03-04T12:00");
@@ -47,7 +47,7 @@ test("a request that is too large for the bridge is halved, down to 250 bars", a
   expect((await fetchHistoryPage("c", "EURUSD", "M1", 0, 101)).requested).toBe(101);
 });
 
-test("pages join into one history without gaps or repeats, also when the bridge shortens them", async () => {
+test("pages are joined without gaps or duplicates, even if the bridge program can't send full pages", async () => {
   const counts = installHistory(1100, 400);
   const progress = vi.fn();
   const bars = await loadHistoryPaged("c", "EURUSD", "M1", (list, state) => progress(list.length, state), undefined, {
@@ -71,7 +71,7 @@ test("pages join into one history without gaps or repeats, also when the bridge 
   ).toHaveLength(100);
 });
 
-test("a bar without real prices is left out, and still counts as a position", async () => {
+test("a bar with invalid prices is left out, but still counts as a position", async () => {
   const bad = [[2, 0, 0, 0, 0, 0], [3, 1, 2, 1, null, 5], [4, 1, 2, 3, 1, 5], [5, 1, "2", 1, 1, 5], null];
   const bars = [[1, 1, 2, 1, 1, 5], ...bad, [6, 1, 2, 1, 2, 5]];
   installHost({ bridge: { history: async () => ({ ok: true, result: { bars } }) } });
@@ -79,7 +79,7 @@ test("a bar without real prices is left out, and still counts as a position", as
   expect(page).toMatchObject({ bars: [{ time: 1 }, { time: 6 }], received: 7, error: null });
 });
 
-test("a day without real prices doesn't cost the days before it", async () => {
+test("a day with invalid prices doesn't hide the days before it", async () => {
   const days = ["2026-03-02", "2026-03-03", "2026-03-04", "2026-03-05", "2026-03-06"].map((day) => at(`${day}T00:00`));
   const history = async ({ from_pos }: Record<string, unknown>): Promise<BridgeCallResult> => ({
     ok: true,

@@ -9,19 +9,19 @@ export const HISTORY_MAX_TOTAL = 100_000;
 
 export interface HistoryPage {
   bars: Candle[];
-  /** Positions are counted by these: unsound bars among them are left out. */
+  /** The number of bars that were sent, including invalid ones. The next page starts after so many bars. */
   received: number;
-  /** From this time on they hang together. An unsound bar makes no gap: the account was there. */
+  /** From this time on, no bars are missing. An invalid bar doesn't count as missing. */
   since: number;
-  /** "no_bridge", "history_failed" or the bridge's own text. */
+  /** "no_bridge", "history_failed" or the bridge program's own message. */
   error: string | null;
-  /** The count that was asked for in the end. */
+  /** The number of bars in the last request. It is smaller than `count` if the first answer was too large. */
   requested: number;
 }
 
 const NOTHING = { bars: [], received: 0, since: 0 };
 
-/** One page of bars, counted back from the newest (position 0). A request too large for the bridge is halved. */
+/** Loads a page of bars. `fromPos` counts back from the newest bar (0). If the answer is too large, loads fewer. */
 export async function fetchHistoryPage(
   connectionId: string,
   symbol: string,
@@ -49,7 +49,7 @@ export async function fetchHistoryPage(
   }));
 }
 
-/** Older bars in front of those that are there, as far as they hang together; `isCut` when some don't. */
+/** Adds an older page in front of `bars`, but only the part without a gap. `isCut` is true if bars were left out. */
 export function joinOlderPage(
   bars: readonly Candle[],
   page: Pick<HistoryPage, "bars" | "since">,
@@ -64,10 +64,10 @@ export function joinOlderPage(
 }
 
 export interface HistoryProgress {
-  /** From 1. */
+  /** The first page is 1. */
   page: number;
   done: boolean;
-  /** Bars received so far, before repeated and cut ones were dropped. */
+  /** All bars received so far, including duplicates and bars that were left out. */
   rawTotal: number;
 }
 
@@ -77,7 +77,7 @@ export interface PagedHistoryOptions {
   maxTotal?: number;
 }
 
-/** Reads back from the newest bar, page after page; the first, small one shows something at once. */
+/** Loads the history in pages, newest bars first. The first page is small, so that a chart appears quickly. */
 export async function loadHistoryPaged(
   connectionId: string,
   symbol: string,
@@ -107,7 +107,7 @@ export async function loadHistoryPaged(
       if (done) break;
     }
   } catch {
-    // What has come so far is shown.
+    // Return the bars that have arrived before the error.
   }
   return collected;
 }

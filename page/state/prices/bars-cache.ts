@@ -4,7 +4,10 @@ import { steadyNow } from "../when";
 export const BARS_CACHE_MAX = 20;
 export const BARS_CACHE_TTL_MS = 60_000;
 
-/** The bars that a chart showed last, so that going back to a symbol shows something at once. Oldest use first. */
+/**
+ * The bars that charts showed last, so that a chart appears at once when the user returns to a symbol. The entry that
+ * was used least recently comes first.
+ */
 const cache = new Map<string, { bars: Candle[]; timestamp: number }>();
 
 export const barsCacheKey = (account: string, symbol: string, timeframe: string) => `${account}:${symbol}:${timeframe}`;

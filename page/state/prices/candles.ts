@@ -4,7 +4,7 @@ import { FIXED_TIMEFRAME_SECONDS } from "./timeframes";
 const HOUR = 3600;
 const DAY = 24 * HOUR;
 
-/** Bars as the bridge sends them, [time, open, high, low, close, volume]; what is none is left out. */
+/** Converts bars from the bridge program: [time, open, high, low, close, volume]. Invalid bars are left out. */
 export function candlesFromArrays(rows: readonly (readonly number[])[]): Candle[] {
   const candles: Candle[] = [];
   for (const row of rows) {
@@ -14,7 +14,7 @@ export function candlesFromArrays(rows: readonly (readonly number[])[]): Candle[
   return candles;
 }
 
-/** By index, which is faster than taking it apart: a first chart may read thousands. */
+/** Reads the values by index, because destructuring is slower, and a chart may load thousands of bars. */
 function candleFromArray(row: readonly number[]): Candle {
   const bar = row as [number, number, number, number, number, number?];
   const candle: Candle = { time: bar[0], open: bar[1], high: bar[2], low: bar[3], close: bar[4] };
@@ -22,7 +22,7 @@ function candleFromArray(row: readonly number[]): Candle {
   return candle;
 }
 
-/** A single bar of zeros would flatten all others on a chart, and one without a price would stop its drawing. */
+/** Returns true if the prices are valid. A bar of zeros would flatten a chart, and a missing price would break it. */
 export function isSoundBar({ time, open, high, low, close }: Candle): boolean {
   return (
     Number.isFinite(time) &&
@@ -40,20 +40,20 @@ export function isSoundBar({ time, open, high, low, close }: Candle): boolean {
 
 type Timed = Pick<Candle, "time">;
 
-/** Sorts the given list itself and answers it without repeated times; the first bar of a time stays. */
+/** Sorts the given list in place. Returns the bars without duplicate times: for each time, the first bar stays. */
 export function sortUniqueBars<T extends Timed>(bars: T[]): T[] {
   if (bars.every((bar, at) => at === 0 || bar.time > (bars[at - 1] as T).time)) return bars;
   bars.sort((a, b) => a.time - b.time);
   return bars.filter((bar, at) => at === 0 || bar.time !== (bars[at - 1] as T).time);
 }
 
-/** A new bar replaces the old one of its time. */
+/** If both lists have a bar for the same time, the new bar is used. */
 export function mergeBarsByTime(oldBars: Candle[], newBars: Candle[]): Candle[] {
   if (newBars.length === 0) return oldBars;
   return mergeSortedBars(sortUniqueBars([...newBars]), sortUniqueBars([...oldBars]));
 }
 
-/** Joins two lists that are sorted and unique each; at the same time the bar of `first` wins. */
+/** Merges two lists, each sorted and without duplicates. If both have a bar for a time, that of `first` is used. */
 export function mergeSortedBars(first: readonly Candle[], second: readonly Candle[]): Candle[] {
   if (first.length === 0) return [...second];
   const merged: Candle[] = [];
@@ -74,7 +74,7 @@ export function mergeSortedBars(first: readonly Candle[], second: readonly Candl
   return merged;
 }
 
-/** The newest bars that hang together: what lies before an implausible gap would draw a false chart. */
+/** Returns only the bars after the last implausible gap, because a chart would draw older bars right next to them. */
 export function cutAtLastGap<T extends Timed>(bars: readonly T[], timeframe: string): T[] {
   const sorted = sortUniqueBars([...bars]);
   const code = timeframe.toUpperCase();

@@ -2,7 +2,7 @@ import type { BridgeCallResult } from "../../../src/page-api/types";
 import { isPositive } from "../numbers";
 import type { BidAsk } from "./ticks-normalize";
 
-/** The order's margin in the account's currency; null when the bridge cannot tell. */
+/** Returns the margin that an order needs, in the account's currency. Null if the bridge program can't calculate it. */
 export async function fetchMargin(
   connectionId: string,
   symbol: string,
@@ -21,7 +21,7 @@ export async function fetchTick(connectionId: string, symbol: string): Promise<B
   return isPositive(tick?.bid) && isPositive(tick.ask) ? { bid: tick.bid, ask: tick.ask } : null;
 }
 
-/** The result of a bridge call, or nothing for whatever went wrong with it. */
+/** Returns the result of a bridge call, or undefined after any error. */
 async function read<T>(call: () => Promise<BridgeCallResult> | undefined): Promise<T | undefined> {
   try {
     const answer = await call();

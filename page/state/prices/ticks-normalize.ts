@@ -6,7 +6,7 @@ export interface BidAsk {
   ask: number;
 }
 
-/** The usable prices by symbol, in the order they came; the server sends a list or a map. */
+/** Returns the valid prices by symbol, in the order in which they were sent. The server sends a list or an object. */
 export function normalizeTicks(ticks: ServerTicks | null | undefined): Map<string, BidAsk> {
   const prices = new Map<string, BidAsk>();
   if (!ticks || typeof ticks !== "object") return prices;

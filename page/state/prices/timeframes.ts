@@ -1,4 +1,4 @@
-/** Nominal lengths in seconds; where it matters, months are calendar months. */
+/** The length of each timeframe in seconds. A month counts as 30 days, except when the start of a bar is calculated. */
 export const TIMEFRAME_SECONDS = {
   M1: 60,
   M5: 300,
@@ -13,23 +13,23 @@ export const TIMEFRAME_SECONDS = {
 
 export type TimeframeCode = keyof typeof TIMEFRAME_SECONDS;
 
-/** In display order. */
+/** In the order in which the user sees the timeframes. */
 export const TIMEFRAME_CODES = Object.keys(TIMEFRAME_SECONDS) as TimeframeCode[];
 
 const { W1: WEEK, MN: _, ...FIXED } = TIMEFRAME_SECONDS;
-/** The timeframes whose bars are plain multiples of their length since the epoch. */
+/** The timeframes whose bars start at multiples of their length since 1970. Weeks and months don't. */
 export const FIXED_TIMEFRAME_SECONDS = FIXED;
 
 export const FUTURE_BARS_DEFAULT = 200;
 export const FUTURE_BARS_MIN = 80;
 export const FUTURE_BARS_MAX = 500;
 
-/** An unknown code counts as an hour. */
+/** Returns one hour for an unknown timeframe. */
 export function timeframeSeconds(code: string): number {
   return Object.hasOwn(TIMEFRAME_SECONDS, code) ? TIMEFRAME_SECONDS[code as TimeframeCode] : TIMEFRAME_SECONDS.H1;
 }
 
-/** The bar that contains the instant (milliseconds), and the start of the next one, both in seconds. */
+/** Returns the start of the bar that contains the time `ms`, and the start of the next bar, both in seconds. */
 export function barBucket(timeframe: string, ms: number): { time: number; nextTime: number } | null {
   if (!(ms > 0) || !isValidDate(ms)) return null;
   const bucket = bucketOf(timeframe, ms);
@@ -53,8 +53,8 @@ function bucketOf(timeframe: string, ms: number): { time: number; nextTime: numb
 }
 
 /**
- * The start of the bar that the clock has reached since the last loaded one, null while that one still runs. Goes on
- * from the last bar's own time: a broker's day need not begin at midnight UTC.
+ * Returns the start of the bar that runs at `now`, or null if the last loaded bar is still running. Counts in steps
+ * from the last bar, because a broker's day doesn't have to begin at midnight UTC.
  */
 export function currentBarStart(lastTime: number, timeframe: string, now: number): number | null {
   if (!Number.isFinite(lastTime) || !Number.isFinite(now)) return null;
@@ -74,8 +74,8 @@ export function clampFutureBars(value: unknown): number {
 }
 
 /**
- * Empty slots on the time scale behind the last bar. With a timeframe they follow the calendar; there are none then
- * when the last time is no bar start.
+ * Returns the times of empty bars after the last one. If `timeframe` is given, the times follow the calendar, and there
+ * are none if `lastTime` isn't the start of a bar.
  */
 export function futureTimePoints(
   lastTime: number,

@@ -81,7 +81,7 @@ export const apiClient = {
   del: <T = unknown>(path: WritePath<"DELETE">) => apiRequest<T>(path, { method: "DELETE" }),
 };
 
-/** After this time, a read may never be answered, so the next caller sends a new request instead of waiting for it. */
+/** If a read isn't answered within this time, its answer may be lost, so the next caller sends a new request. */
 const SHARED_FOR_MS = 2000;
 
 const reads = new Map<string, { answer: Promise<ApiFetchResult>; since: number }>();
@@ -139,7 +139,10 @@ const isUnreadable = ({ data, text }: ApiFetchResult): boolean => data == null &
 
 const aborted = (): ApiError => ({ status: 0, message: "aborted" });
 
-/** Updates `serverClock` with the time in the answer. This time has whole seconds, so it may be 1000 ms older. */
+/**
+ * Updates `serverClock` with the time in the answer. The server rounds this time down to whole seconds, so it may be up
+ * to 1000 ms too early.
+ */
 function withClockHeard(answer: ApiFetchResult, askedAt: number): ApiFetchResult {
   if (answer?.answeredAt) serverClock.hear(answer.answeredAt, steadyNow() - askedAt + 1000);
   return answer;

@@ -50,7 +50,8 @@ export const AuthStore = createStore<AuthState>((set, get) => {
       case "open": {
         const userId = answer?.userId || null;
         if (isNew) endUnnamedStorage();
-        // If the server doesn't name the user, the stores keep their owner. After a new sign-in that would be unsafe.
+        // If the server doesn't name the user, the stores keep their owner. But after a new sign-in, the user may be
+        // somebody else, so switch the stores to an unnamed user.
         if (userId || isNew) handStorageTo(userId ?? UNNAMED);
         writeText(NEW_SESSION_KEY, null);
         set({ ...idle, authenticated: true, userId: userId ?? shown.userId, isUnconfirmed: false });
@@ -99,7 +100,7 @@ export const AuthStore = createStore<AuthState>((set, get) => {
 
 /** Stores all pending changes, then reloads the page, so that no data of the current user stays in memory. */
 function leavePage(): void {
-  // Otherwise the main process would send the current user's exchange positions to the next page.
+  // Stop the stream, because it would send the current user's exchange positions to the next page.
   void outcome(() => window.terminal?.cryptoStrom?.stop());
   flushWrites();
   location.reload();

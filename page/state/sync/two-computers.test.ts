@@ -61,7 +61,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Answers as the server would. A request is carried out even if the page that sent it was reloaded meanwhile. */
+/** Simulates the server's answer. A request is carried out even if the page that sent it was reloaded meanwhile. */
 async function answer({ url, method, body }: ApiFetchRequest, setTimer: typeof setTimeout) {
   const own = copies.get(at.signedIn as User) ?? new Map();
   const [wayThere, wayBack] = [random() * 400, random() * 400];

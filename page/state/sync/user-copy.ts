@@ -13,7 +13,10 @@ import { readWorkspaces } from "./read-workspaces";
 const UPLOAD_DELAY_MS = 3_000;
 /** How long to wait before an upload is checked, so that another computer's simultaneous upload has arrived, too. */
 const CHECK_DELAY_MS = 5_000;
-/** Limits the checks, because two computers with conflicting changes could overwrite each other's uploads forever. */
+/**
+ * The maximum number of checks after a change. Without this limit, two computers with conflicting changes could
+ * overwrite each other's uploads forever.
+ */
 const MAX_CHECKS = 3;
 /** How often a running terminal checks for changes that the user made on other computers. */
 const LOOK_MS = 3 * 60_000;

@@ -10,7 +10,7 @@ beforeEach(() => {
   applyTheme("dark", DARK_THEME);
 });
 
-it("writes the user's palette over the style sheet and takes it back completely", () => {
+it("sets the custom colours as CSS variables, and removes all of them for a built-in theme", () => {
   applyTheme("custom", { ...LIGHT_THEME, bgBase: "#fedcba", accent: "#abc" });
   expect([...root.classList]).toEqual(["light", "theme-custom"]);
   expect(root.style.getPropertyValue("--c-bg-base")).toBe("#fedcba");
@@ -22,7 +22,7 @@ it("writes the user's palette over the style sheet and takes it back completely"
   expect(root.style.length).toBe(0);
 });
 
-it("never hands on a half-typed colour", () => {
+it("ignores colours that the user is still typing", () => {
   const typed = { ...LIGHT_THEME, bgBase: "#0b0e1", chartBg: "rgb(", bullColor: "#123456" };
   applyTheme("custom", { ...typed, accent: "#abc" });
   applyTheme("custom", { ...typed, accent: "rgba(1,2,3,1)" });
@@ -41,7 +41,7 @@ it.each([
   ["bgBase", `#fff${" ".repeat(70)}`, true],
   ["bgBase", `rgb(1,2,${"3".repeat(60)})`, false],
   ["bgBase", 7, false],
-])("tells whether %s can be %j", (key, value, valid) => {
+])("isValidThemeValue(%j, %j) is %j", (key, value, valid) => {
   vi.stubGlobal("CSS", { supports: () => true });
   expect(isValidThemeValue(key, value)).toBe(valid);
 });

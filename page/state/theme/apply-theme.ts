@@ -16,14 +16,14 @@ export const THEME_CSS_VARIABLES = {
 const ACCENT_VARIABLES = ["--c-violet-500-rgb", "--c-violet-600-rgb"];
 const SUBTLE_BORDER = "--c-border-subtle";
 
-/** Dresses the page in a theme. The built-in ones live in the style sheet; only the user's own writes variables. */
+/** Applies a theme to the page. The built-in themes are in the style sheet. Only a custom theme sets CSS variables. */
 export function applyTheme(theme: string, customTheme: ThemePalette): void {
   if (typeof document === "undefined") return;
   const { classList, style } = document.documentElement;
   const custom = theme === "custom";
   const light = (custom ? customTheme.base : theme) === "light";
   classList.toggle("light", light);
-  // An unknown theme looks dark, but only the dark theme itself is marked as such.
+  // An unknown theme gets the dark colours, but not the class "dark".
   classList.toggle("dark", custom ? !light : theme === "dark");
   classList.toggle("theme-custom", custom);
 
@@ -34,7 +34,7 @@ export function applyTheme(theme: string, customTheme: ThemePalette): void {
   }
   const palette = usablePalette(customTheme);
   for (const [name, key] of Object.entries(THEME_CSS_VARIABLES)) style.setProperty(name, palette[key]);
-  // A half-typed accent keeps the last good one.
+  // While the user is typing an accent colour, keep the last valid one.
   const accent = hexToRgbTriplet(String(customTheme.accent));
   if (accent) for (const name of ACCENT_VARIABLES) style.setProperty(name, accent);
   style.setProperty(SUBTLE_BORDER, light ? "rgba(0,0,0,0.06)" : "rgba(255,255,255,0.06)");

@@ -4,10 +4,10 @@ export const THEME_VALUE_MAX_CHARS = 64;
 export const HEX_COLOR_PATTERN = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 export const THEME_COLOR_FALLBACK_PATTERN = /^(?:#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})|rgba?\([\d.,%/ ]+\))$/i;
 
-/** Colours that charts can paint too: they refuse the wide-gamut forms, and a reference such as "inherit" is no colour. */
+/** Matches only colours that charts can draw, too. Charts reject wide-gamut colours and keywords such as "inherit". */
 const PLAIN_COLOR = /^(?:#|(?:rgb|hsl|hwb)a?\(|(?!(?:inherit|initial|unset|revert|revert-layer)$)[a-z-]+$)/i;
 
-/** Whether a typed, stored or imported value can be used as the palette's colour. */
+/** Returns true if a typed, stored or imported value is a valid colour for this field of a palette. */
 export function isValidThemeValue(key: string, value: unknown): value is string {
   if (typeof value !== "string") return false;
   const color = value.trim();
@@ -17,11 +17,11 @@ export function isValidThemeValue(key: string, value: unknown): value is string 
   return PLAIN_COLOR.test(color) && CSS.supports("color", color);
 }
 
-/** "#abc" becomes "#aabbcc". */
+/** Expands "#abc" to "#aabbcc". */
 export const expandShortHex = (value: string): string =>
   /^#[0-9a-f]{3}$/i.test(value) ? value.replace(/[0-9a-f]/gi, "$&$&") : value;
 
-/** The "r g b" text that the style sheet mixes transparencies from, or null when the text is no plain hex colour. */
+/** Returns the "r g b" string that the style sheet needs for transparent colours. Null if `text` isn't a hex colour. */
 export function hexToRgbTriplet(text: string): string | null {
   const color = text.trim();
   if (!HEX_COLOR_PATTERN.test(color)) return null;
@@ -30,8 +30,8 @@ export function hexToRgbTriplet(text: string): string | null {
 }
 
 /**
- * The palette with every unusable colour replaced by the built-in one. Colours are stored as typed, so a half-typed or
- * synced "#0b0e1" reaches this point, and a chart would refuse to be created with it.
+ * Returns the palette with every invalid colour replaced by the built-in one. Colours are stored while the user types,
+ * so the palette can contain "#0b0e1", and a chart with such a colour would throw.
  */
 export function usablePalette(palette: ThemePalette): ThemePalette {
   const builtIn = palette.base === "light" ? LIGHT_THEME : DARK_THEME;

@@ -1,6 +1,6 @@
-/** The colours of a theme; all but `base` are colour texts. */
+/** The colours of a theme. All fields except `base` are CSS colours. */
 export interface ThemePalette {
-  /** The built-in theme that the palette derives from. */
+  /** The built-in theme that this palette is based on. */
   base: "dark" | "light";
   bgBase: string;
   bgElevated: string;
@@ -80,7 +80,7 @@ export const LIGHT_THEME: Readonly<ThemePalette> = {
 export interface ThemeEditorField {
   key: ThemeColorKey;
   labelKey: string;
-  /** The value may carry transparency, which the platform's colour picker can't show. */
+  /** True if the colour can be transparent. The system's colour picker can't show transparency. */
   alpha: boolean;
 }
 

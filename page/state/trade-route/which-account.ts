@@ -84,7 +84,7 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
   };
 }
 
-/** Returns true if the user named an account that certainly trades the symbol. Then no other symbol list is needed. */
+/** Returns true if the user named an account that certainly trades the symbol, so no other symbol list is needed. */
 function isNamedListed({ symbol, connections, symbolsByConnection, ...question }: PanelQuestion): boolean {
   const { answeredId, targetId, isMarked, boundId, remembered } = question;
   const unmarkedId = isMarked ? undefined : (boundId ?? (Object.hasOwn(remembered, symbol) && remembered[symbol]));
@@ -139,7 +139,10 @@ export function chooseTradeConnection(
   return { art: ungeprueft.length > 0 ? "unbekannt" : "keine", geprueft };
 }
 
-/** Treats an exchange as connected even if the server can't reach it, because coins can be sold only in its ticket. */
+/**
+ * Treats an exchange as connected even if the server can't reach it, because the user can sell its coins only in this
+ * ticket.
+ */
 const withWayOut = (connection: Connection): Connection =>
   connection.platform === "crypto" && connection.state === "connecting"
     ? { ...connection, state: "connected" }

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore, layOver } from "../storage/create-store";
 
-/** What the toolbar switches on with one click; the main chart draws them while their ids are on. */
+/** Indicators that the toolbar switches on or off with one click, in all charts. */
 export const QUICK_INDICATORS = [
   { id: "ema-20", label: "EMA 20", color: "#f4ba34" },
   { id: "ema-50", label: "EMA 50", color: "#3b82f6" },
@@ -25,15 +25,15 @@ export const RIGHT_MARGIN_MIN_BARS = 0;
 export const RIGHT_MARGIN_MAX_BARS = 120;
 const RIGHT_MARGIN_DEFAULT_BARS = 12;
 
-/** The state of the chart toolbar that all charts share. */
+/** The state of the chart toolbar. All charts share it. */
 interface ChartToolsState {
   indicators: string[];
   drawingTool: DrawingTool | "none";
-  /** Empty bars to the right of the last candle. */
+  /** The number of empty bars to the right of the newest candle. */
   randRechts: number;
-  /** The tool stays active after a drawing. */
+  /** True if the drawing tool stays active after a drawing. */
   zeichenModusBehalten: boolean;
-  /** The active tool once more switches it off. */
+  /** Choosing the active tool again switches it off. */
   setDrawingTool(tool: DrawingTool | "none"): void;
   zeichnenFertig(): void;
   setZeichenModusBehalten(keep: unknown): void;

@@ -7,12 +7,12 @@ export const FAVORITE_SYMBOL_PATTERN = /^[A-Za-z0-9._/-]{1,32}$/;
 export const DEFAULT_FAVORITES: readonly string[] = ["XAUUSD", "EURUSD", "BTCUSD", "US30", "USOIL"];
 
 interface FavoritesState {
-  /** In the order and letter case they were added; no two equal without regard to case. */
+  /** In the order and letter case in which the user added them. Names that differ only in case count as the same. */
   symbols: string[];
   add(name: string): void;
   remove(name: string): void;
   toggle(name: string): void;
-  /** Puts a favourite in front of another one, or at the end. */
+  /** Moves a favourite in front of the favourite `before`. Null moves it to the end. */
   move(name: string, before: string | null): void;
 }
 

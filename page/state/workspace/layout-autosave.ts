@@ -11,7 +11,7 @@ import { sendEvent } from "../window-events";
 import type { PanelMode } from "./layout-presets";
 import { WorkspaceStore } from "./workspace-store";
 
-/** The program may end at any moment: only what is stored by then is there at the next start. */
+/** The delay is short, because the program can end at any moment, and then only stored layouts are restored. */
 const STORE_DELAY_MS = 300;
 const SEND_DELAY_MS = 5_000;
 
@@ -20,21 +20,21 @@ const KINDS = {
   float: { workspace: "__autosave_float", mark: "terminal.user-mark.built-float", field: "floatModel" },
 } as const;
 
-/** What a mark says until something was built. */
+/** The value of a `mark` entry until a workspace has built its first layout. */
 const NOT_BUILT = "1";
 
 const timers = new Map<string, ReturnType<typeof setTimeout>>();
 const uploads = new Map<PanelMode, () => void>();
-/** Layouts that were due while the user's server copies had not been read yet. */
+/** Layouts that can't be uploaded yet, because the server's copies haven't been read. */
 const heldBack = new Set<PanelMode>();
-/** What the server had when it was last heard. */
+/** The layouts on the server, as far as this page knows. */
 const copies = new Map<PanelMode, unknown>();
 let copiesRead = false;
 
-/** Stores the layout right after its last change, and sends it some seconds later, once the server's copies were read. */
+/** Stores the layout shortly after its last change. Uploads it later, once the server's copies have been read. */
 export function scheduleLayoutAutosave(kind: PanelMode, getModel: () => object | null | undefined): void {
   later(`store ${kind}`, STORE_DELAY_MS, () => {
-    // A workspace that has left the screen stored its arrangement itself; what it would answer now is void.
+    // A workspace that is no longer shown has stored its layout itself, and `getModel` would return a wrong one.
     const model = isShown(kind) ? quietly(getModel) : null;
     if (!model || Object.keys(model).length === 0) return;
     const { mark } = KINDS[kind];
@@ -53,8 +53,9 @@ function later(what: string, delayMs: number, action: () => void): void {
 }
 
 /**
- * A user has signed in, his server copies are still to be read. What a workspace without a stored layout builds from now
- * on is not his work: it must not win over the server's copy, not even after a restart. What he makes of it is his.
+ * Call after a sign-in, before the server's copies are read. Until then, a workspace without a stored layout shows a
+ * preset. This function marks these layouts, so that the server's copy can replace the preset later, even after a
+ * restart. A preset that the user has changed is not replaced.
  */
 export function openLayouts(): void {
   for (const kind of ["dock", "float"] as const) if (!modelOf(kind)) writeText(KINDS[kind].mark, NOT_BUILT);
@@ -82,7 +83,7 @@ function take(kind: PanelMode, copy: object): void {
   if (kind === "dock" && isShown(kind)) sendEvent("brantel:load-layout", { dockModel: copy });
 }
 
-/** He has arranged this computer while the server was silent. */
+/** Offers the server's layout in a message, because the user changed the local layout before the server answered. */
 function offer(kind: PanelMode, copy: object): void {
   if (!isShown(kind)) return;
   const onClick = () => {
@@ -92,12 +93,12 @@ function offer(kind: PanelMode, copy: object): void {
   toast.show({ text: t("sync.layout"), duration: null, action: { label: t("sync.otherLayout"), onClick } });
 }
 
-/** Without what changes though nobody arranges anything. */
+/** These fields can change although the user hasn't rearranged anything, so `shapeOf` ignores them. */
 const PASSING = new Set(["size", "width", "height", "z", "nextZ", "activeView", "activeGroup", "title", "params"]);
 const shapeOf = (model: object): string =>
   JSON.stringify(model, (key, value) => (PASSING.has(key) ? undefined : value));
 
-/** The user has gone: nothing of his may be written or sent any more. */
+/** Call when the user signs out. Cancels everything that would still write or upload the user's layouts. */
 export function closeLayouts(): void {
   copiesRead = false;
   copies.clear();
@@ -119,8 +120,9 @@ function setModel(kind: PanelMode, model: object): void {
 }
 
 /**
- * A layout is one thing: the newest of all computers is the one that the server keeps. What could not be sent for a while
- * is none any more once another one is there.
+ * Uploads the layout, and retries until that succeeds. Layouts are never merged: the server keeps the newest one of all
+ * computers. So if another computer has uploaded a layout before a retry, this layout is no longer the newest, and
+ * isn't uploaded.
  */
 function upload(kind: PanelMode): void {
   uploads.get(kind)?.();

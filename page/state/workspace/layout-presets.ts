@@ -5,13 +5,13 @@ export type PanelMode = "dock" | "float";
 
 export const WORKSPACE_SCHEMA_VERSION = 2;
 
-/** The arrangement of the panels in the window, as it is stored, sent to the server and exported. */
+/** The layout of all panels, as it is stored, sent to the server and exported. */
 export interface WorkspaceConfig {
-  /** The preset it was built from, or "custom". */
+  /** The key of the preset that the layout was built from. Imported layouts can have an unknown name. */
   layoutName: string;
   panelMode: PanelMode;
   schemaVersion: typeof WORKSPACE_SCHEMA_VERSION;
-  /** The docking kit's own serialised layout. */
+  /** The layout in the format of the docking library. */
   dockModel?: object;
   floatModel?: object;
   panelState?: PanelState;
@@ -26,7 +26,7 @@ export interface LayoutBuildStep {
   params?: Record<string, string | number>;
   initialWidth?: number;
   initialHeight?: number;
-  /** Missing for the first panel. "within" is a further tab beside the reference panel. */
+  /** Missing for the first panel. "within" adds the panel as a tab beside the reference panel. */
   position?: { referenceId: string; direction: "right" | "below" | "above" | "within" };
 }
 
@@ -37,7 +37,7 @@ interface PresetSource {
 }
 
 export interface LayoutPreset extends PresetSource {
-  /** What its charts show. */
+  /** The symbol and timeframe of each chart. */
   panelState: PanelState;
 }
 
@@ -135,10 +135,10 @@ export const LAYOUT_PRESETS: ReadonlyMap<string, LayoutPreset> = new Map(
   Object.entries({ beginner, daytrader, scalper, multimon, analyse }).map(([key, preset]) => [key, complete(preset)]),
 );
 
-/** The beginner's layout for a name that is no preset's. */
+/** Returns the beginner's preset for an unknown name. */
 export const presetOf = (layoutName: string): LayoutPreset => LAYOUT_PRESETS.get(layoutName) ?? complete(beginner);
 
-/** Whatever a file, the server or the storage holds becomes a config that the workspaces can show. */
+/** Builds a valid config from the content of a file, of the server's answer or of the storage. */
 export function normalizeWorkspaceConfig(value: unknown): WorkspaceConfig {
   const { layoutName, panelMode, dockModel, floatModel, panelState } = isRecord(value) ? value : {};
   return {

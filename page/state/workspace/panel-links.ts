@@ -7,14 +7,17 @@ import { SymbolGroupStore } from "./symbol-groups-store";
 
 const useGroup = (panelId: string): LinkGroup => SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
 
-/** How far goes what is chosen in a panel: to its link group, and without one nowhere else. */
+/** Returns where a choice made in this panel counts: in its link group, or only in the panel if it has no group. */
 export const placeOf = (panelId: string): string => placeIn(SymbolGroupStore.getState().panelGroups[panelId], panelId);
 
 export const usePlace = (panelId: string): string => placeIn(useGroup(panelId), panelId);
 
 const placeIn = (group: LinkGroup | undefined, panelId: string) => (group && group !== "none" ? group : panelId);
 
-/** Where a symbol was chosen; null for no account in particular. Absent, the one that was chosen for it before stays. */
+/**
+ * The account that the user chose together with a symbol. Null means no particular account. If it is undefined, an
+ * earlier choice for the symbol stays.
+ */
 export type ChosenAccount = SymbolBinding | null;
 
 export interface LinkedSymbol {
@@ -23,7 +26,7 @@ export interface LinkedSymbol {
   group: LinkGroup;
 }
 
-/** The symbol a panel shows: its group's, or its own when it is in none. */
+/** Returns the symbol that a panel shows: that of its link group, or its own if it is in no group. */
 export function useLinkedSymbol(panelId: string, fallback: string): LinkedSymbol {
   const group = useGroup(panelId);
   const symbol = SymbolGroupStore((state) =>
@@ -36,7 +39,7 @@ export function useLinkedSymbol(panelId: string, fallback: string): LinkedSymbol
   return { symbol: symbol || fallback, setSymbol, group };
 }
 
-/** In all panels of its group, too. */
+/** Shows a symbol in the panel and in all other panels of its link group. */
 export function showInPanel(panelId: string, symbol: string, account?: ChosenAccount): void {
   const { panelGroups, setPanelSymbol } = SymbolGroupStore.getState();
   const group = panelGroups[panelId] ?? "none";
@@ -48,7 +51,7 @@ export function showInPanel(panelId: string, symbol: string, account?: ChosenAcc
 }
 
 export function showInLinkGroup(group: ColourGroup, symbol: string, account?: ChosenAccount): void {
-  // Before the panels hear of the symbol: they would ask which account is meant.
+  // Choose the account first. Otherwise, the panels would get the new symbol and ask the user for an account.
   chooseAccount(group, symbol, account);
   SymbolGroupStore.getState().setGroupSymbol(group, symbol);
 }
@@ -58,16 +61,16 @@ export function chooseAccount(place: string, symbol: string, account: ChosenAcco
   if (account) {
     const { connectionId, broker, platform } = account;
     setBinding(bindingKey(place, symbol), { connectionId, broker, platform });
-    // What was answered before would take the orders while this account is away.
+    // Delete earlier answers. Otherwise, orders would go to the earlier account while the new one is disconnected.
     forgetAnswers((panelId, name) => name === symbol && placeOf(panelId) === place);
   } else if (account === null) for (const key of [bindingKey(place, symbol), symbol]) clearBinding(key);
 }
 
 interface LinkedTimeframe {
   timeframe: string;
-  /** Detaches the panel from its group; the group's own timeframe stays. */
+  /** Gives the panel its own timeframe, so that it no longer follows its group. The group's timeframe stays. */
   setTimeframe: (timeframe: string) => void;
-  /** For the whole group, unless the panel has one of its own. */
+  /** Changes the timeframe of the whole group. If the panel has its own timeframe, changes only that one. */
   changeTimeframe: (timeframe: string) => void;
   group: LinkGroup;
   folgeGruppe: () => void;

@@ -3,7 +3,7 @@ import { LINK_GROUPS } from "../link-groups";
 import { createPersistedStore, layOver, repairEntries } from "../storage/create-store";
 import type { ColourGroup, LinkGroup } from "../types";
 
-/** The order in which a panel's group is cycled. */
+/** `cyclePanelGroup` goes through the groups in this order. */
 export const LINK_GROUP_ORDER: readonly LinkGroup[] = [...LINK_GROUPS, "none"];
 
 export const LINK_GROUP_COLOURS: Readonly<Record<LinkGroup, string>> = {
@@ -39,22 +39,22 @@ export const DEFAULT_PANEL_GROUPS: Readonly<Record<string, LinkGroup>> = {
 interface SymbolGroupState {
   groupSymbols: Record<ColourGroup, string>;
   groupTimeframes: Record<ColourGroup, string>;
-  /** By panel id; a missing panel counts as "none". */
+  /** By panel id. A panel without an entry is in no group. */
   panelGroups: Record<string, LinkGroup>;
-  /** A panel's own timeframe, which wins over its group's. */
+  /** By panel id. A panel's own timeframe replaces that of its group. */
   panelTimeframes: Record<string, string>;
-  /** What a panel shows while it is in no group. */
+  /** By panel id. A panel uses its own symbol only while it is in no group. */
   panelSymbols: Record<string, string>;
   setGroupSymbol(group: LinkGroup, symbol: string): void;
   setGroupTimeframe(group: LinkGroup, timeframe: string): void;
   setPanelTimeframe(panelId: string, timeframe: string): void;
-  /** An empty one leaves the panel with the symbol that it starts with. */
+  /** An empty symbol makes the panel show its default symbol again. */
   setPanelSymbol(panelId: string, symbol: string): void;
-  /** The panel follows its group again. */
+  /** Makes the panel use the timeframe of its group again. */
   panelTimeframeLoesen(panelId: string): void;
   setPanelGroup(panelId: string, group: LinkGroup): void;
   cyclePanelGroup(panelId: string): LinkGroup;
-  /** Gives a panel a group only when it has none yet. */
+  /** Puts a panel into a group, unless the panel already has an entry in `panelGroups`. */
   registerPanel(panelId: string, group?: LinkGroup): void;
 }
 

@@ -1,6 +1,6 @@
 import { createStore } from "../storage/create-store";
 
-/** The last one at the end. */
+/** The ids of all panels that the user has used. The panel that was used last is at the end. */
 const UsedPanelsStore = createStore<{ ids: readonly string[] }>(() => ({ ids: [] }));
 
 export const notePanelUsed = (panelId: string): void =>
@@ -11,6 +11,6 @@ export const notePanelUsed = (panelId: string): void =>
 export const forgetPanelUse = (panelId: string): void =>
   UsedPanelsStore.setState(({ ids }) => ({ ids: ids.filter((id) => id !== panelId) }));
 
-/** Of several panels the one that was used last, and until then the first: never the one that happened to speak last. */
+/** Returns the panel that the user used last. If none of them was used yet, returns the first one. */
 export const useLastUsed = (panels: readonly string[]): string | null =>
   UsedPanelsStore(({ ids }) => ids.findLast((id) => panels.includes(id))) ?? panels[0] ?? null;

@@ -20,7 +20,7 @@ test.each([
     { panelMode: "float", dockModel: { a: 1 } },
     { ...INITIAL, panelMode: "float", dockModel: { a: 1 } },
   ],
-])("config %j", (value, expected) => expect(normalizeWorkspaceConfig(value)).toEqual(expected));
+])("%j is read as a valid config", (value, expected) => expect(normalizeWorkspaceConfig(value)).toEqual(expected));
 
 test.each([
   ["__drawings", "drawings"],
@@ -39,7 +39,7 @@ test.each([
   expect(store()).toMatchObject({ currentName: saved, syncStatus: "synced" });
 });
 
-test("a workspace that comes while another one is being saved keeps its own name", async () => {
+test("a workspace that is loaded while another one is being saved keeps its own name", async () => {
   const saved = later<null>();
   vi.spyOn(workspacesApi, "save").mockReturnValue(saved.promise);
   vi.spyOn(workspacesApi, "list").mockResolvedValue({ workspaces: [] });
@@ -51,7 +51,7 @@ test("a workspace that comes while another one is being saved keeps its own name
   expect(store()).toMatchObject({ currentName: "Scalper", syncStatus: "idle" });
 });
 
-test("a preset keeps the panel mode and drops both arrangements", () => {
+test("a preset keeps the panel mode and deletes both layouts", () => {
   store().setPanelMode("float");
   store().setDockModel({ a: 1 });
   store().applyDefaultLayout("scalper");
@@ -68,7 +68,7 @@ test("a preset keeps the panel mode and drops both arrangements", () => {
   expect(store()).toBe(before);
 });
 
-test("every step of a preset stands beside one that was built before it", () => {
+test("every panel of a preset is placed next to a panel that already exists", () => {
   for (const { buildSteps, panelState, panelGroups = {} } of LAYOUT_PRESETS.values()) {
     const built = new Set<string>();
     for (const { id, position } of buildSteps) {
@@ -80,7 +80,7 @@ test("every step of a preset stands beside one that was built before it", () => 
   }
 });
 
-test("a failed save and a failed list are told, not thrown", async () => {
+test("a failed save or load is reported in the store instead of thrown", async () => {
   vi.spyOn(workspacesApi, "save").mockRejectedValue({ status: 0, message: "timeout" });
   await store().saveToServer();
   expect(store()).toMatchObject({ syncStatus: "error", remoteError: "timeout" });
@@ -89,7 +89,7 @@ test("a failed save and a failed list are told, not thrown", async () => {
   expect(store()).toMatchObject({ remoteLoading: false, remoteError: expect.any(String) });
 });
 
-test("the list shows the user's own workspaces alone", async () => {
+test("the list contains only the user's own workspaces", async () => {
   const workspaces = [
     { name: "__autosave", config: {} },
     { name: "Mine", config: {} },

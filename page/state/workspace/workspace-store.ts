@@ -14,9 +14,9 @@ import {
 interface WorkspaceState {
   currentName: string;
   currentConfig: WorkspaceConfig;
-  /** Raised for every preset applied: the workspaces then build it anew. */
+  /** Increased whenever a preset is applied, so that the workspaces build it again, even if it is the same preset. */
   resetCounter: number;
-  /** The user's workspaces on the server, without the program's own. */
+  /** The workspaces that the user has saved on the server, without the reserved ones. */
   remoteList: RemoteWorkspace[];
   remoteLoading: boolean;
   remoteError: string | null;
@@ -32,7 +32,7 @@ interface WorkspaceState {
 
 const STANDARD_NAME = "Standard";
 
-/** Persisted whole at every change: layouts are written shortly after the last move, never during it. */
+/** Every change writes the whole state to the storage, so don't set a layout while the user is dragging a panel. */
 export const WorkspaceStore = createPersistedStore<WorkspaceState>(
   {
     key: "brantel-terminal-workspace-v1",
@@ -97,7 +97,7 @@ export const WorkspaceStore = createPersistedStore<WorkspaceState>(
         set({ syncStatus: "error", remoteError: messageOf(error, "save_failed") });
         return;
       }
-      // Another workspace that came meanwhile has a name of its own, and isn't saved yet.
+      // If another workspace was loaded during the save, keep its name. That workspace isn't saved yet.
       if (get().syncStatus === "syncing") set({ currentName: name, syncStatus: "synced" });
       await get().loadRemoteList();
     },
@@ -105,8 +105,8 @@ export const WorkspaceStore = createPersistedStore<WorkspaceState>(
 );
 
 /**
- * Under names that begin with "__" the server keeps the copies of drawings, favourites and settings: a workspace saved
- * under one would take their place.
+ * Returns a valid name for a workspace. Names that begin with "__" are reserved for the server's copies of drawings,
+ * favourites and settings, which the workspace would overwrite.
  */
 function workspaceName(name: unknown): string {
   const text = typeof name === "string" ? name : "";

@@ -5,7 +5,7 @@ import { loadTradeChoices, saveTradeChoice } from "../trade-choices";
 
 type Workspaces = Map<string, unknown>;
 
-/** The maker's server as the page sees it through the host: one set of workspaces per user. */
+/** A fake server, which the page reaches through the fake main process. Each user has their own workspaces. */
 const server = {
   users: new Map<string, Workspaces>(),
   signedIn: null as string | null,
@@ -13,9 +13,9 @@ const server = {
   listFails: false,
   savesFail: false,
   saves: [] as string[],
-  /** When set, the next list is answered only once this is resolved. */
+  /** If set, the server doesn't send the list before this promise has resolved. */
   listHeld: null as Promise<void> | null,
-  /** The same of what is saved. */
+  /** If set, the server doesn't save anything before this promise has resolved. */
   saveHeld: null as Promise<void> | null,
   of(user: string): Workspaces {
     const own = this.users.get(user) ?? new Map();
@@ -47,7 +47,7 @@ const authStatus = async () => ({
   userId: server.namesUser ? server.signedIn : null,
 });
 
-/** A page life: every store is made anew from the local storage. */
+/** Loads the page again: all stores are created anew from localStorage. */
 async function startPage() {
   vi.resetModules();
   const { AuthStore } = await import("../server/auth-store");
@@ -62,7 +62,7 @@ async function startPage() {
     startWorkspaceSync();
     await settle();
   };
-  /** The session of the last run goes on. */
+  /** Continues the session of the last start, without a new sign-in. */
   const resume = async (user: string) => {
     server.signedIn = user;
     await AuthStore.getState().init();
@@ -74,7 +74,7 @@ async function startPage() {
 
 type Page = Awaited<ReturnType<typeof startPage>>;
 
-/** Answers the page that comes after this one. */
+/** Signs out. Returns the page that is loaded after that. */
 async function signOut({ AuthStore }: Page): Promise<Page> {
   server.signedIn = null;
   await AuthStore.getState().logout();
@@ -115,7 +115,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("work of one machine arrives on the next", async () => {
+test("changes made on one computer arrive on the next", async () => {
   const first = await startPage();
   await first.signIn("anna");
   first.FavoritesStore.getState().add("GBPUSD");
@@ -137,7 +137,7 @@ test("work of one machine arrives on the next", async () => {
   expect(server.saves).toEqual([]);
 });
 
-test("a first read that fails costs the server's copies nothing, and what was added meanwhile joins them", async () => {
+test("a failed first read doesn't damage the server's copies, and changes made meanwhile are merged into them", async () => {
   server.of("anna").set("__favorites", ["XAGUSD", "NATGAS"]);
   server.listFails = true;
   const page = await startPage();
@@ -181,7 +181,7 @@ test.each([
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 
-test("no later start takes back what was changed after the last upload, in whichever store", async () => {
+test("a restart never brings back the value of an earlier upload", async () => {
   const first = await startPage();
   await first.signIn("anna");
   const { ChartToolsStore } = await import("./chart-tools-store");
@@ -199,7 +199,7 @@ test("no later start takes back what was changed after the last upload, in which
   expect(last.getState().randRechts).toBe(30);
 });
 
-test("a chart that trades on one computer decides nothing on another, where it may not even be open", async () => {
+test("the trade settings of panels aren't copied to other computers", async () => {
   const first = await startPage();
   await first.signIn("anna");
   const { TradeSourceStore } = await import("../trade-route/trade-source-store");
@@ -217,7 +217,7 @@ test("a chart that trades on one computer decides nothing on another, where it m
   expect(loadTradeChoices("trade")).toEqual({});
 });
 
-test("an upload that takes long does not replace the one after it", async () => {
+test("a slow upload doesn't overwrite a later one", async () => {
   const page = await startPage();
   await page.signIn("anna");
   let arrive = () => {};
@@ -234,7 +234,7 @@ test("an upload that takes long does not replace the one after it", async () => 
   expect(server.of("anna").get("__favorites")).toContain("USDJPY");
 });
 
-test("a MetaTrader account that was chosen stays on its computer, an exchange goes along, but not that of one panel", async () => {
+test("the choice of a MetaTrader account stays on its computer; that of an exchange is synced, but not for a single panel", async () => {
   const at = (connectionId: string) => ({ connectionId, broker: "", platform: "" });
   const hidden = JSON.stringify({ state: { versteckt: { "mt5-1": true }, jeGruppe: {} }, version: 0 });
   const others = { anna: { preferredBrokerId: "mt5-3", bindings: {} } };
@@ -259,7 +259,7 @@ test("a MetaTrader account that was chosen stays on its computer, an exchange go
   expect(JSON.parse(localStorage.getItem("brantel-broker-wahl-v1") ?? "")).toEqual({ ...others, bert: joined });
 });
 
-test("settings that a new machine writes by itself give way to the user's", async () => {
+test("settings that a new computer stores by itself are replaced by the user's settings from the server", async () => {
   const settings = JSON.stringify({ state: { theme: "light", density: "compact" }, version: 0 });
   server.of("anna").set("__einstellungen", { "brantel-terminal-settings-v1": settings });
   server.listFails = true;
@@ -274,7 +274,7 @@ test("settings that a new machine writes by itself give way to the user's", asyn
 test.each([
   ["a damaged copy", { symbols: 5 }, ["GBPUSD"]],
   ["an empty list", [], []],
-])("%s of the favourites", async (_, copy, expected) => {
+])("the favourites after a sign-in, if the server has %s", async (_, copy, expected) => {
   localStorage.setItem("brantel-favorites-v1", JSON.stringify({ state: { symbols: ["GBPUSD"] }, version: 0 }));
   server.of("anna").set("__favorites", copy);
   const page = await startPage();
@@ -282,7 +282,7 @@ test.each([
   expect(favouritesOf(page)).toEqual(expected);
 });
 
-test("an answer without a list is no proof that the server has no copies", async () => {
+test("an answer without a list doesn't mean that the server has no copies", async () => {
   server.of("anna").set("__favorites", ["XAGUSD"]);
   const page = await startPage();
   const list = vi.spyOn(server, "fetch").mockResolvedValueOnce({ status: 200, ok: true, data: {} });
@@ -292,7 +292,7 @@ test("an answer without a list is no proof that the server has no copies", async
   expect(favouritesOf(page)).toEqual(["XAGUSD"]);
 });
 
-test("a second user sees nothing of the first and overwrites nothing; each finds his own again", async () => {
+test("a second user neither sees nor overwrites the first user's data, and each user gets their own data back", async () => {
   server.of("bert").set("__favorites", ["NATGAS"]);
   let page = await startPage();
   await page.signIn("anna");
@@ -300,10 +300,10 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   page.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
   localStorage.setItem("brantel-broker-aufgeloest-v1", '["matched for anna"]');
-  // The next press on a chart would order them.
+  // The size and the market of the next order from a chart. Another user must not order with them.
   const orderKeys = ["brantel.chartorder.menge.bitget.BTCUSD.usd", "cryptoTrade.markt:trade"];
   for (const key of orderKeys) localStorage.setItem(key, "anna's");
-  // Not uploaded any more: the sign-out comes first.
+  // This change isn't uploaded, because the user signs out first.
   page.FavoritesStore.getState().add("GBPUSD");
   page.scheduleLayoutAutosave("dock", () => ({ panels: "anna's" }));
   page = await signOut(page);
@@ -330,7 +330,7 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 
-test("while the sign-in window is open no request carries this user's work: the cookies may be another's", async () => {
+test("while the sign-in window is open, nothing is uploaded, because the cookies may belong to another user", async () => {
   const page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -341,7 +341,7 @@ test("while the sign-in window is open no request carries this user's work: the 
   expect(server.users.has("bert")).toBe(false);
 });
 
-test("without knowing who is signed in nothing is sent, and the work is kept until it is known", async () => {
+test("nothing is uploaded before the user's id is known, and changes made until then aren't lost", async () => {
   let page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -357,7 +357,7 @@ test("without knowing who is signed in nothing is sent, and the work is kept unt
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 
-test("when a session turns out to be another user's, the page with the former one's state goes", async () => {
+test("if a session belongs to another user than expected, the page reloads without the former user's data", async () => {
   const first = await startPage();
   await first.signIn("anna");
   first.SettingsStore.getState().setTheme("light");
@@ -368,7 +368,7 @@ test("when a session turns out to be another user's, the page with the former on
   await vi.advanceTimersByTimeAsync(10_000);
   expect(reload).toHaveBeenCalledOnce();
   expect(page.AuthStore.getState().userId).toBeNull();
-  // Also when nobody names him to the next page, that one knows whose state it must not show.
+  // The next page must not show the former user's data either, even if the server doesn't say who is signed in.
   server.namesUser = false;
   vi.clearAllTimers();
   const next = await startPage();
@@ -376,7 +376,7 @@ test("when a session turns out to be another user's, the page with the former on
   expect(next.SettingsStore.getState().theme).toBe("dark");
 });
 
-test("who signs in without being named sees nobody's work, and his own goes with him as soon as he is named", async () => {
+test("while the server doesn't name the user, nobody's data is shown; afterwards the user's own data includes the changes", async () => {
   let page = await startPage();
   await page.signIn("bert");
   page.FavoritesStore.getState().add("BERTS");
@@ -405,14 +405,14 @@ test("who signs in without being named sees nobody's work, and his own goes with
   expect(server.of("bert").get("__favorites")).toEqual(favouritesOf(page));
   page = await signOut(page);
 
-  // A user whom this machine has never seen keeps all of it.
+  // This computer has no data of Carl yet, so all changes are kept.
   await workUnnamed("carl", "CARLS");
   page.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
   expect([favouritesOf(page).at(-1), page.SettingsStore.getState().theme]).toEqual(["CARLS", "light"]);
   page = await signOut(page);
 
-  // Gone before anybody could say who he was: his work must not come to the next one.
+  // Dora signs out before the server has named her, so her changes must not reach the next user.
   await workUnnamed("dora", "DORAS");
   page = await signOut(page);
   await page.signIn("anna");
@@ -420,7 +420,7 @@ test("who signs in without being named sees nobody's work, and his own goes with
   expect(JSON.stringify([...server.users, localStorage])).not.toContain("DORAS");
 });
 
-test("settings changed while signed out, and a deletion right before the end, are still so after the next sign-in", async () => {
+test("settings changed while signed out, and a deletion right before the sign-out, survive the next sign-in", async () => {
   let page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -434,7 +434,7 @@ test("settings changed while signed out, and a deletion right before the end, ar
   expect(next.SettingsStore.getState().theme).toBe("light");
 });
 
-test("a failed upload is repeated by itself", async () => {
+test("a failed upload is retried automatically", async () => {
   const page = await startPage();
   await page.signIn("anna");
   server.savesFail = true;
@@ -447,7 +447,7 @@ test("a failed upload is repeated by itself", async () => {
   expect(server.of("anna").get("__autosave")).toEqual({ panels: "arranged" });
 });
 
-test("a terminal that runs for weeks hears of another computer's lists, and leaves the screen's look alone", async () => {
+test("a terminal that runs for weeks gets new lists from other computers, but keeps its look", async () => {
   const page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(3_600_000);
@@ -461,7 +461,7 @@ test("a terminal that runs for weeks hears of another computer's lists, and leav
   expect(server.saves).toEqual([]);
 });
 
-test("a server that comes back in the middle of the work changes no symbol on the screen, only at the next start", async () => {
+test("if the server answers again while the user works, the symbols on the screen change only at the next start", async () => {
   const before = await startPage();
   await before.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -489,7 +489,7 @@ test("a server that comes back in the middle of the work changes no symbol on th
   expect(next.SettingsStore.getState().theme).toBe("light");
 });
 
-test("what only a later version on another computer knows outlives the changes made here", async () => {
+test("entries that only a later version can read survive changes made here", async () => {
   const later = { id: "dw-1-1", type: "pitchfork" };
   server.of("anna").set("__drawings", [later]);
   const page = await startPage();
@@ -510,7 +510,7 @@ test("what only a later version on another computer knows outlives the changes m
   expect(server.saves).toEqual([]);
 });
 
-test("favourites have no limit that only one end knows", async () => {
+test("a long list of favourites is synced completely", async () => {
   const symbols = Array.from({ length: 125 }, (_, at) => `SYM${at}`);
   const page = await startPage();
   await page.signIn("anna");
@@ -521,7 +521,7 @@ test("favourites have no limit that only one end knows", async () => {
   expect(favouritesOf(next)).toEqual(symbols);
 });
 
-test("a copy that has grown too large is told, and what was deleted here stays deleted", async () => {
+test("the user is told if a copy is too large to upload, and deletions made here stay", async () => {
   const page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -535,7 +535,7 @@ test("a copy that has grown too large is told, and what was deleted here stays d
   expect(favouritesOf(next)).toEqual(symbols);
 });
 
-test("a preset that was built while the server was slow does not take the place of the saved layout, also not after a restart", async () => {
+test("a preset that was built before the server answered never replaces the saved layout, not even after a restart", async () => {
   server.of("anna").set("__autosave", { panels: "saved" });
   server.listFails = true;
   const page = await startPage();
@@ -552,7 +552,7 @@ test("a preset that was built while the server was slow does not take the place 
   expect(server.of("anna").get("__autosave")).toEqual({ panels: "saved" });
 });
 
-test("on a new computer what was arranged while the server was silent stays, also after a restart, and the copy is offered", async () => {
+test("on a new computer, a layout that the user arranged before the server answered stays, and the saved one is offered", async () => {
   server.of("anna").set("__autosave", { panels: "office" });
   server.listFails = true;
   let page = await startPage();
@@ -575,7 +575,7 @@ test("on a new computer what was arranged while the server was silent stays, als
   expect(server.of("anna").get("__autosave")).toEqual({ panels: "office" });
 });
 
-test("an arrangement that could not be sent on Friday leaves Monday's, of another computer, alone", async () => {
+test("a layout that couldn't be uploaded on Friday doesn't overwrite another computer's layout from Monday", async () => {
   const page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -591,7 +591,7 @@ test("an arrangement that could not be sent on Friday leaves Monday's, of anothe
   expect(server.of("anna").get("__autosave")).toEqual({ panels: "tuesday" });
 });
 
-test("a layout that was there before wins over the server's", async () => {
+test("a layout that is stored on this computer wins over the server's layout", async () => {
   const currentConfig = { layoutName: "beginner", panelMode: "dock", schemaVersion: 2, dockModel: { panels: "own" } };
   localStorage.setItem("brantel-terminal-workspace-v1", JSON.stringify({ state: { currentConfig }, version: 2 }));
   server.of("anna").set("__autosave", { panels: "saved" });
@@ -600,7 +600,7 @@ test("a layout that was there before wins over the server's", async () => {
   expect(page.WorkspaceStore.getState().currentConfig.dockModel).toEqual({ panels: "own" });
 });
 
-test("a workspace that left the screen before its autosave is not asked any more", async () => {
+test("a workspace that is no longer shown isn't asked for its layout", async () => {
   const page = await startPage();
   await page.signIn("anna");
   page.scheduleLayoutAutosave("dock", () => ({ panels: "gone" }));
@@ -611,7 +611,7 @@ test("a workspace that left the screen before its autosave is not asked any more
   expect(server.of("anna").get("__autosave")).toEqual({ panels: "own" });
 });
 
-test("too many settings for one request: the largest stay behind, the others arrive", async () => {
+test("if the settings are too large for one request, only the largest ones aren't uploaded", async () => {
   localStorage.setItem("brantel-large-v1", "ü".repeat(150_000));
   localStorage.setItem("brantel-small-v1", "kept");
   const page = await startPage();
@@ -619,7 +619,7 @@ test("too many settings for one request: the largest stay behind, the others arr
   expect(server.of("anna").get("__einstellungen")).toEqual({ "brantel-small-v1": "kept" });
 });
 
-test("a list with a route of its own that is first needed later follows the same rules", async () => {
+test("a list with its own server route that is registered later is synced by the same rules", async () => {
   const page = await startPage();
   await page.signIn("anna");
   const { createPersistedStore } = await import("../storage/create-store");

@@ -11,11 +11,11 @@ import { closeLayouts, openLayouts, restoreLayouts } from "./layout-autosave";
 import "../sync/settings-bag";
 import { keepUserCopy } from "../sync/user-copy";
 
-/** Most often the server names the user with the first repetition. */
+/** Wait before showing the warning, because the server usually names the user when it is asked again. */
 const UNNAMED_PATIENCE_MS = 10_000;
 
 interface Session {
-  /** Null while the host could not say who is signed in. */
+  /** Null while it isn't known which user is signed in. */
   userId: string | null;
   end(): void;
 }
@@ -24,8 +24,8 @@ let started = false;
 let session: Session | null = null;
 
 /**
- * Keeps the user's drawings, favourites, settings and layouts in step with his copies on the server, whoever is signed
- * in. To be called after a sign-in; every later call does nothing.
+ * Keeps drawings, favourites, settings and layouts in sync with the server, for every user who signs in from now on.
+ * Call after a sign-in. Later calls do nothing.
  */
 export function startWorkspaceSync(): void {
   if (started) return;
@@ -36,29 +36,33 @@ export function startWorkspaceSync(): void {
 
 function followUser(): void {
   const { authenticated, loading, userId } = AuthStore.getState();
-  // While a sign-in or sign-out runs, nobody knows whose cookies a request would carry.
+  // While a sign-in or sign-out is running, a request could carry the cookies of another user.
   const signedIn = authenticated && !loading;
   if (signedIn && session?.userId === userId) return;
   session?.end();
   session = signedIn ? { userId, end: userId === null ? openUnnamedSession() : openSession() } : null;
 }
 
-/** Answers how to end it. */
+/** Starts the sync for a user whose id is known. Returns a function that ends the sync. */
 function openSession(): () => void {
   openLayouts();
   const ends = [closeLayouts, keepAsking(readWorkspaces, restoreLayouts)];
-  // Views bring their stores along when they are first shown: a copy may come long after the sign-in.
+  // Many stores are loaded only when a component first needs them, so their copies can be registered long after the
+  // sign-in.
   ends.push(followCopies((copy) => ends.push(keepUserCopy(copy))));
   return endOfAll(ends);
 }
 
-/** Nothing is sent, and what changes is remembered, until it is known whose work it is. */
+/** Uploads nothing until the user's id is known, but stores the base of each copy, so that no change is missed then. */
 function openUnnamedSession(): () => void {
   openLayouts();
   return endOfAll([closeLayouts, followCopies(openBase), keepAsking(identifyUser, () => {}), tellUnnamed()]);
 }
 
-/** After a sign-in the user misses his work, and what he does instead is his only if he stays. */
+/**
+ * Warns the user after a new sign-in if the server doesn't say who the user is. The user's data is missing meanwhile,
+ * and changes would be lost at sign-out.
+ */
 function tellUnnamed(): () => void {
   if (storageOwner() !== UNNAMED) return () => {};
   const id = "unnamed-user";

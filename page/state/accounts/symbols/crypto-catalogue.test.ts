@@ -10,20 +10,20 @@ import {
 
 beforeEach(() => clearCryptoCatalogue());
 
-test("names of the page and pairs of an exchange", () => {
+test("the terminal's symbols and an exchange's pairs are converted into each other", () => {
   expect(cryptoDisplaySymbols("bitget")).toEqual(["BTCUSD", "ETHUSD"]);
   setCryptoCatalogue([" solusdt ", "BTCEUR", "", 5], ["BTCUSDT"], "Bitget");
   expect(cryptoDisplaySymbols("bitget")).toEqual(["BTCUSD", "SOLUSD"]);
   expect(toExchangeSymbol("btcusd", "BITGET ")).toBe("BTCUSDT");
   expect(toExchangeSymbol("BTCUSD", "bitget", "spot")).toBeNull();
   expect(toExchangeSymbol("BTCUSDT", "bitget")).toBeNull();
-  // Without an exchange the only one is meant, never one of several.
+  // Without an exchange, the only one is used. If there are several, none is.
   expect(toExchangeSymbol("BTCUSD")).toBe("BTCUSDT");
   setCryptoCatalogue(["BTCUSDT"], [], "binance");
   expect(cryptoCatalogueEntry()).toBeNull();
 });
 
-test("the fixed catalogue by category", () => {
+test("the built-in symbols are grouped by category", () => {
   const groups = groupSymbolCatalogue(SYMBOL_CATALOGUE);
   expect(groups.map(({ category, count }) => [category, count])).toEqual([
     ["Forex", 12],

@@ -1,9 +1,9 @@
-/** The pairs of the connected exchanges, in memory: upper-case exchange names such as BTCUSDT. */
+/** The pairs of one connected exchange, in upper case, such as BTCUSDT. Not stored. */
 export interface CryptoCatalogueEntry {
   alle: ReadonlySet<string>;
   spot: ReadonlySet<string>;
   futures: ReadonlySet<string>;
-  /** The exchange's lists came back whole: a missing pair can't be traded there. */
+  /** True if the exchange has sent complete lists. A missing pair then can't be traded there. */
   vollstaendig: boolean;
 }
 
@@ -12,7 +12,7 @@ export type CryptoMarket = "spot" | "futures";
 const NO_EXCHANGE = "__standard__";
 const CONNECTION_PREFIX = "crypto-";
 
-/** Display names while no catalogue is known. */
+/** The symbols to show until the pairs of an exchange are known. */
 export const CRYPTO_DEFAULT_PAIRS: readonly string[] = ["BTCUSD", "ETHUSD"];
 
 const cryptoSymbolCatalogue = new Map<string, CryptoCatalogueEntry>();
@@ -33,7 +33,7 @@ export function setCryptoCatalogue(
   });
 }
 
-/** Without an exchange: all of them. */
+/** Without `exchange`, deletes the pairs of all exchanges. */
 export function clearCryptoCatalogue(exchange?: string | null): void {
   if (exchange) cryptoSymbolCatalogue.delete(keyOf(exchange));
   else cryptoSymbolCatalogue.clear();
@@ -49,7 +49,7 @@ export function isCryptoCatalogueComplete(exchange?: string | null): boolean {
 
 export const exchangesWithCatalogue = (): string[] => [...cryptoSymbolCatalogue.keys()];
 
-/** Without an exchange: the one stored without a name, else the only one there is. */
+/** Without `exchange`, returns the entry that was stored without a name. If there is none, returns the only entry. */
 export function cryptoCatalogueEntry(exchange?: string | null): CryptoCatalogueEntry | null {
   const entry = cryptoSymbolCatalogue.get(keyOf(exchange));
   if (entry || exchange?.trim()) return entry ?? null;
@@ -57,7 +57,7 @@ export function cryptoCatalogueEntry(exchange?: string | null): CryptoCatalogueE
   return only && !second ? only : null;
 }
 
-/** The names that the page shows for the exchange's USDT pairs. */
+/** Returns the terminal's symbols for the exchange's USDT pairs, for example BTCUSD for BTCUSDT. */
 export function cryptoDisplaySymbols(exchange?: string | null): string[] {
   const entry = cryptoCatalogueEntry(exchange);
   if (!entry) return [...CRYPTO_DEFAULT_PAIRS];
@@ -67,7 +67,10 @@ export function cryptoDisplaySymbols(exchange?: string | null): string[] {
     .sort();
 }
 
-/** The exchange's pair for a name of the page; null when it has none. A name that is a pair already counts as none. */
+/**
+ * Returns the exchange's pair for a terminal symbol (BTCUSD → BTCUSDT). Null if the exchange has no such pair, or if
+ * `symbol` is already a pair.
+ */
 export function toExchangeSymbol(symbol: string, exchange?: string | null, market?: CryptoMarket): string | null {
   const name = symbol.trim().toUpperCase();
   const entry = cryptoCatalogueEntry(exchange);

@@ -3,7 +3,7 @@ import { type Instrument, instrumentOf } from "./instrument";
 
 type Row = readonly [own: string, kind: Instrument["kind"], quote: string | null, pip: number, digits: number];
 
-/** What brokers and exchanges call their symbols. Where each name is a market of its own, "" stands for its own. */
+/** The names that brokers and exchanges use for a market. If `own` is "", each name stands for its own market. */
 const NAMES: readonly (readonly [...Row, names: string])[] = [
   [
     "EURUSD",
@@ -121,7 +121,7 @@ const NAMES: readonly (readonly [...Row, names: string])[] = [
   ["ETHUSD", "coin", "USD", 1, 2, "ETHUSD ETHUSDT ETHUSD.m ETHEREUM ETHUSDm"],
   ["", "coin", "USD", 1, 2, "BCHUSD BNBUSD SOLUSD LTCUSD"],
   ["SPXUSD", "coin", "USD", 0.0001, 4, "SPXUSD SPXUSDT"],
-  // Of any other coin only its name and its prices are known: an exchange may list it.
+  // Coins that aren't in the catalogue. They have no kind, because only their names are known.
   ["AVAXUSD", null, "USD", 0.01, 3, "AVAXUSD AVAXUSDm AVAXUSDT AVAX-USD.m"],
   ["", null, "USD", 0.0001, 5, "XRPUSD ADAUSD DOGEUSD XLMUSD TRXUSD"],
   ["", null, "USD", 0.01, 3, "LINKUSD GASUSD"],
@@ -129,7 +129,7 @@ const NAMES: readonly (readonly [...Row, names: string])[] = [
   ["1000PEPEUSD", null, "USD", 1e-8, 9, "1000PEPEUSD 1000PEPEUSDT"],
   ["", null, "USD", 1e-8, 9, "PEPEUSD SHIBUSD BONKUSD FLOKIUSD 1INCHUSD"],
   ["", null, null, 0.0001, 5, "ETHBTC"],
-  // These may well be shares, or something else.
+  // These names could stand for a share or something else, so nothing is known about them.
   [
     "",
     null,
@@ -147,13 +147,13 @@ test.each(NAMES)("%s is of kind %s in %s, with pips of %d at %i digits", (own, k
     expect({ name, ...instrumentOf(name, { digits }) }).toMatchObject({ name, own: own || name, kind, quote, pip });
 });
 
-test("a share is no other market, though its name begins like one", () => {
+test("a share isn't mistaken for a market with a similar name", () => {
   for (const name of ["GOLD.US", "BRK.A", "BRK.B", "US.AAPL", "US.MSFT", "BMW.DE", "TSLA.NAS", "AMZN.OQ"])
     expect(instrumentOf(name)).toMatchObject({ own: name, kind: null, lot: null });
   expect(instrumentOf("GOLD", { path: "Stocks\\US" })).toMatchObject({ own: "GOLD", kind: null, lot: null });
 });
 
-test("knows the usual lot and its currency where no broker has a larger one", () => {
+test("the usual lot and its currency are known only for markets where no broker uses a larger lot", () => {
   const lots = {
     EURGBP: [100_000, "GBP"],
     "USDJPY.m": [100_000, "JPY"],

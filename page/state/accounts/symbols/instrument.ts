@@ -1,31 +1,31 @@
 import { finiteOrNull, powerOfTenth } from "../../numbers";
 import type { BrokerSymbol } from "../../types";
 
-/** What a symbol is, whoever lists it; null stands for what nobody knows. */
+/** What a symbol stands for, whichever broker or exchange lists it. Null means unknown. */
 export interface Instrument {
-  /** One for all names of a market: GOLD.m is XAUUSD. In another currency it is another market. */
+  /** The terminal's name for the market: XAUUSD for GOLD.m. Gold in another currency is another market. */
   own: string;
   kind: "forex" | "metal" | "index" | "energy" | "coin" | null;
-  /** What is counted in dollars, as exchanges may list it: BTC, EUR, or 1000BONK of 1000BONKUSDT. */
+  /** What is traded against the dollar, as exchanges may name it: BTC, EUR, or 1000BONK for 1000BONKUSDT. */
   coin: string | null;
   quote: string | null;
-  /** Of its prices: as its account says, else what they mostly have. */
+  /** The number of decimals of a price, as the account's record says. Default: the usual number. */
   digits: number;
   pip: number;
-  /** Null where an order sized by it could lose more than was asked for. */
+  /** The usual lot. Null if an order that is calculated with it could lose more than the user wants to risk. */
   lot: UsualLot | null;
 }
 
 export interface UsualLot {
   units: number;
-  /** In which its prices are counted. */
+  /** The currency of the symbol's prices. */
   currency: string;
 }
 
 interface Market extends Pick<Instrument, "own" | "kind" | "quote"> {
-  /** Where the digits of its prices don't tell it. */
+  /** Only set if the number of decimals doesn't tell the size of a pip. */
   pip?: number;
-  /** In one lot, where no broker has a larger one. Of an index or a coin it has 1 to 100 and more. */
+  /** The units in one lot. Missing for markets where some brokers use larger lots, such as indices and coins. */
   units?: number;
 }
 
@@ -33,7 +33,7 @@ type Row = readonly [
   kind: Instrument["kind"],
   own: string,
   quote: string | null,
-  /** Those that brokers use besides, without what they add to all of theirs. */
+  /** Other names that brokers use, without the characters that a broker adds to all its names. */
   names: string,
   more?: Pick<Market, "pip" | "units">,
 ];
@@ -74,7 +74,7 @@ const CATALOGUE: readonly Row[] = [
   ["coin", "LTCUSD", "USD", "LTC", { pip: 1 }],
   ["coin", "BCHUSD", "USD", "BCH", { pip: 1 }],
   ["coin", "BNBUSD", "USD", "BNB", { pip: 1 }],
-  // Not the index: exchanges trade a coin of that name.
+  // SPXUSDT isn't the index SPX, but a coin on exchanges.
   ["coin", "SPXUSD", "USD", "SPXUSDT"],
 ];
 
@@ -88,16 +88,16 @@ const MARKETS: ReadonlyMap<string, Market> = new Map(
 const CURRENCIES = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY|THB";
 const CURRENCY = new RegExp(`^(${CURRENCIES})$`);
 const FOREX = new RegExp(`^(${CURRENCIES})(?!\\1)(${CURRENCIES})`);
-/** Exchanges count in USDT, which the terminal shows as dollars, and mark their futures. */
+/** A name that ends in a currency. Exchanges use USDT, which the terminal shows as USD, and a suffix for futures. */
 const QUOTED = new RegExp(`^(.{1,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
 const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
-/** What brokers add to all their names: EURUSDm, US30Cash, XAUUSD-24. */
+/** Suffixes that brokers add to all their names, as in EURUSDm, US30Cash and XAUUSD-24. */
 const ADDED = /(M|C|I|R|PRO|FS|FT|CASH|MICRO|MINI|ECN|RAW|STD|24)$/;
 const OF_SHARES = /\.(US|NAS|NYSE|OQ|DE)$/;
 
 const known = new Map<string, Instrument>();
 
-/** What the account's record says comes before what the name tells. */
+/** Describes a symbol by its name. What the account's own `record` says counts more than the name. */
 export function instrumentOf(symbol: string, record: Partial<BrokerSymbol> | null = null): Instrument {
   if (record) return described(symbol, record);
   const instrument = known.get(symbol) ?? described(symbol, {});
@@ -105,7 +105,7 @@ export function instrumentOf(symbol: string, record: Partial<BrokerSymbol> | nul
   return instrument;
 }
 
-/** Whether two names mean one market, as brokers or exchanges write it. What is traded goes by its account's own name alone. */
+/** Returns true if both names mean the same market. Orders must still use the exact name from the account's list. */
 export const isSameMarket = (one: string, other: string): boolean => instrumentOf(one).own === instrumentOf(other).own;
 
 function described(symbol: string, { path = "", profit = "", digits: told }: Partial<BrokerSymbol>): Instrument {
@@ -114,7 +114,7 @@ function described(symbol: string, { path = "", profit = "", digits: told }: Par
   const { pip, units, ...market } = profit ? countedIn(profit, named) : named;
   const { own, kind, quote } = market;
   const digits = finiteOrNull(told) ?? (/(JPY|HUF|THB|CZK)$/.test(own) ? 3 : kind === "forex" ? 5 : 2);
-  // Brokers write one digit more than a pip has, where they write three or five.
+  // With three or five decimals, the last decimal is a tenth of a pip.
   const byDigits = powerOfTenth(digits >= 3 && digits % 2 === 1 ? digits - 1 : digits);
   return {
     ...market,
@@ -128,7 +128,7 @@ function described(symbol: string, { path = "", profit = "", digits: told }: Par
 function marketOf(symbol: string): Market {
   const plain = plainName(symbol);
   if (OF_SHARES.test(plain)) return unknown(symbol);
-  // US30_USD is read to its end, US30.IDX is not.
+  // For US30_USD, try the whole name. For US30.IDX, try only the part before the dot.
   const names = [plain.replace(/[^A-Z0-9]/g, ""), /^[A-Z0-9]*/.exec(plain)?.[0] ?? ""].flatMap((name) => [
     name,
     name.replace(ADDED, ""),
@@ -155,7 +155,10 @@ function listed(name: string): Market | undefined {
   return ANY_INDEX.test(root) ? { own: name, kind: "index", quote: null } : undefined;
 }
 
-/** Another currency makes other prices of it, but not of indices, which are counted in points, and not the cents of an account. */
+/**
+ * Returns the market with prices in another currency. Gold in euros is a different market (XAUEUR). An index stays the
+ * same market, because it is measured in points. So does a market in an account that counts in cents.
+ */
 function countedIn(currency: string, market: Market): Market {
   const quote = currency.replace(/^USD[TC]$/, "USD");
   if (market.quote === quote) return market;
@@ -169,7 +172,7 @@ const unknown = (symbol: string): Market => {
   return { own, kind: null, quote: null };
 };
 
-/** Some brokers write EUR/USD, #US30 or mEURUSD, or names in small letters. */
+/** Removes what some brokers add to a name, as in EUR/USD, #US30 and mEURUSD. Returns the name in upper case. */
 const plainName = (symbol: string): string =>
   symbol
     .replace(/^([^A-Za-z0-9]+|[a-z](?=[A-Z]{3}))/, "")

@@ -2,7 +2,7 @@ import type { BrokerSymbol, Connection, SymbolBinding } from "../../types";
 import { loadConnections } from "../connections";
 import { loadSymbols } from "./symbol-lists";
 
-/** Rows shown per connection. */
+/** The maximum number of rows for each connection. */
 export const SYMBOL_PICKER_MAX_ROWS = 60;
 
 export interface SymbolPick extends SymbolBinding {
@@ -11,17 +11,17 @@ export interface SymbolPick extends SymbolBinding {
 
 export interface PickerGroup {
   connection: Connection;
-  /** The first matches only. */
+  /** Contains only the first matches. */
   rows: readonly BrokerSymbol[];
-  /** There may be more matches than rows. */
+  /** True if there may be more matches than rows. */
   cut: boolean;
 }
 
 type SymbolLists = Map<string, readonly BrokerSymbol[]>;
 
 /**
- * Finds the connections anew and fills in their symbols, one after the other; ends after the current step when
- * `isCurrent` says so. A list that failed is asked for again at the next run.
+ * Loads the connections again, and then their symbol lists, one after the other. Stops as soon as `isCurrent` returns
+ * false. A list that couldn't be loaded is requested again at the next call.
  */
 export async function fillSymbolLists(
   lists: SymbolLists,
@@ -58,7 +58,7 @@ export function filterPickerSymbols(
   });
 }
 
-/** The first symbol of that very name, in the order of the connections. */
+/** Returns the first symbol with exactly this name. The connections are searched in their order. */
 export function findPickerSymbol(
   connections: readonly Connection[],
   lists: SymbolLists,

@@ -15,7 +15,7 @@ test.each([
   ["JP225", 0, 38_900],
   ["USDJPY", 3, 151.4],
   ["PEPEUSD", 9, 0.000033362],
-])("%s has at an account the %d digits that it says, whatever its price", (symbol, digits, price) => {
+])("%s has the %d decimals that its account says, whatever the price", (symbol, digits, price) => {
   const list = {
     symbols: [{ ...placeholderSymbol(symbol), digits, point: 10 ** -digits }],
     truncated: false,
@@ -26,7 +26,7 @@ test.each([
   expect(priceDigits(symbol, ACCOUNT, price)).toBe(digits);
 });
 
-test("of public prices it is told by those that were heard, and before by what would tell two apart", () => {
+test("the decimals of public prices follow from all prices seen so far, and before that from the current price", () => {
   const digits = (symbol: string, price: number) => priceDigits(symbol, "crypto-bitget", price);
   expect(["BTCUSD", "USDJPY", "EURUSD"].map((symbol) => digits(symbol, 100))).toEqual([2, 3, 5]);
   expect([digits("PEPEUSD", 0.00003336), digits("XRPUSD", 0.52)]).toEqual([8, 4]);

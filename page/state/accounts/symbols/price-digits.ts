@@ -4,15 +4,15 @@ import { instrumentOf } from "./instrument";
 import { notePrices, shownDecimals } from "./shown-decimals";
 import { knownSymbolRecord, symbolTerms } from "./symbol-records";
 
-/** Exchanges and other public sources are one here: they hardly differ, and a panel shows now one, now another. */
+/** All exchanges and other public sources share this id. Their prices hardly differ, and panels switch between them. */
 const PUBLIC = "";
 
 export const notePublicPrices = (symbol: string, ...prices: readonly number[]): void =>
   notePrices(PUBLIC, instrumentOf(symbol).own, ...prices);
 
 /**
- * With how many decimals the prices of a market are written, wherever they stand, computed ones too. Null and an exchange
- * mean the public price; `price` only counts until enough of them were heard.
+ * Returns the number of decimals for all prices of a market, even for calculated ones. Null and exchanges use the
+ * public price. Until enough public prices have arrived, `price` counts, too.
  */
 export function priceDigits(symbol: string, connectionId: string | null, price = 0): number {
   if (connectionId !== null && !isCryptoConnectionId(connectionId))

@@ -6,7 +6,7 @@ import { cancelSymbolLoad, loadSymbols } from "./symbol-lists";
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-test("an account without a bridge here lists the symbols that the server has prices of", async () => {
+test("an account without a local bridge program lists the symbols for which the server has prices", async () => {
   const connections = [{ id: "c", ticks: { EURUSD: { bid: 1, ask: 1 }, XAUUSD: { bid: 1, ask: 1 } } }];
   const symbols = async () => ({ ok: true as const, result: { symbols: [] } });
   installHost({ api: serverOf({ "/api/bridge/data": () => ({ connections }) }), bridge: { symbols } });
@@ -14,7 +14,7 @@ test("an account without a bridge here lists the symbols that the server has pri
   expect(await loadSymbols("other")).toEqual({ symbols: [], truncated: false, error: "no_symbols" });
 });
 
-test("a symbol without a name costs no other its place", async () => {
+test("a symbol without a name doesn't affect the other symbols", async () => {
   const listed = [null, { digits: 2 }, { name: "XAUUSD", description: 5, path: null, digits: 2 }];
   installHost({ bridge: { symbols: async () => ({ ok: true as const, result: { symbols: listed } }) } });
   const { symbols, error } = await loadSymbols("odd");
@@ -22,7 +22,7 @@ test("a symbol without a name costs no other its place", async () => {
   expect(symbols).toHaveLength(1);
 });
 
-test("two callers share one exchange load; after a cancel or time-out the late answer changes nothing", async () => {
+test("two callers share one request to an exchange, and an answer after a cancel or timeout is ignored", async () => {
   const answers = [later<unknown>(), later<unknown>(), later<unknown>()];
   let call = 0;
   const server = serverOf({ "/api/crypto/trade/symbols": () => answers[call++]?.promise });

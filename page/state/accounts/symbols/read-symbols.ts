@@ -17,13 +17,13 @@ export const CRYPTO_SYMBOLS_TIMEOUT_MS = 20_000;
 
 export interface SymbolListResult {
   symbols: BrokerSymbol[];
-  /** The list may be incomplete. */
+  /** True if the list may be incomplete. */
   truncated: boolean;
-  /** "veraltet": the load was cancelled, ask again if you still need it. */
+  /** "veraltet" means that the load was cancelled. If you still need the list, request it again. */
   error: null | "no_symbols" | "veraltet";
 }
 
-/** Asks for every symbol that the connection offers; a failure is a result with an error. */
+/** Loads all symbols that the connection offers. Never rejects: a failure is returned in `error`. */
 export function readSymbols(connectionId: string, cancelled: AbortSignal): Promise<SymbolListResult> {
   return isCryptoConnectionId(connectionId) ? readCryptoSymbols(connectionId, cancelled) : readMtSymbols(connectionId);
 }
@@ -47,7 +47,7 @@ async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
     const symbols = recordsOf(listed).flatMap(withReadableTexts);
     if (symbols.length > 0) return { symbols, truncated: Boolean(truncated), error: null };
   } catch {
-    // The server may know the account.
+    // Ignore the error, because the server may know the account.
   }
   try {
     const { connections } = await bridgeApi.data();
@@ -55,12 +55,12 @@ async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
     const symbols = [...normalizeTicks(entry?.ticks).keys()].map(placeholderSymbol);
     if (symbols.length > 0) return { symbols, truncated: true, error: null };
   } catch {
-    // Nobody knows it.
+    // Ignore the error: the result below says that there are no symbols.
   }
   return { symbols: [], truncated: false, error: "no_symbols" };
 }
 
-/** Every chart and every search goes through these texts. */
+/** Replaces invalid texts, which would break charts and searches. Returns an empty list for a symbol without a name. */
 function withReadableTexts(symbol: Record<string, unknown>): BrokerSymbol[] {
   const { name, description, path, base, profit } = symbol;
   if (!isName(name)) return [];
@@ -80,14 +80,14 @@ async function readCryptoSymbols(connectionId: string, cancelled: AbortSignal): 
   try {
     answer = await soonOrFailed(cryptoTradeApi.symbols(exchange), CRYPTO_SYMBOLS_TIMEOUT_MS);
   } catch {
-    // Nothing is listed then.
+    // Ignore the error. Without an answer, the list is empty.
   }
   if (cancelled.aborted) return { symbols: [], truncated: true, error: "veraltet" };
   const { spot, futures, unvollstaendig } = (answer ?? {}) as Record<string, unknown>;
   const complete = isNameList(spot) && isNameList(futures) && unvollstaendig !== true;
   const [spotNames, futuresNames] = [namesIn(spot), namesIn(futures)];
   const hasNames = spotNames.length + futuresNames.length > 0;
-  // A failure says nothing against the pairs that are known.
+  // After a failed request, keep the pairs that are already known.
   if (hasNames || complete || !hasCryptoCatalogue(exchange))
     setCryptoCatalogue(spotNames, futuresNames, exchange, complete);
   if (!hasNames) return { symbols: [], truncated: !complete, error: complete ? null : "no_symbols" };

@@ -4,27 +4,30 @@ import { normalizeTicks } from "../../prices/ticks-normalize";
 import type { ServerTicks } from "../../server/bridge-routes";
 import { quoteKey } from "../mt-position";
 
-/** One price in ten ends in a 0, and one in two where prices move by quarters: by then the last decimal has shown. */
+/**
+ * One price in ten ends in 0, or one in two if prices move by quarters. Such a price doesn't show its last decimal.
+ * After this many different prices, the last decimal has almost certainly been seen.
+ */
 const ENOUGH_PRICES = 8;
 
 export interface ShownDecimals {
   decimals: number;
-  /** So many different prices were seen that the symbol has no more. */
+  /** True if enough different prices were seen to know that there are no more decimals. */
   isSure: boolean;
 }
 
 const known = new Map<string, { decimals: number; prices: Set<number> }>();
 
-/** How finely an account writes the prices of a symbol. For accounts that don't say where they take prices. */
+/** Returns how many decimals the account's prices of a symbol have. Use this if the account doesn't send the number. */
 export function shownDecimals(connectionId: string, symbol: string): ShownDecimals {
   const { decimals = 0, prices } = known.get(quoteKey(connectionId, symbol)) ?? {};
   return { decimals, isSure: prices !== undefined && prices.size >= ENOUGH_PRICES };
 }
 
-/** Those by which prices of indices and the like move; each that is too large is taken too. */
+/** Usual price steps of indices. If the true step is smaller, the broker still accepts prices in larger steps. */
 const USUAL_STEPS = [5, 1, 0.5, 0.25];
 
-/** The largest usual step that leads from each price seen to the others; 0 for none. */
+/** Returns the largest usual step that fits all prices seen so far. Returns 0 if there is none. */
 export function shownStep(connectionId: string, symbol: string): number {
   const prices = [...(known.get(quoteKey(connectionId, symbol))?.prices ?? [])];
   const fits = (step: number) => prices.every((price) => Number.isInteger(price / step));
@@ -34,12 +37,12 @@ export function shownStep(connectionId: string, symbol: string): number {
 export function notePrices(connectionId: string, symbol: string, ...shown: readonly number[]): void {
   const key = quoteKey(connectionId, symbol);
   const last = known.get(key) ?? { decimals: 0, prices: new Set() };
-  // A price that stands still tells nothing more, however often it comes.
+  // The set ignores repeated prices, because they don't tell anything new.
   for (const price of shown) if (last.prices.size < ENOUGH_PRICES) last.prices.add(price);
   known.set(key, { ...last, decimals: Math.max(last.decimals, ...shown.map(decimalsOf)) });
 }
 
-/** All prices that an account's record in the server's answer or in a push of the bridge shows. */
+/** Collects all prices from an account's entry in the server's answer, or from a push of the bridge program. */
 export function noteShownPrices(
   connectionId: string | undefined,
   ticks: ServerTicks | null | undefined,

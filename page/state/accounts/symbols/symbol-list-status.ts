@@ -1,4 +1,4 @@
-/** What is known about the connections' symbol lists themselves, beside the names in them. In memory only. */
+/** Whether the symbol lists of the connections are complete, and whether any list is still loading. Not stored. */
 
 const HOLD_MAX_MS = 20_000;
 
@@ -7,17 +7,17 @@ const pendingLoads = new Set<() => void>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 const listeners = new Set<() => void>();
 
-/** An incomplete list can't prove that a symbol is missing. */
+/** Call with false if the list is incomplete, because a missing symbol may then still be tradable. */
 export function setSymbolListComplete(connectionId: string, complete: boolean): void {
   listComplete.set(connectionId, complete);
 }
 
-/** Unset means that nothing is known. */
+/** Returns undefined if nothing is known about the list. */
 export function isSymbolListComplete(connectionId: string): boolean | undefined {
   return listComplete.get(connectionId);
 }
 
-/** Counts a running load until the answered function is called, or until none has begun or ended for 20 s. */
+/** Marks a list as loading until the returned function is called, or until no load has begun or ended for 20 s. */
 export function holdSymbolLoad(): () => void {
   const release = () => {
     if (pendingLoads.delete(release)) changed(pendingLoads.size === 0);
@@ -27,7 +27,7 @@ export function holdSymbolLoad(): () => void {
   return release;
 }
 
-/** Lists come one after the other: while they do, the last one isn't late. */
+/** Lists are loaded one after the other. So restart the timeout whenever a load begins or ends. */
 function changed(isNews: boolean): void {
   clearTimeout(timer);
   if (pendingLoads.size > 0) timer = setTimeout(giveUp, HOLD_MAX_MS);
@@ -43,7 +43,7 @@ export function anySymbolLoadPending(): boolean {
   return pendingLoads.size > 0;
 }
 
-/** Hears when the first load begins and when the last one has ended. */
+/** Calls `listener` when the first load begins, and when the last one has ended. */
 export function subscribeSymbolLoads(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);

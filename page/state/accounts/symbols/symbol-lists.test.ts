@@ -34,7 +34,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("all who ask get one reading, until the account was away", async () => {
+test("all callers share one request, and the list is loaded again after the account was disconnected", async () => {
   expect(await Promise.all([names(), names()])).toEqual(["XAUUSD", "XAUUSD"]);
   await vi.advanceTimersByTimeAsync(60 * 60_000);
   expect(await names()).toBe("XAUUSD");
@@ -45,7 +45,7 @@ test("all who ask get one reading, until the account was away", async () => {
   expect(await names()).toBe("XAUUSD.m");
 });
 
-test("what brokers say of a symbol is read anew every hour, and a failed reading costs nothing", async () => {
+test("symbols are loaded again every hour, and stay as they are if that fails", async () => {
   const stop = keepSymbolsFresh();
   const tickValue = async () => (await loadSymbols("a")).symbols[0]?.trade_tick_value;
   await names();
@@ -59,7 +59,7 @@ test("what brokers say of a symbol is read anew every hour, and a failed reading
   stop();
 });
 
-test("an answer from before the account was away is not taken for the new list", async () => {
+test("an answer from before a disconnection isn't used as the new list", async () => {
   const slow = later<BridgeCallResult>();
   symbols.mockReturnValueOnce(slow.promise);
   const old = loadSymbols("a");
@@ -72,7 +72,7 @@ test("an answer from before the account was away is not taken for the new list",
   expect(await names()).toBe("XAUUSD");
 });
 
-test("an incomplete list serves at once and is read again until it is whole; the same one changes nothing", async () => {
+test("an incomplete list is used immediately, and requested until it is complete, without publishing an unchanged list", async () => {
   symbols.mockResolvedValue(listed(["EURUSD"], true));
   expect(await names()).toBe("EURUSD");
   const { lists } = SymbolListsStore.getState();
@@ -85,7 +85,7 @@ test("an incomplete list serves at once and is read again until it is whole; the
   expect(symbols).toHaveBeenCalledTimes(1);
 });
 
-test("nothing of a user's accounts is left for the next", async () => {
+test("after a change of users, no symbol list is left and none is requested", async () => {
   symbols.mockResolvedValue(listed(["EURUSD"], true));
   await names();
   cancelAllSymbolLoads();

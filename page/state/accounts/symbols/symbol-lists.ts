@@ -8,25 +8,25 @@ import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from
 import { readSymbols, type SymbolListResult } from "./read-symbols";
 import { holdSymbolLoad } from "./symbol-list-status";
 
-/** Until then, an account without a list is one whose list is on its way. */
+/** After this many failed attempts, a list is reported as missing. Until then, it counts as still loading. */
 export const SYMBOL_LIST_MAX_ATTEMPTS = 5;
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
 
 interface SymbolListsState {
-  /** By connection id, of connected accounts only. */
+  /** By connection id. Contains only connected accounts. */
   lists: ReadonlyMap<string, SymbolListResult>;
 }
 
 /**
- * What each account lists: the one place that knows. A list is read once for as long as its account stays connected;
- * one that failed or is incomplete is asked for again, ever more slowly and without end.
+ * The symbol lists of all accounts. Each list is kept while its account is connected. If a list couldn't be loaded or
+ * is incomplete, it is requested again and again, with growing pauses.
  */
 export const SymbolListsStore = createStore<SymbolListsState>(() => ({ lists: new Map() }));
 
 const listOf = (connectionId: string) => SymbolListsStore.getState().lists.get(connectionId);
 
-/** For those who need it now: a list that failed is asked for without a pause. */
+/** Returns an account's list, for components that need it now. If the last attempt failed, tries again immediately. */
 export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   const known = listOf(connectionId);
   const isComplete = known !== undefined && isCompleteList(known);
@@ -34,7 +34,7 @@ export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   return known?.error === null ? Promise.resolve(known) : read(connectionId);
 }
 
-/** For those who look at no account in particular. */
+/** Loads a list that no component needs yet, after all urgent requests. */
 export function loadSymbolsInTurn(connectionId: string): Promise<unknown> {
   if (isCryptoConnectionId(connectionId)) return loadSymbols(connectionId);
   const answer = turns.get(connectionId) ?? inTurn(() => takeTurn(connectionId));
@@ -51,7 +51,7 @@ async function takeTurn(connectionId: string): Promise<void> {
 
 const REFRESH_MS = 60 * 60_000;
 
-/** What a broker says a tick is worth holds for the exchange rate of that moment. Answers how to stop. */
+/** Loads all lists again every hour, as tick values depend on exchange rates. Returns a function that stops this. */
 export function keepSymbolsFresh(): () => void {
   const timer = setInterval(() => {
     for (const [id, list] of SymbolListsStore.getState().lists)
@@ -60,7 +60,8 @@ export function keepSymbolsFresh(): () => void {
   return () => clearInterval(timer);
 }
 
-// What a tick is worth in dollars would size an order in yen a hundred times too large.
+// Another account has other symbols. Its tick values are in its own currency: with the former account's values, an order
+// could be a hundred times too large.
 onOtherAccount((connectionId) => {
   forget(connectionId);
   void loadSymbols(connectionId).then(holdSymbolLoad());
@@ -74,14 +75,14 @@ export function cancelSymbolLoad(connectionId: string): boolean {
   return cancel !== undefined;
 }
 
-/** For a change of user: also what was read is forgotten. */
+/** Call when the user changes. Cancels all requests and deletes all lists. */
 export function cancelAllSymbolLoads(): number {
   const count = running.size;
   for (const id of [...running.keys(), ...polls.keys(), ...SymbolListsStore.getState().lists.keys()]) forget(id);
   return count;
 }
 
-// An account that comes back may list other symbols, and other rules for them.
+// Delete the list of a disconnected account, because its symbols and their rules may have changed when it is back.
 BrokerStore.subscribe(({ connections }, before) => {
   if (connections === before.connections) return;
   for (const id of lostConnections(connectedById(before.connections), connections)) forget(id);
@@ -96,13 +97,13 @@ function forget(connectionId: string): void {
   endPoll(connectionId);
   cancelSymbolLoad(connectionId);
   const exchange = exchangeOfConnection(connectionId);
-  // Charts, prices and alerts of its coins go on while the server doesn't reach the account.
+  // If the server just can't reach the exchange, keep its pairs, so that charts, prices and alerts go on.
   if (exchange !== null && !isAway(connectionId)) clearCryptoCatalogue(exchange);
   const lists = new Map(SymbolListsStore.getState().lists);
   if (lists.delete(connectionId)) SymbolListsStore.setState({ lists });
 }
 
-/** The accounts whose list isn't complete yet. */
+/** Repeated requests for all accounts whose list isn't complete yet. */
 const polls = new Map<string, Poll>();
 
 function keepReading(connectionId: string): void {
@@ -133,7 +134,7 @@ interface Read {
   cancel(): void;
 }
 
-/** Who asks meanwhile waits for the same answer. */
+/** Requests that are running. Further callers wait for the same answer. */
 const running = new Map<string, Read>();
 
 function read(connectionId: string): Promise<SymbolListResult> {
@@ -163,7 +164,8 @@ function take(connectionId: string, list: SymbolListResult): void {
   if (list.error !== null || !isConnected(connectionId)) return;
   if (isCompleteList(list)) endPoll(connectionId);
   const known = listOf(connectionId);
-  // An incomplete list is read again and again: the same one must not have every view drawn anew.
+  // An incomplete list is requested again and again. Don't publish an unchanged one, as all components would render
+  // again.
   if (isCompleteList(list) || !known?.truncated || !haveSameNames(known, list)) publish(connectionId, list);
 }
 

@@ -20,7 +20,7 @@ async function termsOf(connectionId: string, symbol: string) {
   return found.art === "ok" ? symbolTerms(found.record, symbol, connectionId) : found.art;
 }
 
-test("an account that knows names alone borrows the steps of others, and never their limits", async () => {
+test("an account that sends only names uses the volume step of other accounts, but never their limits", async () => {
   const lists = new Map([
     ["elsewhere", listed({ name: "US30" }, { name: "DAX40" }, { name: "EURUSD" })],
     ["a", listed({ name: "US30.m", volume_min: 1, volume_step: 0.2, volume_max: 50 })],
@@ -29,13 +29,13 @@ test("an account that knows names alone borrows the steps of others, and never t
   SymbolListsStore.setState({ lists });
   const UNTOLD = { volumeMin: 0, volumeStep: 0, volumeMax: 0 };
   expect(await termsOf("elsewhere", "US30")).toMatchObject({ ...UNTOLD, likelyStep: 0.2, digits: 2 });
-  // Nobody else has these, and only indices are mostly taken in tenths.
+  // No other account lists DAX40 or EURUSD, and only indices have a usual step.
   expect(await termsOf("elsewhere", "DAX40")).toMatchObject({ ...UNTOLD, likelyStep: 0.1 });
   expect(await termsOf("elsewhere", "EURUSD")).toMatchObject({ ...UNTOLD, likelyStep: 0 });
   expect(await termsOf("b", "US30")).toMatchObject({ volumeMin: 0.01, volumeMax: 20, likelyStep: 0.01 });
 });
 
-test("a symbol without decimals has none", () => {
+test("a symbol with a point of 1 has no decimals", () => {
   expect(symbolTerms({ ...placeholderSymbol("JP225"), digits: 0, point: 1 }, "JP225", "a")).toMatchObject({
     digits: 0,
   });
@@ -43,23 +43,23 @@ test("a symbol without decimals has none", () => {
 });
 
 test.each([
-  ["none", 1.09553, 5, 0, 1.09553],
-  ["none of a coin with ten decimals", 0.0000004567, 10, 0, 0.0000004567],
-  ["finer than the digits", 1.095534, 5, 1e-9, 1.09553],
-  ["a third of a point", 150.1234, 3, 0.0003, 150.123],
-  ["coarser than the digits", 21_380.37, 2, 0.25, 21_380.25],
-  ["no whole number of points", 100.4, 2, 0.3, 100.5],
-  ["as large as the price", 1.0955, 5, 1, 1.0955],
-  ["larger than the price", 0.55, 5, 100, 0.55],
-])("a price step that is %s never takes a stop away or far from its place", (_, price, digits, priceStep, sent) => {
+  ["no step", 1.09553, 5, 0, 1.09553],
+  ["no step for a coin with ten decimals", 0.0000004567, 10, 0, 0.0000004567],
+  ["a step finer than the decimals", 1.095534, 5, 1e-9, 1.09553],
+  ["a step of a third of a point", 150.1234, 3, 0.0003, 150.123],
+  ["a step coarser than the decimals", 21_380.37, 2, 0.25, 21_380.25],
+  ["a step that isn't a whole number of points", 100.4, 2, 0.3, 100.5],
+  ["a step as large as the price", 1.0955, 5, 1, 1.0955],
+  ["a step larger than the price", 0.55, 5, 100, 0.55],
+])("a price step neither removes a stop nor moves it far: %s", (_, price, digits, priceStep, sent) => {
   expect(toPriceStep(price, { digits, priceStep })).toBe(sent);
 });
 
-test("the room to the price stays whole, also when the step is finer than the digits", () => {
+test("a price is rounded down if asked, even if the step is finer than the decimals", () => {
   expect(toPriceStep(100.677, { digits: 2, priceStep: 0.001 }, Math.floor)).toBe(100.67);
 });
 
-test("a relayed account takes the price step of the same symbol elsewhere, and writes it in full", async () => {
+test("an account that only the server can reach uses the price step that another account has for the symbol", async () => {
   const lists = new Map([
     ["relayed", listed({ name: "USD/CHF" }, { name: "XAGUSD.r" })],
     [
@@ -80,16 +80,16 @@ test.each<[string, string, number[], number, number]>([
   ["quarters", "NAS100", [22_677.25, 22_679], 22_677.1, 22_677],
   ["halves", "SPX500", [6512.5, 6513], 6510.31, 6510.5],
   ["whole points", "JP225", [39_504, 39_511], 39_500.4, 39_500],
-  ["hundredths, as far as two prices tell", "US30", [44_983.11, 44_985.27], 44_980.37, 44_980.37],
-  ["any, where two prices of gold are whole by chance", "XAUUSD", [2377, 2378], 2370.37, 2370.37],
-])("a relayed account alone takes a stop by the %s that its prices show", async (_, symbol, prices, stop, sent) => {
+  ["hundredths, although only two prices are known", "US30", [44_983.11, 44_985.27], 44_980.37, 44_980.37],
+  ["hundredths for gold, although both prices are whole by chance", "XAUUSD", [2377, 2378], 2370.37, 2370.37],
+])("without another account's record, the prices show the price step: %s", async (_, symbol, prices, stop, sent) => {
   SymbolListsStore.setState({ lists: new Map([["relayed", listed({ name: symbol })]]) });
   notePrices("relayed", symbol, ...prices);
   const terms = await termsOf("relayed", symbol);
   expect(typeof terms === "object" && toPriceStep(stop, terms)).toBe(sent);
 });
 
-test("a relayed account's prices tell that it is coarser than another one", async () => {
+test("an account's own prices show that its price step is coarser than another account's", async () => {
   const finer = listed({ name: "USTEC", digits: 2, point: 0.01, trade_tick_size: 0.01 });
   const lists = new Map([
     ["relayed", listed({ name: "USTEC" })],
@@ -105,23 +105,23 @@ const QUOTES = [105_733.3, 105_733.4, 105_740.1, 105_741, 105_752.6, 105_753.7, 
 const bitcoinElsewhere = (record: Partial<BrokerSymbol>) => ["a", listed({ name: "BTCUSD", ...record })] as const;
 
 test.each<[string, readonly number[], Partial<BrokerSymbol> | null, number]>([
-  ["its name, before anybody has told", [], null, 105_733.35],
+  ["the symbol's name, before any price is known", [], null, 105_733.35],
   ["the point of another account", [], { digits: 1, point: 0.1 }, 105_733.4],
-  ["its own prices", QUOTES, null, 105_733.4],
+  ["the account's own prices", QUOTES, null, 105_733.4],
   [
-    "its own prices, though another account is finer",
+    "the account's own prices, although another account's are finer",
     QUOTES,
     { digits: 2, point: 0.01, trade_tick_size: 0.01 },
     105_733.4,
   ],
-  ["its own prices, though another account is coarser", QUOTES, { digits: 0, point: 1 }, 105_733.4],
+  ["the account's own prices, although another account's are coarser", QUOTES, { digits: 0, point: 1 }, 105_733.4],
   [
-    "no price that stands still",
+    "the symbol's name, while the price never changes",
     [105_733, 105_733, 105_733, 105_733, 105_733, 105_733, 105_733, 105_733],
     null,
     105_733.35,
   ],
-])("a stop of a relayed account has as many decimals as follow from %s", async (_, prices, elsewhere, sent) => {
+])("without a record of its own, an account's decimals follow from %s", async (_, prices, elsewhere, sent) => {
   const lists = new Map([
     ["relayed", listed({ name: "BTCUSD.r" })],
     ...(elsewhere ? [bitcoinElsewhere(elsewhere)] : []),

@@ -4,10 +4,10 @@ import { instrumentOf } from "./instrument";
 import { shownDecimals, shownStep } from "./shown-decimals";
 import { loadSymbols, SymbolListsStore } from "./symbol-lists";
 
-/** "missing" from a list that was read is fine, and the defaults hold; "unavailable" means that nobody could tell. */
+/** "missing": the loaded list has no such symbol, so defaults apply. "unavailable": the list couldn't be loaded. */
 export type SymbolLookup = { art: "ok"; record: BrokerSymbol } | { art: "missing" | "unavailable" };
 
-/** The symbol as its account's own broker describes it: the rules of another account would resize an order. */
+/** Loads the symbol's record from the account itself: another account's rules would change the size of an order. */
 export async function findSymbolRecord(connectionId: string, symbol: string): Promise<SymbolLookup> {
   const { symbols, error } = await loadSymbols(connectionId);
   if (error !== null) return { art: "unavailable" };
@@ -15,7 +15,7 @@ export async function findSymbolRecord(connectionId: string, symbol: string): Pr
   return record ? { art: "ok", record } : { art: "missing" };
 }
 
-/** Null, too, while the account's list hasn't been read. */
+/** Also returns null if the account's symbol list hasn't been loaded yet. */
 export const knownSymbolRecord = (connectionId: string, symbol: string): BrokerSymbol | null =>
   recordIn(SymbolListsStore.getState().lists.get(connectionId)?.symbols ?? [], symbol);
 
@@ -24,7 +24,7 @@ export function recordIn(symbols: readonly BrokerSymbol[], symbol: string): Brok
   return list.get(symbol) ?? list.get(symbol.toUpperCase()) ?? null;
 }
 
-/** Under another name. Longer ones stand for smaller lots or a future: GOLDmicro, US30_DEC26. */
+/** Finds the market under another name. Uses the shortest: GOLDmicro has smaller lots, and US30_DEC26 is a future. */
 export const sameMarketIn = (symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbol | undefined =>
   byMarket(symbols)
     .get(instrumentOf(symbol).own)
@@ -35,19 +35,19 @@ function recordsElsewhere(symbol: string): BrokerSymbol[] {
   return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) => byMarket(symbols).get(own) ?? []);
 }
 
-/** Where no other account has the symbol. */
+/** Used if no other account lists the symbol. */
 const USUAL_STEP_OF_INDEX = 0.1;
 
 /**
- * Most brokers agree on the steps of a symbol. A least or largest lot is never lent: an order would be raised to what
- * nobody has asked for.
+ * Returns the volume step that other accounts use, because most brokers agree on it. Never do this for the smallest or
+ * largest lot: an order could become larger than the user wanted.
  */
 function likelyStep(symbol: string): number {
   const lent = Math.max(0, ...recordsElsewhere(symbol).map(({ volume_step }) => positiveOrNull(volume_step) ?? 0));
   return lent || (instrumentOf(symbol).kind === "index" ? USUAL_STEP_OF_INDEX : 0);
 }
 
-/** Under its own name and, where free, under the upper-case one: panels may show either. */
+/** Indexes a list by the symbols' names, and also by their names in upper case, because components may use either. */
 const byName = oncePerList((symbols) => {
   const list = new Map(symbols.map((symbol) => [symbol.name, symbol]));
   for (const symbol of symbols) {
@@ -68,7 +68,7 @@ const byMarket = oncePerList((symbols) => {
   return list;
 });
 
-/** A list has thousands of symbols, and one is looked up at each move of a level that is dragged. */
+/** Builds a list's index only once. A list has thousands of symbols, and dragging a level needs one at each move. */
 function oncePerList<T>(index: (symbols: readonly BrokerSymbol[]) => T): typeof index {
   const known = new WeakMap<readonly BrokerSymbol[], T>();
   return (symbols) => {
@@ -78,43 +78,43 @@ function oncePerList<T>(index: (symbols: readonly BrokerSymbol[]) => T): typeof 
   };
 }
 
-/** What a record says about prices, stops and volumes; 0 where it says nothing. */
+/** The rules of a symbol for prices, stops and volumes. 0 means unknown. */
 export interface SymbolTerms extends PriceGrid {
   pip: number;
-  /** The nearest that a stop may lie to the market. */
+  /** The smallest distance that the broker allows between a stop and the current price. */
   stopDistance: number;
   volumeMin: number;
   volumeStep: number;
   volumeMax: number;
-  /** For lots that the terminal works out, where the account itself may not have told its step. */
+  /** The volume step for lots that the terminal calculates, even if the account hasn't sent its own `volumeStep`. */
   likelyStep: number;
 }
 
 export interface PriceGrid {
   digits: number;
-  /** Coarser than the digits on many indices. */
+  /** For many indices, this is larger than one unit of the last decimal. */
   priceStep: number;
 }
 
-/** No broker's prices jump by more than this share of themselves: a larger step is a mistake, and would move stops far. */
+/** A price step larger than this share of the price must be an error, and would move stops far away. */
 const LARGEST_STEP = 0.01;
 
-/** As the broker takes prices of the symbol: what lies between two steps is refused. */
+/** Rounds a price to the symbol's price step, because the broker rejects prices between two steps. */
 export function toPriceStep(price: number, { digits, priceStep }: PriceGrid, round = Math.round): number {
   const byDigits = 10 ** -digits;
   const step = priceStep > byDigits && priceStep <= price * LARGEST_STEP ? priceStep : byDigits;
-  // The dust of the division must not make another step of it.
+  // Remove the rounding error of the division first, because it could lead to the next step.
   return roundToDigits(round(Number((price / step).toFixed(6))) * step, digits);
 }
 
-/** The one place that knows where an account takes the prices of a symbol, whoever sends them. */
+/** Returns the rules of a symbol in an account. Always use this function, so that all orders are rounded alike. */
 export function symbolTerms(
   record: BrokerSymbol | null | undefined,
   symbol: string,
   connectionId: string | null,
 ): SymbolTerms {
   const point = positiveOrNull(record?.point);
-  // A record without details says 0, too.
+  // 0 can also mean that the record has no details.
   const digits = positiveOrNull(record?.digits) ?? (point !== null && point >= 1 ? 0 : null);
   const grid =
     digits === null
@@ -133,9 +133,10 @@ export function symbolTerms(
 }
 
 /**
- * Of an account whose bridge runs elsewhere only names and prices are known. A stop finer than its prices is refused: it
- * has as many decimals as they have, and the coarsest step of the symbol at other accounts, or else the one that its own
- * prices take. Its name alone counts only until one of them has told.
+ * Estimates the price rules for an account that only the server can reach, because only its symbols' names and prices
+ * are known. A stop with too many decimals would be rejected. So the decimals come from the account's own prices. The
+ * step comes from other accounts with this symbol, otherwise from the account's own prices. The symbol's name counts
+ * only until there are prices.
  */
 function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
   const shown = connectionId === null ? { decimals: 0, isSure: false } : shownDecimals(connectionId, symbol);
@@ -145,9 +146,10 @@ function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
       ({ trade_tick_size, point }) => positiveOrNull(trade_tick_size) ?? positiveOrNull(point) ?? 0,
     ),
   );
-  // The account's own prices may lie between such steps.
+  // If the account's own prices have more decimals than this step, it isn't this account's step.
   const lentStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
-  // A few prices of gold are whole by chance.
+  // Don't trust a step that was seen in only a few prices, except for indices: a few gold prices may be whole by
+  // chance.
   const { kind, digits } = instrumentOf(symbol);
   const isTold = connectionId !== null && (shown.isSure || (lent === 0 && kind === "index"));
   const byName = lentStep > 0 ? decimalsOf(lentStep) : digits;
