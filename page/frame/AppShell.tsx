@@ -28,7 +28,10 @@ import { isVerdict } from "./status-bar/status-bar-rules";
 import { UpdateBanner } from "./update-banner/UpdateBanner";
 import { Workspace } from "./workspace/Workspace";
 
-/** The root of the page: the terminal, the sign-in, or the wait for the host's word on which of the two. */
+/**
+ * The root component. Shows the terminal or the sign-in screen, or a loading text until the main process has answered
+ * whether a user is signed in.
+ */
 export function AppShell() {
   const authenticated = AuthStore((state) => state.authenticated);
   const loading = AuthStore((state) => state.loading);
@@ -39,7 +42,8 @@ export function AppShell() {
   useEvent("brantel:coach-command", (detail) => runCoachAction(detail?.command));
   useEvent("brantel:open-connect", () => openDialog("connect", "home"));
   useEffect(() => void AuthStore.getState().init(), []);
-  // Started before the server could be asked: the host's next look at it tells when it can.
+  // The server may not have answered when the page started. So check the session again once the main process reports
+  // that the server has answered.
   useEffect(
     () => window.terminal?.status?.onUpdate(({ state }) => isVerdict(state) && void AuthStore.getState().resume()),
     [],
@@ -48,7 +52,8 @@ export function AppShell() {
   const t = useT();
   const isKnown = useRef(false);
   if (!loading) isKnown.current = true;
-  // While someone signs in, what was there stays: a user whose session ran out goes on where he was.
+  // Keep showing the terminal during a sign-in, so that a user whose session has expired can continue at the same
+  // place.
   if (isSigningOut || !isKnown.current) return <div className={styles.loading}>{t("app.loading")}</div>;
   return (
     <NumberFaultText value={faultText}>
@@ -62,7 +67,10 @@ export function AppShell() {
   );
 }
 
-/** A colour picked in the settings renders the shell at every move of the pointer, the panels must not join in. */
+/**
+ * Memoized, because the shell is rendered again with every mouse move while the user picks a theme colour. The panels
+ * needn't be rendered again.
+ */
 const Terminal = memo(function Terminal() {
   return (
     <ChartOverlaysContext value={CHART_OVERLAYS}>
@@ -139,7 +147,7 @@ function useNativeMenu(): void {
   useEffect(() => {
     void setLanguage(locale);
   }, [locale]);
-  // The lookup changes with the language on the screen, which follows the setting.
+  // `t` changes when the new language is on the screen, which can be later than the change of the setting.
   const t = useT();
   useEffect(() => {
     void window.terminal?.menu.rebuild(menuTexts()).catch(() => {});
@@ -151,12 +159,13 @@ function useSignedInWork(authenticated: boolean): void {
   const userId = AuthStore((state) => state.userId);
   const hasSeenTour = SettingsStore((state) => state.hasSeenTour);
   useEffect(() => setBridgeDataEnabled(authenticated), [authenticated]);
-  // The server may name the user late, and his own work comes with his name.
+  // The user's id may become known only after the sign-in. Then the jobs must start again, because they use the data of
+  // this user.
   useEffect(() => (authenticated ? startJobs(SIGNED_IN_JOBS) : undefined), [authenticated, userId]);
   useEffect(() => {
     if (!authenticated || hasSeenTour) return;
     openDialog("tour");
-    // On another computer only his server copy tells, a moment later, that he knows the terminal.
+    // On a new computer, the synced settings arrive a moment later and can say that the user has already seen the tour.
     return () => closeDialog("tour");
   }, [authenticated, hasSeenTour]);
   useEvent("brantel:open-symbol-manager", () => AuthStore.getState().authenticated && openDialog("symbols"));

@@ -7,12 +7,13 @@ import {
 } from "../state/broker-context/broker-context";
 import { AuthStore } from "../state/server/auth-store";
 
-/** Draws nothing: while it is mounted, the accounts, the active broker and his symbols are kept current. */
+/** Renders nothing. While mounted, it keeps the accounts, the active broker and the broker's symbols up to date. */
 export function BrokerContextController(): null {
   const authenticated = AuthStore((state) => state.authenticated);
   const userId = AuthStore((state) => state.userId);
   const reset = BrokerStore((state) => state.resetBrokerAuswahl);
-  // The order counts: at a change of user the writer stops before the reset, and the next choice is read after it.
+  // Keep the order of these effects. When the user changes, the old user's choices must no longer be stored during the
+  // reset, and the new user's choices must be read after the reset.
   useEffect(() => {
     if (authenticated && userId) return keepBrokerChoice(userId);
   }, [authenticated, userId]);

@@ -8,7 +8,7 @@ interface State {
   error: string;
 }
 
-/** The last net under the page: an error while rendering ends here, not on a blank window. */
+/** The outermost error boundary. It shows a rendering error instead of a blank window. */
 export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = { hasError: false, error: "" };
 

@@ -3,7 +3,7 @@ import { useLoaded } from "../ui";
 
 const load = async () => (await import("../info/banner/NewsCountdownBanner")).NewsCountdownBanner;
 
-/** The countdown to economic events, in its form for the toolbar or as a strip across the window. */
+/** The countdown to economic events. "leiste" is its form for the toolbar, "streifen" is a strip across the window. */
 export const EventCountdown = ({ ort }: { ort: "streifen" | "leiste" }) => (
   <SafetyNet fallback={failedLine}>
     <Countdown ort={ort} />

@@ -6,13 +6,13 @@ import { Panel } from "../ui";
 import styles from "./FootprintPanel.module.css";
 import type { PanelProps } from "./panel-props";
 
-/** A chart that always begins with its footprint, and says how to read it. */
+/** A chart that always opens with its footprint, and explains how to read the footprint. */
 export function FootprintPanel({ panelId, symbol = "BTCUSD", timeframe }: PanelProps) {
   useEffect(() => FootprintStore.getState().setEnabled(panelId, true), [panelId]);
   return (
     <Panel className={styles.panel}>
       <div className={styles.chart}>
-        {/* It keeps its own title: a chart would name the tab after itself. */}
+        {/* Don't pass `setTitle` on, because the chart would replace the title of the tab. */}
         <ChartPanel panelId={panelId} symbol={symbol} {...(timeframe ? { timeframe } : {})} />
       </div>
       <OrderFlowExplainer panelKind="footprint" />

@@ -3,7 +3,10 @@ import { mayRenewKey } from "../../src/page-api/kept-out";
 import { useT } from "../texts";
 import { Button, toast } from "../ui";
 
-/** For its user alone to press: another computer, the one that signed in longest ago, may lose its place by it. */
+/**
+ * The button that signs this computer in. Only the user may press it, because the server may then sign out another
+ * computer: the one that signed in longest ago.
+ */
 export function SignInComputer({ reason }: { reason: string }) {
   const t = useT();
   const [isBusy, setBusy] = useState(false);

@@ -11,8 +11,8 @@ import { VwapAnchorPickStore } from "../indicators/vwap-anchor-pick";
 const everyChart = () => import("./every-chart");
 
 /**
- * What hangs in every chart panel: a new piece adds its files and one row in its place. What a chart doesn't always show
- * is loaded when one first shows it, and what fails costs only itself.
+ * Everything that is added to a chart panel. For a new part, add its files and one row here. Parts that aren't always
+ * shown are loaded when they are first shown. An error in one part doesn't affect the others.
  */
 export const CHART_OVERLAYS: ChartOverlays = {
   headerSource: [{ id: "positionsFilter", load: async () => (await everyChart()).ChartPositionsFilterButton }],
@@ -103,7 +103,8 @@ export const CHART_OVERLAYS: ChartOverlays = {
       useShown: (panelId) => VwapAnchorPickStore(({ aktiv }) => aktiv?.panelId === panelId),
       load: async () => (await import("../indicators/manager/VwapAnchorPick")).VwapAnchorPick,
     },
-    // Below the pills of the price lines: a stop must always be in reach.
+    // Keep these two before the price lines. The labels of the price lines are then on top, so that the user can always
+    // reach a stop.
     { id: "formations", load: async () => (await everyChart()).Formations },
     { id: "whales", load: async () => (await everyChart()).WhaleTradeMarkers },
     { id: "priceLines", load: async () => (await everyChart()).ChartPriceLines },

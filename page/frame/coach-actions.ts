@@ -3,7 +3,10 @@ import { COACH_MENU_COMMANDS, parseCoachCommand } from "../info/coach/coach-comm
 import { FavoritesStore } from "../state/workspace/favorites-store";
 import { handleMenuCommand } from "./menu-commands";
 
-/** A second look at what the coach's panel offered: the event that brings it here can come from anywhere in the page. */
+/**
+ * Runs a command that the coach has suggested. The command is checked again, because any part of the page can send this
+ * event.
+ */
 export function runCoachAction(command: unknown): void {
   if (typeof command !== "string") return;
   if (COACH_MENU_COMMANDS.has(command)) handleMenuCommand(command);

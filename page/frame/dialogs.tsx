@@ -5,12 +5,12 @@ import { closeDialog, type DialogId, ShellStore } from "./shell-store";
 
 interface DialogRow {
   id: DialogId;
-  /** Also there before the sign-in. */
+  /** True if the dialog can also be opened before the sign-in. */
   signedOut?: boolean;
   load: () => Promise<ComponentType<ShellDialogProps>>;
 }
 
-/** One row per dialog of the application; its code is loaded when it is first opened. */
+/** The dialogs of the program. The code of a dialog is loaded when the dialog is first opened. */
 export const DIALOGS: readonly DialogRow[] = [
   { id: "tour", load: async () => (await import("./dialogs/GuidedTour")).GuidedTour },
   {

@@ -15,11 +15,11 @@ export function learnAppVersion(): void {
   );
 }
 
-/** A part that fails is tried again and again: once a day tells the maker enough. */
+/** A component that fails is rendered again and again, so the same error is reported only once a day. */
 const TELL_AGAIN_MS = 86_400_000;
 const told = new Map<string, number>();
 
-/** Tells the maker of an error while rendering, whichever net caught it. */
+/** Sends a rendering error to the server, whichever error boundary has caught it. */
 export function reportRenderError(error: unknown, componentStack: string | undefined): void {
   console.error(error);
   const { message, stack } = asError(error);

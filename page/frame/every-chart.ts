@@ -1,4 +1,4 @@
-// What a chart always shows, in one file: a start would wait for each of two dozen by itself.
+// This file contains everything that a chart always shows. Loading two dozen separate files would slow down the start.
 
 export { FootprintSwitch } from "../analytics/footprint/FootprintSwitch";
 export { ChartPanel } from "../chart/ChartPanel";

@@ -8,7 +8,7 @@ import { ErrorBoundary } from "./ErrorBoundary";
 import { learnAppVersion, reportRenderError } from "./error-report";
 
 window.addEventListener("error", (event) => {
-  // The chart kit says this of a chart that was removed while one of its own timers still ran.
+  // The chart library throws this error if a chart is removed while one of its timers is still running.
   if (!(event.error instanceof Error) || event.error.message !== "Object is disposed") return;
   const place = event.error.stack?.split("\n")[1]?.trim();
   console.warn("[charts] unterdrückter Dispose-Race (bekannt, gefixt in ChartPanel):", place);
@@ -24,7 +24,7 @@ keepDialogPlaces({
   read: () => readJson("brantel-fensterposition-v1"),
   write: (places) => void writeText("brantel-fensterposition-v1", JSON.stringify(places)),
 });
-// What fails here leaves the terminal in German.
+// If the language can't be loaded, the terminal is shown in German.
 await setLanguage(SettingsStore.getState().locale).catch(console.error);
 createRoot(root, {
   onCaughtError: (error, { componentStack }) => reportRenderError(error, componentStack),
@@ -34,5 +34,5 @@ createRoot(root, {
   </ErrorBoundary>,
 );
 
-// Hardly a workspace has no chart: its code comes while the host still finds out who is signed in.
+// Almost every workspace has a chart. So load the code of the chart while the main process checks who is signed in.
 import("./every-chart").catch(() => {});

@@ -39,11 +39,11 @@ afterEach(() => {
 });
 
 test.each([
-  ["a connection is still checked", { target: null, blocked: true }, null, "trade.checkingConnections"],
+  ["a connection that is still being checked", { target: null, blocked: true }, null, "trade.checkingConnections"],
   ["no broker", { target: null, blocked: false }, null, "trade.quickNoBroker"],
   ["only an exchange", { target: null, blocked: false }, EXCHANGE, "trade.quickCryptoOnly"],
-  ["no order panel open", { target: MT, blocked: false }, null, "trade.quickPanelOpened"],
-])("no quick order while there is %s", (_case, target, activeBroker, notice) => {
+  ["no open order panel", { target: MT, blocked: false }, null, "trade.quickPanelOpened"],
+])("no quick order is sent if there is %s", (_case, target, activeBroker, notice) => {
   resolveTradeTarget.mockReturnValue(target);
   BrokerStore.setState({ activeBroker });
   handleMenuCommand("trade.quickBuy");
@@ -51,14 +51,14 @@ test.each([
   expect(ShellStore.getState().notice).toBe(t(notice));
 });
 
-test("one command is one order", () => {
+test("one command sends one order", () => {
   resolveTradeTarget.mockReturnValue({ target: MT, blocked: false });
   QuickOrderStore.setState({ order: TICKET });
   handleMenuCommand("trade.quickSell");
   expect(orders).toEqual(["sell"]);
 });
 
-test("values behind the last point reach their setting, strange ones nothing", () => {
+test("the value at the end of a command changes its setting, and an unknown value changes nothing", () => {
   for (const id of [
     "density.extraLarge",
     "density.huge",
@@ -72,7 +72,7 @@ test("values behind the last point reach their setting, strange ones nothing", (
   expect(SymbolGroupStore.getState().groupTimeframes.blue).toBe("MN");
 });
 
-test("whoever sits at the sign-in screen changes nothing of the last user's", () => {
+test("without a sign-in, commands don't change the last user's settings", () => {
   AuthStore.setState({ authenticated: false });
   const before = [SettingsStore.getState(), SymbolGroupStore.getState()];
   for (const id of ["density.xxl", "theme.dark", "chart.tf.m5", "help.tour", "help.selftest"]) handleMenuCommand(id);
@@ -80,7 +80,7 @@ test("whoever sits at the sign-in screen changes nothing of the last user's", ()
   expect(Object.keys(ShellStore.getState().dialogs)).toEqual(["selftest"]);
 });
 
-test("the coach opens a chart in its group, but neither trades nor signs out", () => {
+test("the coach can open a chart, but can neither trade nor sign out", () => {
   resolveTradeTarget.mockReturnValue({ target: MT, blocked: false });
   QuickOrderStore.setState({ order: TICKET });
   for (const command of ["trade.quickBuy", "auth.logout", "favorites.add:BTCUSD:H4", "chart.open:btcusd:H4"])

@@ -49,7 +49,9 @@ const saveWorkspace = () => {
 };
 const manageLayouts = () => openDialog("layouts", "manage");
 
-/** What each command does, whoever sends it: the native menu with its accelerators, the toolbar or the AI coach. */
+/**
+ * What each command does. Commands come from the native menu and its keyboard shortcuts, the toolbar and the AI coach.
+ */
 const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
   ["settings.open", () => openDialog("settings")],
   ["view.toggleFormationenFeld", toggleFormationsBox],
@@ -85,7 +87,7 @@ const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
   ...TIMEFRAME_CODES.map((code) => [`chart.tf.${code.toLowerCase()}`, () => changeTimeframe(code)] as const),
 ]);
 
-/** Commands that carry a value behind their last point. */
+/** Commands that end with a value, such as "theme.dark". */
 const FAMILIES: readonly (readonly [prefix: string, run: (value: string) => void])[] = [
   ["layout.reset.", (name) => sendEvent("brantel:layout-reset", { name })],
   ["theme.", (name) => THEMES.includes(name) && SettingsStore.getState().setTheme(name as ThemeName)],
@@ -98,7 +100,7 @@ const FAMILIES: readonly (readonly [prefix: string, run: (value: string) => void
   ],
 ];
 
-/** What concerns the computer. All else belongs to a user, and there may be none. */
+/** The commands that work without a sign-in. All others use the settings or accounts of a user. */
 const WITHOUT_USER = new Set(["settings.open", "help.about", "help.selftest", "updates.check", "auth.logout"]);
 
 export function handleMenuCommand(id: string): void {
@@ -121,7 +123,10 @@ function toggleFormationsBox(): void {
   if (hidden) settings.setFormationenFeldMinimiert(false);
 }
 
-/** The order itself is the trade panel's: without an open one, this only opens it, and the user repeats the command. */
+/**
+ * Asks the open trade panel to send an order. If no trade panel is open, one is opened without an order, and the user
+ * must repeat the command.
+ */
 function quickTrade(side: "buy" | "sell"): void {
   const obstacle = quickTradeObstacle();
   if (obstacle) showShellNotice(t(obstacle));
@@ -143,6 +148,9 @@ function quickTradeObstacle(): string | null {
   return "trade.quickPanelOpened";
 }
 
-/** Behind a dialog nobody sees what he orders, and in a text field the keys were meant for the text. */
+/**
+ * Returns true if a dialog is open or the user is typing. A dialog can hide what is ordered, and keys in a text field
+ * are meant as text.
+ */
 const isTypingOrAsked = (): boolean =>
   document.querySelector(OPEN_DIALOGS) !== null || isTextEntry(document.activeElement);

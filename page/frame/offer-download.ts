@@ -1,4 +1,4 @@
-/** Hands the user a JSON file. */
+/** Saves a JSON file through the browser's download. */
 export function offerDownload(name: string, content: object): void {
   const url = URL.createObjectURL(new Blob([JSON.stringify(content, null, 2)], { type: "application/json" }));
   const link = document.createElement("a");

@@ -46,51 +46,52 @@ const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
     learn: () => hold({ openPrice: 1, currentPrice: 1.1, profit: 5000 }),
     knows: () => accountNewsNow().positions.get("A")?.moveValues.has("EURUSD") ?? false,
   },
-  "state/accounts/bridge-pushes wanted": "it is what views want to see, whoever has the connection",
+  "state/accounts/bridge-pushes wanted":
+    "it contains what views have requested, for whatever account is on the connection",
   "state/accounts/bridge-pushes relayedIds": "it is about the connection",
-  "state/accounts/broker-names-store BrokerNamesStore": "it is what the user calls the connection",
-  "state/accounts/broker-store BrokerStore": "it follows the list of connections and SymbolListsStore",
+  "state/accounts/broker-names-store BrokerNamesStore": "it is the user's name for the connection",
+  "state/accounts/broker-store BrokerStore": "it is derived from the list of connections and SymbolListsStore",
   "state/accounts/history-upload lastUploads": "it names brokers",
-  "state/accounts/identity IdentityStore": "it is what tells",
+  "state/accounts/identity IdentityStore": "it is the store that recognises another account",
   "state/accounts/symbols/shown-decimals known": KEYED,
-  "state/accounts/symbols/symbol-list-status listComplete": "it follows SymbolListsStore",
-  "state/accounts/symbols/symbol-list-status pendingLoads": "it ends with the load",
+  "state/accounts/symbols/symbol-list-status listComplete": "it is derived from SymbolListsStore",
+  "state/accounts/symbols/symbol-list-status pendingLoads": "it is emptied after loading",
   "state/accounts/symbols/symbol-lists SymbolListsStore": {
     learn: () => loadSymbols("A"),
     knows: () => SymbolListsStore.getState().lists.get("A")?.symbols[0]?.name === "first",
   },
   "state/accounts/symbols/symbol-lists polls": "it ends with the list",
-  "state/accounts/symbols/symbol-lists running": "it ends with the list",
-  "state/accounts/symbols/symbol-lists turns": "it ends with the turn",
+  "state/accounts/symbols/symbol-lists running": "it ends with the request",
+  "state/accounts/symbols/symbol-lists turns": "it only delays the next request",
   "state/broker-context/prefetch-history prefetched": KEYED,
-  "state/notes/note-desk NoteDeskStore": "it is what the user writes of one position",
-  "state/notes/note-desk drafts": "it is what the user wrote of one position",
+  "state/notes/note-desk NoteDeskStore": "it is the note that the user is writing",
+  "state/notes/note-desk drafts": "it contains the user's unfinished notes",
   "state/price-freshness/market-rests closed": KEYED,
   "state/prices/bars-cache cache": {
     learn: () => putCachedBars(barsOfA(), [{ time: 1, open: 1, high: 1, low: 1, close: 1 }]),
     knows: () => getCachedBars(barsOfA()) !== null,
   },
-  "state/trade-route/open-tickets TicketsStore": "it is where orders go now",
-  "state/trade-route/quick-order QuickOrderStore": "it is where orders go now",
+  "state/trade-route/open-tickets TicketsStore": "it says where orders go now",
+  "state/trade-route/quick-order QuickOrderStore": "it says where orders go now",
   "state/trade-route/trade-source-store TradeSourceStore": "it is the user's choice",
-  "trading/commands/running-commands CommandsStore": "it goes on asking while nobody knows what became of a command",
-  "trading/crypto/pair/account-news accounts": "it has everything read anew",
+  "trading/commands/running-commands CommandsStore": "it must check commands until their outcome is known",
+  "trading/crypto/pair/account-news accounts": "it loads all its data again",
   "trading/crypto/sending/exchange-follow-up stored": KEYED,
-  "trading/crypto/sending/send-exchange-command pressedOrders": "it names orders",
-  "trading/crypto/sending/send-exchange-command onTheirWay": "it names commands",
-  "trading/crypto/sending/send-exchange-command followUps": "it names commands",
-  "trading/metatrader/sending/follow-up followUps": "it names commands",
+  "trading/crypto/sending/send-exchange-command pressedOrders": "it contains only ids of orders",
+  "trading/crypto/sending/send-exchange-command onTheirWay": "it contains only ids of commands",
+  "trading/crypto/sending/send-exchange-command followUps": "it contains only ids of commands",
+  "trading/metatrader/sending/follow-up followUps": "it contains only ids of commands",
   "trading/metatrader/sending/open-commands open": KEYED,
   "trading/metatrader/sending/part-closes PartClosesStore": KEYED,
-  "trading/metatrader/sending/send-command onTheirWay": "it names commands",
+  "trading/metatrader/sending/send-command onTheirWay": "it contains only ids of commands",
   "trading/metatrader/ticket/ticket-forms forms": KEYED,
   "trading/use-panel-connection answers": KEYED,
-  "trading/use-panel-connection soleAccounts": "it is where orders go now",
+  "trading/use-panel-connection soleAccounts": "it says where orders go now",
 };
 
 const barsOfA = () => barsCacheKey(accountKey("A"), "EURUSD", "M5");
 
-test("whatever is remembered by account is in the table", () => {
+test("all data that is stored by account is in the table", () => {
   const files = readdirSync("page", { recursive: true, encoding: "utf8" }).map((file) => file.replaceAll("\\", "/"));
   const made = /new (?:Map|Set|SharedSources)\b|create(?:Persisted)?Store\b|createPanelForms\b|storedCommands\b/.source;
   const declared = new RegExp(`^(?:export )?(?:const|let) (\\w+)\\b(?:: [^=\\n]+)? =\\s+(?:${made})`, "gm");
@@ -111,11 +112,11 @@ const positions = pushChannel<BridgePositionsEvent>();
 const figures = pushChannel<BridgeAccountEvent>();
 let broker: string;
 let deals: (ReturnType<typeof dealOf> | null)[];
-/** Until the next list of deals comes. */
+/** The delay of the next list of deals, in ms. */
 let lateMs: number;
-/** More are too much for one answer. */
+/** A request for more days fails, because the answer would be too large. */
 let mostDays: number;
-/** How many lists of deals were asked for. */
+/** How many lists of deals were requested. */
 let asked: number;
 let symbol: string;
 let stop: () => void;
@@ -176,27 +177,27 @@ afterEach(() => {
 const PLAYS = Object.values(REMEMBERED).filter((row): row is Play => typeof row === "object" && "learn" in row);
 const known = () => PLAYS.map((play) => play.knows());
 
-describe("another account is signed in on the connection", () => {
+describe("a change of the account on a connection", () => {
   test.each<[string, () => unknown]>([
-    ["in another currency", () => tellMoney(10_000, "JPY")],
-    ["at another broker", () => (broker = "Bergstein")],
+    ["has another currency", () => tellMoney(10_000, "JPY")],
+    ["has another broker", () => (broker = "Bergstein")],
     [
-      "at the same broker, in the same currency",
+      "has the same broker and currency",
       () => {
         deals = [dealOf(8, 30), dealOf(9, 1)];
         tellMoney(500);
       },
     ],
     [
-      "with the same balance",
+      "has the same balance",
       () => {
         deals = [dealOf(8, 30), dealOf(9, 0.5)];
-        // As the journal does every minute.
+        // The journal sends the same request every minute.
         void loadHistoryDeals("A", 1);
       },
     ],
-    ["after the user has removed the first", () => forgetAccount("A")],
-  ])("%s: nothing is left of what was known of the first", async (_, signIn) => {
+    ["signs in after the user has removed the first account", () => forgetAccount("A")],
+  ])("all data of the first account is dropped if the second one %s", async (_, signIn) => {
     for (const play of PLAYS) await play.learn();
     const former = accountKey("A");
     expect(known()).not.toContain(false);
@@ -209,14 +210,14 @@ describe("another account is signed in on the connection", () => {
 
   test.each<[string, () => unknown]>([
     [
-      "a trade that was closed",
+      "a closed trade",
       () => {
         deals = [...deals, dealOf(3, 0)];
         tellMoney(10_100);
       },
     ],
     [
-      "a long list that comes after a shorter one, in which a newer trade stands",
+      "a long list that arrives after a shorter one with a newer trade",
       () => {
         lateMs = 1000;
         void loadHistoryDeals("A", 90);
@@ -225,28 +226,28 @@ describe("another account is signed in on the connection", () => {
       },
     ],
     [
-      "a program that lists today's deals alone",
+      "a program that lists only today's deals",
       () => {
         deals = [dealOf(3, 0)];
         tellMoney(10_100);
       },
     ],
     [
-      "deals that can't be read",
+      "a list of deals that can't be read",
       () => {
         deals = [null];
         tellMoney(10_100);
       },
     ],
     [
-      "an account whose history has yet to come",
+      "an account whose history isn't loaded yet",
       () => {
         deals = [];
         tellMoney(0);
       },
     ],
-    ["a server that doesn't name its broker", () => (broker = "")],
-  ])("%s is no other account", async (_, happen) => {
+    ["a server that doesn't name the broker", () => (broker = "")],
+  ])("%s doesn't count as another account", async (_, happen) => {
     const heard = vi.fn();
     const leave = onOtherAccount(heard);
     happen();
@@ -255,7 +256,7 @@ describe("another account is signed in on the connection", () => {
     expect(heard).not.toHaveBeenCalled();
   });
 
-  test("the server hears of it later than the bridge, and tells of no third one", async () => {
+  test("if the server reports the new account later than the bridge, it doesn't count as a third account", async () => {
     const heard = vi.fn();
     const leave = onOtherAccount(heard);
     tellMoney(10_000, "JPY");
@@ -268,7 +269,7 @@ describe("another account is signed in on the connection", () => {
     expect(heard).toHaveBeenCalledTimes(2);
   });
 
-  test("who has more deals than an answer holds isn't asked for them again and again", async () => {
+  test("if there are too many deals for one answer, they aren't requested again and again", async () => {
     mostDays = 2;
     deals = [...deals, dealOf(3, 0)];
     const minute = async () => {

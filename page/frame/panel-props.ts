@@ -1,15 +1,18 @@
-/** What the workspace hands to a panel's content; each takes what it needs. */
+/** What the workspace passes to each panel. A panel uses only the props that it needs. */
 export interface PanelProps {
-  /** The instance id, unique in the workspace: the panel keeps its own state under it. */
+  /** The id of the panel, which is unique in the workspace. The panel stores its own state under this id. */
   panelId: string;
   symbol?: string;
   timeframe?: string;
   modus?: string;
   tage?: number;
-  /** Retitles the panel's tab or window. */
+  /** Changes the title of the panel's tab or window. */
   setTitle?: (title: string) => void;
 }
 
-/** Who takes the difference when the dock becomes larger or smaller: charts first, the order ticket last. */
+/**
+ * Which panels change their size when the dock becomes larger or smaller: those with "gives" first, those with "last"
+ * only at the end.
+ */
 export const ROLES = ["gives", "keeps", "last"] as const;
 export type Role = (typeof ROLES)[number];

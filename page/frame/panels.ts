@@ -3,28 +3,31 @@ import type { PanelProps, Role } from "./panel-props";
 
 export interface PanelRow {
   title: string;
-  /** The menu command that opens it or brings it to the front; none closes one. */
+  /** The menu command that opens the panel or brings it to the front. No command closes a panel. */
   menu?: string;
-  /** The size of its floating window. */
+  /** The initial size of the panel's floating window. */
   size: readonly [width: number, height: number];
-  /** Below this it can't show all that it must; the dock keeps it, and money buttons are off. Pixels at normal text size. */
+  /**
+   * The smallest size at which the panel can show everything important, in pixels at normal text size. The dock keeps
+   * this size if there is enough space. In a smaller panel, buttons that cost money are disabled.
+   */
   least?: readonly [width: number, height: number];
-  /** The height up to which it grows before its neighbours do. */
+  /** Until the panel has this height, it gets additional space before its neighbours do. */
   comfort?: number;
-  /** What it does when the dock changes its size; it keeps its pixels when absent. */
+  /** What happens to the panel's size when the dock is resized. Default: the panel keeps its size. */
   role?: Role;
-  /** The panel in whose group it opens, as the layouts have it; those of "market" have a column of their own. */
+  /** The panel whose tab group the new panel joins. Panels with "market" share a separate column. */
   beside?: string;
-  /** It stands above or below that panel instead, in one column with it. */
+  /** If set, the panel is placed above or below the panel in `beside`, instead of in the same tab group. */
   side?: "above" | "below";
-  /** The symbols it starts with when its parameters name none: in a floating window and in the dock. */
+  /** The initial symbols in a floating window and in the dock, if the panel's parameters name no symbol. */
   symbols?: readonly [float: string, dock: string];
   timeframe?: string;
-  /** The code of a panel is loaded when it is first shown. */
+  /** Loads the code of the panel. Called when the panel is first shown. */
   load: () => Promise<ComponentType<PanelProps>>;
 }
 
-/** One row per kind of panel: a new panel adds its files and its row. */
+/** All kinds of panels. For a new panel, add its files and one row here. */
 const ROWS = {
   chart: {
     title: "Chart",

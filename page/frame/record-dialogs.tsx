@@ -2,7 +2,10 @@ import { LazyDialog } from "../controls/LazyDialog";
 import { KiWarumStore } from "../info/ki/ki-warum-store";
 import { closeNote, NoteDeskStore } from "../state/notes/note-desk";
 
-/** Dialogs about one record, which whoever shows the record opens through a store of its own. */
+/**
+ * The dialogs in this file show details of one record. Each is opened through its own store, by the component that
+ * shows the record.
+ */
 
 export function AiReasons() {
   const isOpen = KiWarumStore((state) => state.offenId !== null);

@@ -15,17 +15,17 @@ test.each([
   ["GET https://a.test/x/y?token=1#frag failed", "GET https://a.test/x/y failed"],
   ["at f (/api/alerts?id=7) in", "at f (/api/alerts) in"],
   ["", ""],
-])("%s", (text, clean) => {
+])("%s becomes %s", (text, clean) => {
   expect(redactForReport(text).replace(/:$/, "")).toBe(clean);
 });
 
-test("long runs of any sign cost next to nothing", () => {
+test("a long text of repeated characters is redacted quickly", () => {
   const started = performance.now();
   for (const sign of ["-", "a.", "a@", "/", "0", "Ab+/"]) redactForReport(sign.repeat(100_000));
   expect(performance.now() - started).toBeLessThan(1500);
 });
 
-test("no half of a secret is left at the cut", () => {
+test("a secret at the end of the shortened text is removed completely", () => {
   const report = redactedStart(`${"x ".repeat(990)}${HEX} more`, 2000);
   expect(report.endsWith("x [REDACTED-HEX]")).toBe(true);
   expect(redactedStart("plain words ".repeat(400), 2000)).toHaveLength(2000);

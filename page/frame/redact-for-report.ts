@@ -1,7 +1,13 @@
-/** Prefixes of secret tokens, each followed by "_": a payment service's four kinds of key and the maker's own two. */
+/**
+ * The beginnings of secret tokens, without the "_" that follows: four kinds of keys of a payment service, and two of
+ * our own.
+ */
 const TOKEN_PREFIXES = ["sk", "pk", "whsec", "rk", "brantel", "kestrova"];
 
-/** Longest first where one could swallow a part of the other; every pattern is free of nested repeats. */
+/**
+ * The order matters: a pattern comes first if another one could match a part of the same secret. No pattern contains
+ * nested repetitions, because they can be extremely slow.
+ */
 const SECRETS: readonly (readonly [pattern: RegExp, mark: string])[] = [
   [/[Bb]earer\s+[A-Za-z0-9._\-+/=]{12,}/g, "Bearer [REDACTED-TOKEN]"],
   [new RegExp(`\\b(?:${TOKEN_PREFIXES.join("|")})_[A-Za-z0-9_]{16,}`, "g"), "[REDACTED-TOKEN]"],
@@ -14,7 +20,7 @@ const SECRETS: readonly (readonly [pattern: RegExp, mark: string])[] = [
 const URL_TAIL = /((?:https?|wss?):\/\/[^\s?#]*)(?:\?[^\s#]*)?(?:#\S*)?/g;
 const PATH_TAIL = /((?:^|[\s(=:"'])\/[A-Za-z0-9._~\-/]*)(?:\?[^\s)#"']*)?(?:#[^\s)"']*)?/g;
 
-/** Takes credentials, personal data and address parameters out of a text before it leaves the page. */
+/** Removes secrets, personal data and URL parameters from a text before it leaves the page. */
 export function redactForReport<T extends string | null | undefined>(text: T): T {
   if (!text) return text;
   let clean: string = text;
@@ -22,7 +28,10 @@ export function redactForReport<T extends string | null | undefined>(text: T): T
   return clean.replace(URL_TAIL, "$1").replace(PATH_TAIL, "$1") as T;
 }
 
-/** The first `limit` characters, redacted. A secret that the cut would halve is left out whole, since half of it still tells. */
+/**
+ * Returns the first `limit` characters without secrets. A secret that would be cut in half is removed completely,
+ * because even half of it could be misused.
+ */
 export function redactedStart(text: string, limit: number): string {
   if (text.length <= limit) return redactForReport(text);
   let end = limit;

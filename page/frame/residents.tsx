@@ -10,8 +10,8 @@ interface ResidentRow {
 }
 
 /**
- * Components that live as long as a user is signed in, in the order in which they are mounted above the toolbar.
- * They show nothing, or themselves when they have something to say.
+ * Components that are mounted while a user is signed in, in this order. They show nothing until they have a dialog to
+ * show.
  */
 const RESIDENTS: readonly ResidentRow[] = [
   { id: "broker-context", Resident: BrokerContextController },

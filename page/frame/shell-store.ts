@@ -3,7 +3,9 @@ import { createStore } from "../state/storage/create-store";
 export type DialogId = "tour" | "settings" | "about" | "selftest" | "layouts" | "connect" | "symbols";
 
 interface ShellState {
-  /** The open dialogs, each with the view it opens on. They outlive a sign-in; with a sign-out the page goes. */
+  /**
+   * The open dialogs, each with its initial view. Dialogs stay open during a sign-in. A sign-out closes the whole page.
+   */
   dialogs: Partial<Record<DialogId, { view?: string }>>;
   notice: string | null;
 }
@@ -26,7 +28,7 @@ export function closeDialog(id: DialogId): void {
 
 let noticeTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** One warning at the bottom of the window; a newer one takes its place and has its full time. */
+/** Shows a warning at the bottom of the window for a few seconds. A new warning replaces the previous one. */
 export function showShellNotice(notice: string): void {
   clearTimeout(noticeTimer);
   ShellStore.setState({ notice });
@@ -36,6 +38,6 @@ export function showShellNotice(notice: string): void {
 export interface ShellDialogProps {
   open: boolean;
   onClose(): void;
-  /** The view or tab that the dialog opens on. */
+  /** The view or tab that the dialog shows first. */
   view?: string | undefined;
 }

@@ -12,7 +12,7 @@ import { resumeExchangeCommands } from "../trading/crypto/sending/send-exchange-
 import { resumeCommands } from "../trading/metatrader/sending/send-command";
 import "./synced-stores";
 
-/** Work that begins with a sign-in. A job that must end with the sign-out answers how to end it. */
+/** Jobs that start with a sign-in. If a job must end with the sign-out, it returns a function that ends it. */
 export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
   () => {
     startWorkspaceSync();

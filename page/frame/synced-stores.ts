@@ -1,6 +1,5 @@
-// Stores that the server keeps a copy of register themselves when they are loaded, and two computers' settings are joined
-// by a store's defaults. These belong to panels that may never be opened, while their copies must follow the user all the
-// same.
+// These stores have a copy on the server, and register for the sync when they are loaded. So load them even if their
+// panels are never opened. The sync also needs their default values to merge the settings of two computers.
 import "../chart/alerts/alerts-store";
 import "../chart/chart-prefs-store";
 import "../chart/drawings/drawings-store";

@@ -35,11 +35,11 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("the calendar shows a page at a time, and begins anew with a filter", async () => {
+test("the calendar shows one page at a time, and returns to the first page when the filter changes", async () => {
   events = Array.from({ length: 450 }, (_, at) => calendarEvent({ id: `${at}`, title: `Event ${at}` }));
   render(<CalendarPanel />);
   await pass(0);
-  // Queries of the whole list by role or text take seconds.
+  // Testing Library's queries take seconds for such a long list.
   const shown = () => document.querySelectorAll("li").length;
   const button = () => [...document.querySelectorAll("button")].find((one) => one.textContent === "Show more events");
   const more = () => fireEvent.click(button() as HTMLElement);
@@ -55,7 +55,7 @@ test("the calendar shows a page at a time, and begins anew with a filter", async
   expect(screen.getByText("No events for this filter.")).toBeTruthy();
 });
 
-test("a calendar that begins today goes on to the next day at midnight, however many days it shows", async () => {
+test("a calendar that begins today moves on to the next day at midnight, whatever number of days it shows", async () => {
   events = [];
   render(<CalendarPanel />);
   await pass(0);
@@ -66,7 +66,7 @@ test("a calendar that begins today goes on to the next day at midnight, however 
   screen.getByText("2026-09-17 – 2026-09-30");
 });
 
-test("news come by themselves once the server has confirmed a sign-in late", async () => {
+test("news are loaded automatically as soon as the server has confirmed the sign-in", async () => {
   events = [newsItem("1")];
   AuthStore.setState({ leaving: "signIn", isUnconfirmed: true });
   render(<NewsFeedPanel />);
@@ -77,7 +77,7 @@ test("news come by themselves once the server has confirmed a sign-in late", asy
   screen.getByText("News 1");
 });
 
-test("news without a publication time come last, on what room the others leave", async () => {
+test("news without a publication time follow after all other news", async () => {
   const items = (count: number, published?: null) =>
     Array.from({ length: count }, (_, at) => newsItem(`${published} ${at}`, published));
   events = [...items(150), ...items(80, null)];
@@ -92,7 +92,7 @@ test("news without a publication time come last, on what room the others leave",
   expect(shown()).toEqual([150, 80]);
 });
 
-test("a countdown that was closed comes back with the next warning, and later tells what the market did", async () => {
+test("a closed countdown appears again with the next warning, and later shows the reaction of the markets", async () => {
   events = [calendarEvent({ at: NOON + 20 * MINUTE, country: "US", markets: ["XAUUSD"] }, NOON)];
   render(<NewsCountdownBanner />);
   await pass(0);
@@ -111,7 +111,7 @@ test("a countdown that was closed comes back with the next warning, and later te
   expect(server.asked.filter((request) => request.includes("reaktion"))).toHaveLength(asked);
 });
 
-test("nobody who is signed out is warned, and he reads it", async () => {
+test("a user who is signed out reads that there are no warnings", async () => {
   AuthStore.setState({ authenticated: false, userId: null });
   render(<NewsCountdownBanner />);
   await pass(MINUTE);
@@ -125,7 +125,7 @@ test.each([
   ["unvollstaendig", false, "status"],
   ["unvollstaendig", true, "alert"],
   ["leer_belegt", false, null],
-])("a calendar that is %s is a quiet day only if it is whole (event known: %s)", async (zustand, isKnown, role) => {
+])("with the calendar state %s (event known: %s), the banner has the role %s", async (zustand, isKnown, role) => {
   events = isKnown ? [calendarEvent({ at: NOON + 20 * MINUTE }, NOON)] : [];
   coverage = { zustand, vollstaendigkeitBeansprucht: zustand === "leer_belegt" };
   render(<NewsCountdownBanner />);

@@ -23,7 +23,7 @@ const HEAD: Record<DerivedBridgeState, readonly [text: string, tone: Tone]> = {
   unknown: ["bridgeUnknown", "neutral"],
 };
 
-/** Links the MetaTrader terminals of this computer. */
+/** Shows the state of the local bridge, and links the MetaTrader terminals on this computer. */
 export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: DerivedBridgeState) => void }) {
   const t = useT();
   const { state, snapshot, key, update, refresh } = useBridge();
@@ -38,7 +38,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
   const bridge = window.terminal?.bridge;
   const [linked, setLinked] = useState<ReadonlySet<string>>(new Set());
 
-  /** What was taken off can be linked again. */
+  /** Call after an account was disconnected or removed, so that its terminal can be linked again. */
   const forgetLinked = () => setLinked(new Set());
 
   const disconnect = (id: string) =>
@@ -55,7 +55,8 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     });
 
   const [head, tone] = HEAD[state];
-  // A MetaTrader may start for longer than the request to link it may take.
+  // A MetaTrader terminal can take longer to start than the request waits. So hide the error once the terminal is
+  // linked.
   const isLinkedByNow = connections.some(
     (connection) =>
       !isOff(connection) && error?.of === terminalKey(connection.platform, { exe_path: connection.terminal_path }),
@@ -107,7 +108,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
   );
 }
 
-/** The button that failed may stand far below. */
+/** Scrolls to the error message, because the button that caused the error may be far below. */
 const reveal = (message: HTMLElement | null) => message?.scrollIntoView({ block: "nearest" });
 
 interface RowsProps {

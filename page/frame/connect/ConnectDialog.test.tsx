@@ -7,7 +7,7 @@ import { ConnectDialog } from "./ConnectDialog";
 afterEach(cleanup);
 
 test.each(["manage", "home"])(
-  "exchanges that can't be read are not called none at %s, and can be asked for again",
+  "if the exchanges can't be loaded, the view %s offers to try again instead of showing an empty list",
   async (view) => {
     let linked: unknown = { connections: [{ exchange: 5 }] };
     const known = { exchanges: [null, { type: "okx", implemented: true }], all: ["okx", 7] };
@@ -29,7 +29,7 @@ test.each(["manage", "home"])(
   },
 );
 
-test("the bridge is called active only while the server says so, and an exchange connected only when it is", async () => {
+test("the bridge is shown as active, and an exchange as connected, only while the server says so", async () => {
   let isAway = false;
   const api = serverOf({
     "/api/bridge/data": () => {
@@ -49,7 +49,7 @@ test("the bridge is called active only while the server says so, and an exchange
   await screen.findByText(t("status.verbindung.nicht_verbunden"));
 });
 
-/** Looks for MetaTraders on this computer and links the one that is found. Answers how to press a button. */
+/** Searches for MetaTrader terminals and links the one that is found. Returns a function that presses a button. */
 async function linkTerminal(bridge: object) {
   const ends = () => () => {};
   const running = { getState: async () => ({ state: "running" }), onState: ends, onStatus: ends };
@@ -63,7 +63,7 @@ async function linkTerminal(bridge: object) {
   return press;
 }
 
-test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked once more after %s", async (takeOff) => {
+test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked again after %s", async (takeOff) => {
   const terminal = { name: "Demo", exe_path: "C:/a.exe", state: "found" };
   const account = (state: string) => ({ id: "1", platform: "mt5", label: "Demo", state, terminal_path: "C:/a.exe" });
   let connections: object[] = [];
@@ -92,7 +92,7 @@ test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked once m
   );
 });
 
-test("a terminal that starts longer than a request may take is not said to have failed once it is linked", async () => {
+test("the error of a terminal that starts slowly disappears once the terminal is linked", async () => {
   let connections: object[] = [];
   const bridge = {
     getStatus: async () => ({ server: { state: "connected" }, connections }),
@@ -113,9 +113,9 @@ async function confirmUnlinking(name: string) {
 
 test.each([
   ["home", "disconnect", "home"],
-  ["its key's form", "cryptoDisconnect", "home"],
+  ["the form for its key", "cryptoDisconnect", "home"],
   ["manage", "disconnect", "manage"],
-])("no press at %s takes an exchange off unasked", async (_, button, view) => {
+])("an exchange is unlinked only after a question: %s", async (_, button, view) => {
   const taken = vi.fn();
   const api = serverOf({
     "/api/bridge/data": () => ({ connected: true, connections: [] }),
@@ -140,7 +140,7 @@ test.each([
   await vi.waitFor(() => expect(taken).toHaveBeenCalledExactlyOnceWith("DELETE"));
 });
 
-test("whether an exchange is linked is what the server says, also when its answer got lost", async () => {
+test("the server decides whether an exchange is linked, even if the answer to a request was lost", async () => {
   const linked = new Set<string>();
   const api = serverOf({
     "/api/crypto/exchanges": () => ({ exchanges: [{ type: "okx", implemented: true }], all: ["okx"] }),

@@ -15,12 +15,14 @@ type View =
   | { kind: "cloud"; provider: PlannedProvider }
   | { kind: "crypto"; target: ExchangeTarget };
 
-/** The one place where accounts are linked: MetaTrader through the local bridge, exchanges through the server. */
+/**
+ * The dialog for linking accounts: MetaTrader accounts through the local bridge, exchange accounts through the server.
+ */
 export function ConnectDialog({ open, onClose, view: initial }: ShellDialogProps) {
   const t = useT();
   const first = initial === "manage" || initial === "status" ? initial : "home";
   const [view, setView] = useState<View>({ kind: first });
-  // An open dialog asked for the same view again stays where the user is.
+  // If an open dialog is requested again with the same view, the user stays in the current view.
   useEffect(() => {
     if (open) setView({ kind: first });
   }, [open, first]);
@@ -85,7 +87,7 @@ function headOf(view: View, t: ReturnType<typeof useT>): [title: string, subtitl
   }
 }
 
-/** Read anew at each opening and after each change; an answer that a newer load overtook is dropped. */
+/** Loads the data whenever the dialog opens, and after each change. Drops the answer if a newer request was sent. */
 function useCloudState(open: boolean) {
   const [cloud, setCloud] = useState(INITIAL_CLOUD_STATE);
   const [load, setLoad] = useState(0);

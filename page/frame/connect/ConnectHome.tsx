@@ -150,7 +150,7 @@ function ExchangeSearch({ all, connected, onPick }: PickerProps) {
   const [search, setSearch] = useState("");
   const found = otherExchanges(all, connected, search);
   const place = useRef<HTMLDivElement>(null);
-  // It opens at the dialog's lower edge, and what is found would stand below that.
+  // The list opens at the lower edge of the dialog, so scroll until the list is visible.
   useEffect(() => void place.current?.scrollIntoView({ block: "nearest" }), []);
   return (
     <div ref={place} className={styles.search}>

@@ -7,12 +7,12 @@ import { FEATURED_EXCHANGES, INITIAL_CLOUD_STATE } from "./exchanges";
 
 afterEach(cleanup);
 
-test("an exchange that turns out to want a passphrase gets its field", async () => {
+test("a field for the passphrase appears once the server says that the exchange needs one", async () => {
   const connect = vi.spyOn(cryptoConnectionsApi, "connect");
   connect.mockRejectedValueOnce({ status: 400, message: "", data: { error: "passphrase_required" } });
   connect.mockResolvedValueOnce({ nurLesen: false });
   const [bitget] = FEATURED_EXCHANGES;
-  // The list of exchanges could not be read, so nobody knows.
+  // The list of exchanges couldn't be loaded, so it isn't known that this exchange needs a passphrase.
   const cloud = { ...INITIAL_CLOUD_STATE, loaded: true };
   if (bitget)
     render(<CryptoKeyForm target={bitget} cloud={cloud} onClose={() => {}} onBack={() => {}} onChanged={() => {}} />);
@@ -36,7 +36,7 @@ test("an exchange that turns out to want a passphrase gets its field", async () 
   });
 });
 
-test("an exchange stays linked when the list of a moment before comes late", async () => {
+test("an exchange stays linked although an older list without it arrives late", async () => {
   let answer = (_: { nurLesen: boolean }) => {};
   vi.spyOn(cryptoConnectionsApi, "connect").mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
   const [, , binance] = FEATURED_EXCHANGES;

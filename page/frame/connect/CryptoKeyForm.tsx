@@ -18,27 +18,36 @@ interface Props {
   onClose(): void;
 }
 
-/** Hands an exchange key to the server once. What was typed lives in this view alone and goes with it. */
+/**
+ * Sends an exchange key to the server. What the user has typed is stored only in this component, so it is gone when the
+ * view closes.
+ */
 export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Props) {
   const t = useT();
   const [keys, setKeys] = useState(NO_KEYS);
   const [submitting, setSubmitting] = useState(false);
   const [error, setError] = useState<{ text: ReturnType<typeof connectErrorText>; wasLinked: boolean } | null>(null);
-  /** What was known when the exchange was linked here: counts until more is known. */
+  /**
+   * The list of linked exchanges from the moment when this form linked the exchange. Until a newer list is loaded, the
+   * exchange counts as linked.
+   */
   const [linkedBeyond, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
-  // It may be read anew while the exchange is being linked.
+  // The list can be loaded again while a request is running, so read the newest list from this ref.
   const known = useRef(cloud.connectedExchanges);
   known.current = cloud.connectedExchanges;
   const [nurLesen, setNurLesen] = useState(false);
   const [passphraseMissed, setPassphraseMissed] = useState(false);
-  // Until the server has said which exchanges want one, the two that are known to do.
+  // Until the server has said which exchanges need a passphrase, expect it for the two that are known to need one.
   const expectsPassphrase = cloud.loaded
     ? cloud.requiresPassphrase.has(target.id)
     : target.id === "bitget" || target.id === DEMO;
   const needsPassphrase = expectsPassphrase || passphraseMissed;
   const isLinked = cloud.connectedExchanges.has(target.id) || linkedBeyond === cloud.connectedExchanges;
 
-  /** `done` also runs when the user has left the view meanwhile: the server's state has changed all the same. */
+  /**
+   * Sends a request. `done` is called even if the user has left the view, because the server's state has changed
+   * anyway.
+   */
   const ask = async <T,>(request: () => Promise<T>, done: (answer: T) => void, errorText: typeof connectErrorText) => {
     setSubmitting(true);
     setError(null);
@@ -47,7 +56,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
     } catch (failure) {
       setError({ text: errorText(failure as ApiError), wasLinked: isLinked });
     }
-    // Also after a failure: the answer alone may have been lost.
+    // Also reload after a failure, because the request may have succeeded and only its answer was lost.
     onChanged();
     setSubmitting(false);
   };
@@ -77,7 +86,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
     );
   };
   const disconnect = () => {
-    // Still there when the answer to their submission was lost.
+    // The keys are still in the fields if the answer to the submission was lost.
     setKeys(NO_KEYS);
     return ask(
       () => unlinkExchange(target.id),
@@ -86,7 +95,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
     );
   };
 
-  // By now it may be as it was wanted.
+  // Hide the error if the exchange has been linked or unlinked since then, because the request has succeeded after all.
   const errorBox = error?.wasLinked === isLinked && <Notice tone="danger">{t(...error.text)}</Notice>;
   const back = (
     <Button onClick={onBack}>
@@ -106,7 +115,10 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
             busy={submitting}
             onUnlink={() => void disconnect()}
           />
-          {/* Where "connect" was, a second press must not undo it. */}
+          {/*
+           * This button is in the place of the "connect" button, so that a double click doesn't unlink the exchange
+           * again.
+           */}
           <Button variant="primary" onClick={onClose}>
             {t("connectDialog.doneButton")}
           </Button>

@@ -23,17 +23,17 @@ const PLATFORMS: readonly (readonly [TerminalPlatform, string])[] = [
 ];
 
 interface Props {
-  /** The bridge, which does the looking. */
+  /** The state of the bridge, which searches for the terminals. */
   state: DerivedBridgeState;
   connections: readonly BridgeConnection[];
-  /** The keys of terminals that were linked here: the bridge may tell of them late, or under another path. */
+  /** The keys of the terminals that were linked in this view. The bridge may report them late or with another path. */
   linked: ReadonlySet<string>;
   tasks: Tasks;
   onStart(): Promise<void>;
   onLinked(key: string): void;
 }
 
-/** Finds the MetaTrader terminals of this computer and links them. */
+/** Finds the MetaTrader terminals on this computer and links them. */
 export function TerminalScan({ state, connections, linked, tasks: { busy, run }, onStart, onLinked }: Props) {
   const t = useT();
   const [scan, setScan] = useState<ScanResult | null>(null);

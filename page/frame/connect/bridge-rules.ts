@@ -1,6 +1,6 @@
 import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } from "../../../src/page-api/types";
 
-/** What the dialog says of the local bridge. */
+/** The state of the local bridge, as the dialog shows it. */
 export type DerivedBridgeState = "unknown" | "starting" | "error" | "stopped" | "running_online" | "running_offline";
 
 export function deriveBridgeState(
@@ -16,7 +16,7 @@ export function deriveBridgeState(
 
 export const isRunning = (state: DerivedBridgeState) => state === "running_online" || state === "running_offline";
 
-/** An installed MetaTrader terminal that the bridge found. */
+/** An installed MetaTrader terminal that the bridge has found. */
 export interface ScannedTerminal {
   name: string;
   exe_path: string;
@@ -38,11 +38,11 @@ export type TerminalPlatform = keyof ScanResult;
 export const terminalKey = (platform: string, { exe_path }: { exe_path: string | undefined }) =>
   `${platform}::${exe_path}`;
 
-/** Whether the account has been switched off: it comes back only when it is linked again. */
+/** Returns true if the account was switched off. Only linking the account again switches it on. */
 export const isOff = ({ enabled, state }: BridgeConnection): boolean =>
   enabled === false || state === "disabled" || state === "stopped";
 
-/** Whether the bridge serves this terminal already. Some bridges don't say the path: then the name decides. */
+/** Returns true if the bridge already uses this terminal. Compares the names if the bridge doesn't report a path. */
 export function isLinked(
   platform: TerminalPlatform,
   terminal: ScannedTerminal,
@@ -78,11 +78,14 @@ const SCAN_TEXTS: ReadonlyMap<string, string> = new Map([
   ["connected", "bridgeScanStateConnected"],
 ]);
 
-/** Text keys. */
+/** Returns the text key for the state that the bridge reports. */
 export const connectionStateText = (state: string) =>
   `connectDialog.${STATE_TEXTS.get(state) ?? "bridgeStateNotFound"}`;
 
-/** Of an account that the server may know from elsewhere, where a bridge's own words don't say more. */
+/**
+ * Returns the text key for the state of an account. Use this if the account may be connected through another computer,
+ * because then the bridge's more detailed states aren't available.
+ */
 export function accountStateText(state: string): string {
   if (state === "connected") return "connectDialog.desktopAccountConnected";
   const isConnecting = state === "connecting" || state === "starting";
@@ -93,7 +96,10 @@ export const scanStateText = (state = "") => `connectDialog.${SCAN_TEXTS.get(sta
 
 const FAILED_INSTALLS: readonly unknown[] = ["bundle_missing", "install_failed", "dir_not_found"];
 
-/** MetaTrader 4 accounts that wait for the bridge's helper: those where it has to be copied by hand, and the others. */
+/**
+ * Returns the MetaTrader 4 accounts that wait for the bridge's Expert Advisor. For those in `failed`, the user must
+ * copy it by hand.
+ */
 export function waitingForHelper(connections: readonly BridgeConnection[]) {
   const waiting = connections.filter(({ platform, state }) => platform === "mt4" && state === "ea_required");
   return {

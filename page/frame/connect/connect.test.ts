@@ -13,30 +13,30 @@ test.each([
   ["crashed", online, "error"],
   ["running", null, "running_offline"],
   ["running", online, "running_online"],
-] as const)("a process that is %s reads %s", (process, snapshot, state) => {
+] as const)("a process in the state %s with the status %j is shown as %s", (process, snapshot, state) => {
   expect(deriveBridgeState(process, snapshot)).toBe(state);
 });
 
-test("a terminal is linked by its path, and by its name only when the bridge says no path", () => {
+test("a terminal counts as linked by its path, or by its name if the bridge doesn't report a path", () => {
   const terminal = { name: "Demo", exe_path: "C:/a.exe" };
   const known = (more: object) => [{ id: "1", platform: "mt5", label: "Demo", ...more } as BridgeConnection];
   expect(isLinked("mt5", terminal, known({ terminal_path: "C:/a.exe" }))).toBe(true);
   expect(isLinked("mt5", terminal, known({ terminal_path: "C:/b.exe" }))).toBe(false);
   expect(isLinked("mt5", terminal, known({}))).toBe(true);
   expect(isLinked("mt4", terminal, known({}))).toBe(false);
-  // What was switched off can be linked again, and in no other way.
+  // A terminal that was switched off doesn't count as linked, because the user must be able to link it again.
   expect(isLinked("mt5", terminal, known({ state: "stopped" }))).toBe(false);
   expect(isLinked("mt5", terminal, known({ enabled: false }))).toBe(false);
 });
 
-test("accounts whose helper could not be installed are told apart", () => {
+test("accounts whose Expert Advisor couldn't be installed are returned separately", () => {
   const account = (id: string, eaNote: string) =>
     ({ id, platform: "mt4", state: "ea_required", eaNote }) as BridgeConnection;
   const { failed, others } = waitingForHelper([account("a", "dir_not_found"), account("b", "installed")]);
   expect([failed.map(({ id }) => id), others.map(({ id }) => id)]).toEqual([["a"], ["b"]]);
 });
 
-test("other exchanges are neither featured nor connected", () => {
+test("the other exchanges include neither featured nor connected ones", () => {
   const all = ["bitget", "okx", "alpha", "beta"];
   expect(otherExchanges(all, new Set(["beta"]), "")).toEqual(["alpha"]);
   expect(otherExchanges(all, new Set(), " AL ")).toEqual(["alpha"]);
@@ -49,7 +49,7 @@ test.each([
   [{ status: 400, data: { error: "exchange_not_supported" } }, "errorNotImplemented"],
   [{ status: 401 }, "errorNotLoggedIn"],
   [{ status: 0, message: "timeout" }, "errorConnectFailed"],
-])("%j", (error, key) => {
+])("the message for %j is %s", (error, key) => {
   expect(connectErrorText({ message: "", ...error })[0]).toBe(`connectDialog.${key}`);
 });
 
@@ -59,7 +59,7 @@ test.each([
     { status: 429, message: "HTTP 429", data: { error: "rate_limited" } },
     t("cryptoTrade.err.rateLimit"),
   ],
-  ["another code", { status: 400, message: "HTTP 400", data: { error: "odd" } }, "odd"],
-])("what the user reads of a failed link: %s", (_, error, msg) => {
+  ["an unknown code", { status: 400, message: "HTTP 400", data: { error: "odd" } }, "odd"],
+])("the message for a failed link contains the reason: %s", (_, error, msg) => {
   expect(connectErrorText(error)[1]).toEqual({ msg });
 });

@@ -6,13 +6,13 @@ import { forgetAccount } from "../../state/trade-route/forget-account";
 import { t } from "../../texts";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 
-/** The exchange that the key form is for. */
+/** An exchange that the user can link with a key. */
 export interface ExchangeTarget {
   id: string;
   name: string;
   color: string;
   initials: string;
-  /** False for one picked from the list of others, which nobody has tested on its own. */
+  /** False for an exchange from the list of others, which aren't tested individually. */
   featured: boolean;
 }
 
@@ -50,7 +50,7 @@ export interface PlannedProvider {
   id: string;
   color: string;
   initials: string;
-  /** Text keys under `connectDialog`. */
+  /** The text keys of the name and the kind, without the prefix "connectDialog.". */
   i18nName: string;
   i18nKind: string;
 }
@@ -60,11 +60,11 @@ export const PLANNED_PROVIDERS: readonly PlannedProvider[] = [
   { id: "tradovate", color: "#0097a7", initials: "TV", i18nName: "providerTradovate", i18nKind: "providerKindFutures" },
 ];
 
-/** What the dialog knows of the exchanges. */
+/** The dialog's data about exchanges. */
 export interface CloudState {
-  /** True once a load has finished, also a failed one. */
+  /** True once a load has finished, even if it failed. */
   loaded: boolean;
-  /** Why the last load failed: the lists are those of the one before. */
+  /** Why the last load failed. The lists then still contain the data of the previous load. */
   error: string | null;
   implemented: ReadonlySet<string>;
   requiresPassphrase: ReadonlySet<string>;
@@ -83,7 +83,7 @@ export const INITIAL_CLOUD_STATE: CloudState = {
   allExchanges: [],
 };
 
-/** The news; the lists are not among them when either can't be read. */
+/** Returns the new data. If one of the two requests fails, returns only the error, so that the old lists stay. */
 export async function loadCloudState(): Promise<Partial<CloudState>> {
   try {
     const [known, linked] = await Promise.all([cryptoConnectionsApi.exchanges(), cryptoConnectionsApi.connections()]);
@@ -104,7 +104,10 @@ export async function loadCloudState(): Promise<Partial<CloudState>> {
   }
 }
 
-/** An exchange without an id could neither be named nor unlinked, and without it the list would look whole. */
+/**
+ * Throws if a connection has no exchange id. Such a connection can't be shown or unlinked, and without it the list
+ * would look complete.
+ */
 function readable(connection: CryptoConnectionInfo): CryptoConnectionInfo {
   const { exchange, exchangeName, label } = connection;
   if (typeof exchange !== "string") throw new Error("exchange");
@@ -126,7 +129,7 @@ export function otherExchanges(all: readonly string[], connected: ReadonlySet<st
     .slice(0, MAX_OTHERS);
 }
 
-/** The text key for a refused key, with the value that it needs. */
+/** Returns the text key of the error message, and the values that the text needs. */
 export function connectErrorText(error: ApiError): [key: string, values?: { msg: string }] {
   const { status, code } = refusalOf(error) ?? {};
   if (code === "invalid_credentials")
@@ -141,7 +144,7 @@ export function connectErrorText(error: ApiError): [key: string, values?: { msg:
   return ["connectDialog.errorConnectFailed", { msg: failureWords(error) }];
 }
 
-/** Codes that the user can do something about have words. */
+/** Returns a text for errors that the user can do something about. For other errors, returns their code. */
 export function failureWords(error: ApiError): string {
   const { status, code } = refusalOf(error) ?? {};
   if (status === 429) return t("cryptoTrade.err.rateLimit");

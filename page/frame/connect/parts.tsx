@@ -12,10 +12,12 @@ export const Tile = ({ color, initials }: { color?: string; initials: string }) 
   </span>
 );
 
-/** Back on the left, everything else on the right. */
+/** The buttons at the lower edge of the dialog. The last one is on the right, all others are on the left. */
 export const Footer = ({ children }: { children: ReactNode }) => <footer className={styles.footer}>{children}</footer>;
 
-/** What the lists lack then may be linked all the same. */
+/**
+ * Says that the exchanges couldn't be loaded, because exchanges that are missing from the lists may still be linked.
+ */
 export function UnreadExchanges({ cloud, onRetry }: { cloud: CloudState; onRetry(): void }) {
   const t = useT();
   if (cloud.error === null) return null;
@@ -31,7 +33,10 @@ interface UnlinkButtonProps {
   onUnlink(): void;
 }
 
-/** The key can't be had back, as an exchange shows its secret only once, and what is open there goes on unseen. */
+/**
+ * Asks before an exchange is unlinked. The key can't be restored, because an exchange shows its secret only once, and
+ * open positions are no longer shown.
+ */
 export function UnlinkButton({ name, label, busy, onUnlink, ...look }: UnlinkButtonProps) {
   const t = useT();
   const [isAsking, setAsking] = useState(false);
@@ -60,12 +65,12 @@ export function UnlinkButton({ name, label, busy, onUnlink, ...look }: UnlinkBut
 
 interface ExchangeRowsProps {
   connections: readonly CryptoConnectionInfo[];
-  /** Marks whether the server reaches the exchange, and how it is linked. */
+  /** True if each row also shows whether the exchange can be reached, and how it is linked. */
   detailed?: boolean;
   onChanged(): void;
 }
 
-/** The linked exchanges, each with a button that unlinks it. */
+/** Shows the linked exchanges, each with a button that unlinks it. */
 export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsProps) {
   const t = useT();
   const [busy, setBusy] = useState<string | null>(null);
@@ -78,7 +83,7 @@ export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsP
     } catch (failure) {
       setError({ exchange, msg: failureWords(failure as ApiError) });
     }
-    // Also after a failure: the answer alone may have been lost.
+    // Also reload after a failure, because the request may have succeeded and only its answer was lost.
     onChanged();
     setBusy((current) => (current === exchange ? null : current));
   };

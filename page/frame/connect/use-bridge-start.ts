@@ -1,7 +1,10 @@
 import { useEffect, useRef } from "react";
 import type { DerivedBridgeState } from "./bridge-rules";
 
-/** Starts a stopped bridge once while the view is shown; a start that couldn't even be asked for doesn't count. */
+/**
+ * Starts a stopped bridge automatically, but only once while the view is shown. A start whose request failed doesn't
+ * count.
+ */
 export function useBridgeStart(state: DerivedBridgeState): () => Promise<void> {
   const started = useRef(false);
   const start = async () => {

@@ -17,13 +17,13 @@ interface Watched {
   snapshot: BridgeStatusSnapshot | null;
   key: BridgeKeyStatus | null;
   update: BridgeUpdateStatus | null;
-  /** Asks at once what has become of a command. */
+  /** Loads the state immediately, for example after a command. */
   refresh(): void;
 }
 
 const UNKNOWN: Watched = { process: null, snapshot: null, key: null, update: null, refresh: () => {} };
 
-/** Follows the local bridge while the view is shown. */
+/** Returns the state of the local bridge, and keeps it up to date while the view is shown. */
 export function useBridge() {
   const watched = useTold("", UNKNOWN, watchBridge);
   return { ...watched, state: deriveBridgeState(watched.process, watched.snapshot) };
@@ -33,7 +33,8 @@ function watchBridge(tell: (news: Partial<Watched>) => void) {
   const bridge = window.terminal?.bridge;
   if (!bridge) return;
   const take = <K extends keyof Watched>(field: K, value: Watched[K]) => {
-    // A host that failed answers a record with an error, an unknown value answers null: both keep what is known.
+    // The main process returns an `error` after a failure, and null for an unknown value. In both cases, the old value
+    // stays.
     const failed = value === null || (typeof value === "object" && "error" in value);
     if (!failed) tell({ [field]: value });
   };
@@ -56,7 +57,7 @@ function watchBridge(tell: (news: Partial<Watched>) => void) {
   ]);
 }
 
-/** The result of a bridge call, or a failure with the bridge's own words. */
+/** Returns the result of a bridge call. Throws an error with the bridge's message if the call failed. */
 export async function resultOf(call: Promise<BridgeCallResult> | undefined, name: string): Promise<unknown> {
   const answer = await call;
   if (answer?.ok === true) return answer.result;

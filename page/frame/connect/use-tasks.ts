@@ -3,10 +3,10 @@ import { errorMessageOf } from "./bridge-rules";
 
 export type Tasks = ReturnType<typeof useTasks>;
 
-/** What runs just now, by name: each thing once at a time. */
+/** Runs tasks and keeps the names of those that are running. A task isn't started while it is already running. */
 export function useTasks() {
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
-  /** Of the last that failed; it stays until the next thing begins. */
+  /** The error of the last failed task. It is removed when the next task starts. */
   const [error, setError] = useState<{ of: string; text: string } | null>(null);
   const running = useRef(new Set<string>());
   const change = () => setBusy(new Set(running.current));

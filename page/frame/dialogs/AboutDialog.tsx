@@ -40,7 +40,7 @@ export function AboutDialog({ open, onClose }: ShellDialogProps) {
           </Button>
         </div>
         <small>{t("about.licenseLine")}</small>
-        {/* The licence of the chart kit asks for this line where its logo is off. */}
+        {/* The licence of the chart library requires this line if the library's logo is hidden. */}
         <small>
           Charts: TradingView Lightweight Charts™ © TradingView, Inc. · Apache License 2.0 · https://www.tradingview.com
         </small>
@@ -53,7 +53,7 @@ export function AboutDialog({ open, onClose }: ShellDialogProps) {
   );
 }
 
-/** The licences of all that the program is built from; the build gathers them. */
+/** Shows the licences of all packages in the program. The build collects them in `notices.txt`. */
 function Notices() {
   const [text, setText] = useState("…");
   useEffect(() => {
@@ -62,7 +62,7 @@ function Notices() {
       .then(setText, () => setText("—"));
   }, []);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it.
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the focus lets the user scroll the text with the arrow keys.
     <pre className={styles.notices} tabIndex={0}>
       {text}
     </pre>

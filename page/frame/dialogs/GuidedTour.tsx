@@ -15,7 +15,7 @@ import { Button } from "../../ui";
 import type { ShellDialogProps } from "../shell-store";
 import styles from "./GuidedTour.module.css";
 
-/** Time for the marked panels to be mounted. */
+/** The delay before the tour starts, so that the panels are on the screen. */
 const READY_AFTER_MS = 200;
 
 interface TourStep {
@@ -34,15 +34,15 @@ const STEPS: readonly TourStep[] = [
   { target: "body", placement: "center", title: "tour.step5Title", content: "tour.step5Body" },
 ];
 
-/** What isn't on the screen is no step, and isn't counted. */
+/** Leaves out steps about panels that aren't on the screen, so that the number of steps is right. */
 const stepsOnScreen = () => STEPS.filter(({ target }) => document.querySelector(target));
 
-/** Walks a new user through the terminal; however it ends, it doesn't begin by itself again. */
+/** Shows a new user around the terminal. However the tour ends, it never starts automatically again. */
 export function GuidedTour({ open, onClose }: ShellDialogProps) {
   const t = useT();
   const [steps, setSteps] = useState<readonly TourStep[]>([]);
   const [index, setIndex] = useState(0);
-  // The kit reports an end more than once.
+  // The tour library can report the end more than once.
   const ended = useRef(false);
   useEffect(() => {
     if (!open) return;
@@ -60,7 +60,7 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
     ended.current = true;
     SettingsStore.getState().setHasSeenTour(true);
     onClose();
-    // The last step says so.
+    // The text of the last step says that the coach opens.
     if (finished) sendEvent("brantel:open-panel", { id: "coach" });
   };
   const onEvent = ({ status, action, type, index: at }: EventData) => {
@@ -82,7 +82,7 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
       onEvent={onEvent}
       steps={steps.map(({ title, content, ...step }) => ({ ...step, title: t(title), content: t(content) }))}
       tooltipComponent={StepCard}
-      // Beside a panel that fills a small window there is no room: better over it than over the edge.
+      // If there is no room beside the panel, the card may cover the panel, but must stay inside the window.
       floatingOptions={{ shiftOptions: { crossAxis: true } }}
       options={{
         buttons: ["back", "skip", "primary"],
@@ -90,7 +90,7 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
         skipBeacon: true,
         overlayClickAction: false,
         dismissKeyAction: "close",
-        // A layout without the marked panel passes the step over at once.
+        // Skip a step immediately if its panel isn't in the layout.
         targetWaitTimeout: 0,
         arrowColor: "var(--c-bg-elevated)",
         overlayColor: "var(--c-backdrop)",
@@ -115,7 +115,7 @@ function StepCard({ step, index, size, isLastStep, backProps, skipProps, primary
         )}
         <span />
         {index > 0 && <Button onClick={backProps.onClick}>{t("tour.back")}</Button>}
-        {/* By this mark the kit finds where the cursor belongs. */}
+        {/* The tour library uses this attribute to find the button that gets the focus. */}
         <Button variant="primary" data-action={primaryProps["data-action"]} onClick={primaryProps.onClick}>
           {isLastStep ? t("tour.done") : `${t("tour.next")} (${index + 1}/${size})`}
         </Button>

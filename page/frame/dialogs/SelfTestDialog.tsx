@@ -26,7 +26,7 @@ const SELFTEST_STATUS_COLORS: Record<CheckStatus, Tone> = {
 
 interface Result {
   server: ServerSelfTestReport | null;
-  /** A text key. */
+  /** The text key of the error message. */
   serverError: string | null;
   local: LocalSelfTestReport | null;
 }

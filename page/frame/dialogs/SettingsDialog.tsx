@@ -9,7 +9,7 @@ import { ThemeEditor } from "./ThemeEditor";
 
 const LABEL_FIELDS: readonly (keyof PositionLabelFields)[] = ["menge", "gv", "hebel", "einstieg"];
 
-/** Every control writes through at once: there is nothing to apply and nothing to cancel. */
+/** Every change is saved immediately, so the dialog needs no buttons for saving or cancelling. */
 export function SettingsDialog({ open, onClose }: ShellDialogProps) {
   const t = useT();
   return (
@@ -210,13 +210,15 @@ function Chart() {
   );
 }
 
-/** Those that can start programs at the sign-in. */
+/** The systems on which the program can start automatically at login. */
 const SYSTEMS = new Map([
   ["win32", "Windows"],
   ["darwin", "macOS"],
 ]);
 
-/** The login item belongs to the system: what it says counts, not what was clicked. */
+/**
+ * The operating system manages the autostart. So show the state that the system reports, not what the user has clicked.
+ */
 function Advanced({ open }: { open: boolean }) {
   const t = useT();
   const [autostart, setAutostart] = useState<boolean | null>(null);
@@ -225,7 +227,7 @@ function Advanced({ open }: { open: boolean }) {
       (on) => typeof on === "boolean" && setAutostart(on),
       () => {},
     );
-  // The state is read anew at each opening.
+  // Load the state whenever the dialog opens, because it can also be changed in the system's settings.
   useEffect(() => void (open && read()), [open]);
   const change = async (on: boolean) => {
     setAutostart(on);

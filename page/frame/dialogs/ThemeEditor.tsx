@@ -8,7 +8,7 @@ import { Button, ColorField, ConfirmDialog, IconButton, Notice, Segmented, TextF
 import styles from "./ThemeEditor.module.css";
 import { exportTheme, readThemeFile } from "./theme-file";
 
-/** Edits the user's own palette; the terminal shows each change as it is made. */
+/** Edits the user's own theme. The terminal shows each change immediately. */
 export function ThemeEditor() {
   const t = useT();
   const { customTheme, setCustomThemeBase, resetCustomTheme, setCustomThemeColor } = SettingsStore();
@@ -57,14 +57,15 @@ export function ThemeEditor() {
 interface ColorFieldProps {
   label: string;
   value: string;
-  /** Usually a colour with transparency, which the system's picker can't show. */
+  /** True if the colour is usually transparent. The system's colour picker doesn't support transparency. */
   alpha: boolean;
   onChange(value: string): void;
 }
 
 function ThemeColorField({ label, value, alpha, onChange }: ColorFieldProps) {
   const pending = useRef({ frame: 0, value });
-  // A picker reports every move of the pointer; each change paints the whole terminal anew.
+  // The colour picker reports every mouse move, and each change redraws the whole terminal. So apply only one change
+  // per frame.
   const pick = (picked: string) => {
     pending.current.value = picked;
     pending.current.frame ||= requestAnimationFrame(() => {
@@ -125,7 +126,7 @@ function Transfer() {
           accept="application/json,.json"
           onChange={(event) => {
             void read(event.target.files?.[0]);
-            // The same file can be chosen again.
+            // Clear the field, so that the user can choose the same file again.
             event.target.value = "";
           }}
         />

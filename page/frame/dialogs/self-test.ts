@@ -35,7 +35,7 @@ export const checkFromServer = ({ gesamt, pruefungen }: ServerSelfTestReport): C
   })),
 });
 
-/** Where the advice would be wrong: nothing was looked at, the bridge is only slow, or the server did answer. */
+/** Returns true if a hint would be wrong: the check was skipped, the bridge is only slow, or the server did answer. */
 const needsNone = (status: CheckStatus, detail: string) =>
   status === "uebersprungen" || /^(no_answer|state=starting|http=)/.test(detail);
 
@@ -50,7 +50,7 @@ export const checkFromHost = ({ gesamt, pruefungen }: LocalSelfTestReport, t: Lo
   })),
 });
 
-/** The plain text for support; codes stay as they are, so that it reads alike in every language. */
+/** Returns the report as plain text for the support. Its codes are the same in every language. */
 export function selfTestReportText(
   t: Lookup,
   now: Date,

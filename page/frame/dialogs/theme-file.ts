@@ -7,7 +7,7 @@ export const THEME_FILE_MAX_BYTES = 65_536;
 
 export const exportTheme = (palette: ThemePalette): void => offerDownload("brantel-theme.json", palette);
 
-/** The palette with what the file says in usable colours; null when the file is no theme. */
+/** Returns the current theme with all valid colours from the file. Returns null if the file isn't a theme. */
 export async function readThemeFile(file: File, current: ThemePalette): Promise<ThemePalette | null> {
   if (file.size > THEME_FILE_MAX_BYTES) return null;
   try {

@@ -8,9 +8,12 @@ import { formatTimeOfDay } from "../../texts/times";
 import { classes, formatMoney, formatProfit } from "../../ui";
 import styles from "./StatusBar.module.css";
 
-/** The active account's money. Figures that the bar has no room for stand in the tooltip of the others. */
+/**
+ * Shows the balance and the other figures of the active account. The tooltip also contains the figures that are hidden
+ * in a narrow window.
+ */
 export function AccountFigures() {
-  // Another account starts with its own widths.
+  // With another account, the figures start with their initial widths again.
   return <Figures key={useActiveBroker()?.id ?? ""} />;
 }
 
@@ -49,20 +52,20 @@ function Figures() {
   );
 }
 
-/** A dash for what was never confirmed. */
+/** Returns null if the figures were never confirmed. A dash is then shown instead of the time. */
 const stampOf = (moment: number) => (moment === 0 ? null : clockStampOf(moment));
 
 interface AccountFigureProps {
   label: string;
   value: string;
   className?: string | undefined;
-  /** Keeps at least the width of this text. */
+  /** A sample value. The figure is always at least as wide as this text. */
   roomFor?: string;
   title?: string | false;
 }
 
 export function AccountFigure({ label, value, className, roomFor = "", title }: AccountFigureProps) {
-  // The width only grows: what stands to the right must not move with every price.
+  // The width only grows. Otherwise, every price change would move the figures to the right of this one.
   const widest = useRef(roomFor);
   if (value.length > widest.current.length) widest.current = value.replace(/\d/g, "0");
   return (

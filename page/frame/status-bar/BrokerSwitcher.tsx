@@ -7,7 +7,7 @@ import { classes, Dot, Menu } from "../../ui";
 import styles from "./StatusBar.module.css";
 import { availabilityKey } from "./status-bar-rules";
 
-/** Names the account that orders and figures refer to, and changes it. */
+/** Shows the account that orders and figures refer to, and lets the user choose another one. */
 export function BrokerSwitcher() {
   const t = useT();
   const nameOf = useAccountName();

@@ -24,7 +24,7 @@ const TEXTS = {
   },
 };
 
-/** One word on the prices of all MetaTrader accounts; a click tells them apart. */
+/** Shows whether the prices of all MetaTrader accounts are up to date. A click shows the state of each account. */
 export function PriceFreshnessSummary() {
   const summary = summarizeFreshness(useFreshnessClock());
   const english = useReadsEnglish();

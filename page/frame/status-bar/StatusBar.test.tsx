@@ -22,7 +22,7 @@ afterEach(() => {
 const settle = (ms = 100) => act(() => vi.advanceTimersByTimeAsync(ms));
 const status = (state: ServerBridgeStatus["state"]) => ({ state, connections: [] }) as unknown as ServerBridgeStatus;
 
-test("shows the newest word of the server, and the key's problem only while nothing is connected", async () => {
+test("shows the latest status from the server, and a problem with the key only while there is no connection", async () => {
   const asked = later<ServerBridgeStatus>();
   const updates = pushChannel<ServerBridgeStatus>();
   const key = { ok: false, reason: "auth_required", handlungNoetig: true } as BridgeKeyStatus;
@@ -41,7 +41,7 @@ test("shows the newest word of the server, and the key's problem only while noth
   act(() => updates.send(status("connected")));
   expect(screen.queryByText(/Verbindungsschlüssel/)).toBeNull();
   expect(screen.getByText("v1.2.3")).toBeTruthy();
-  // After the sign-out nothing of the last user stands there until the host has looked again.
+  // After the sign-out, the last user's status is hidden until the main process has checked the server again.
   act(() => AuthStore.setState({ authenticated: false }));
   expect(screen.queryByText("Verbunden")).toBeNull();
   unmount();
@@ -51,7 +51,7 @@ test("shows the newest word of the server, and the key's problem only while noth
 test.each([
   ["key_refused", 1],
   ["key_blocked", 0],
-])("offers another key only where one may help: %s", async (reason, buttons) => {
+])("offers a new key only if it may help: %s", async (reason, buttons) => {
   const key = { ok: false, reason, handlungNoetig: true } as BridgeKeyStatus;
   installHost({ bridge: { keyStatus: async () => key } });
   render(<StatusBar />);
@@ -60,7 +60,7 @@ test.each([
   expect(screen.queryAllByRole("button", { name: "Computer anmelden" })).toHaveLength(buttons);
 });
 
-test("calls prices fresh only as long as the checks come, and keeps the account's figures", async () => {
+test("prices count as fresh only while the checks succeed, but the account's figures stay", async () => {
   const symbole = [{ symbol: "EURUSD", klasse: "terminal", zustand: "frisch", markt: "offen", alterS: 1 }];
   const now = new Date().toISOString();
   const kursfrischeServer = {
@@ -90,12 +90,12 @@ test("calls prices fresh only as long as the checks come, and keeps the account'
   await settle(2000);
   expect(screen.getByText("Kurse: Kursfrische noch unbestätigt (1)")).toBeTruthy();
   expect(screen.getAllByText("1'000.00")).toHaveLength(2);
-  // The sign-in screen shows nobody's money.
+  // Without a sign-in, no account's money is shown.
   act(() => AuthStore.setState({ authenticated: false }));
   expect(screen.queryByText("1'000.00")).toBeNull();
 });
 
-test("names the active account and says why it can't be used", async () => {
+test("shows the active account and why it can't be used", async () => {
   const connection: Connection = {
     id: "a",
     platform: "mt5",

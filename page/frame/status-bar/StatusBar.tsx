@@ -19,7 +19,9 @@ import { isSignedIn, statusTone } from "./status-bar-rules";
 
 const MAX_CONNECTIONS = 6;
 
-/** What a narrow window does without, the least missed first; a tooltip beside it still tells it. */
+/**
+ * What is hidden or shortened in a narrow window, beginning with the least important. Most of it is also in a tooltip.
+ */
 const FIT_STEPS = ["connections", "layout", "workspace", "margin", "version", "freeMargin", "balance", "message"];
 
 const key = {
@@ -39,7 +41,8 @@ export function StatusBar() {
   const updateStatus = useHostValue(update.ask, update.push);
   const version = useAppVersion();
   const authenticated = AuthStore((store) => store.authenticated);
-  // The host's next look comes seconds after the sign-out: until then it still tells of the last user.
+  // The main process checks the server only seconds after a sign-out. Until then, hide the status, because it is that
+  // of the last user.
   const status = latest && (authenticated || !isSignedIn(latest.state)) ? latest : null;
   const state = status?.state ?? "unknown";
   return (
@@ -66,7 +69,7 @@ export function StatusBar() {
       {state !== "connected" && !isKeptOut(reason) && <KeyProblem status={keyStatus} />}
       <ServerConnections connections={status?.connections} />
       <PriceFreshnessSummary />
-      {/* The bridge may still, or already, push its accounts while nobody is signed in. */}
+      {/* The bridge can send account data even while no user is signed in. */}
       {authenticated && <AccountFigures />}
       <span className={styles.space} />
       <BrokerSwitcher />
@@ -77,7 +80,10 @@ export function StatusBar() {
   );
 }
 
-/** The terminal stays as it is, but nothing that needs the server works until then. */
+/**
+ * Shown after the session has expired. The terminal stays open, but nothing that needs the server works until the user
+ * signs in again.
+ */
 function SignInAgain() {
   const t = useT();
   const { login } = AuthStore.getState();

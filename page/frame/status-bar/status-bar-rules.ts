@@ -12,15 +12,18 @@ const STATUS_TONES: Record<string, Tone> = {
   error: "danger",
 };
 
-/** What the server says of the bridge, as a colour; grey for all that is no verdict. */
+/** Returns the colour for the bridge status that the server reports. Unclear states are grey. */
 export const statusTone = (state: string): Tone => STATUS_TONES[state] ?? "neutral";
 
 const NO_PROOF = new Set(["error", "unknown", "logged_out"]);
 
-/** The server speaks of a bridge to signed-in users only. */
+/**
+ * Returns true if the state proves that a user is signed in. The server reports the bridge's state only to signed-in
+ * users.
+ */
 export const isSignedIn = (state: string): boolean => !NO_PROOF.has(state);
 
-/** Whether the server has said if somebody is signed in. */
+/** Returns true if the state tells whether a user is signed in. */
 export const isVerdict = (state: string): boolean => isSignedIn(state) || state === "logged_out";
 
 export interface AccountFreshness {
@@ -30,12 +33,15 @@ export interface AccountFreshness {
 
 interface FreshnessSummary {
   zustand: FreshnessState;
-  /** "teils_zu" when the prices are fresh, and some markets rest. */
+  /** "teils_zu" if the prices are fresh but some markets are closed, otherwise empty. */
   grund: string;
   accounts: AccountFreshness[];
 }
 
-/** Each MetaTrader account's prices, and the worst word that must stand for all of them; null without accounts. */
+/**
+ * Returns the state of each MetaTrader account's prices, and the worst of these states. Returns null if there are no
+ * accounts.
+ */
 export function summarizeFreshness(clock: FreshnessClock): FreshnessSummary | null {
   const connections = clock.snapshot.data?.connections;
   if (!Array.isArray(connections)) return null;
@@ -56,7 +62,10 @@ export function summarizeFreshness(clock: FreshnessClock): FreshnessSummary | nu
   return { zustand, grund: zustand === "frisch" && isPartly ? "teils_zu" : "", accounts };
 }
 
-/** The key of the text that says why the connection can't be used, or isn't heard of; none while all is well. */
+/**
+ * Returns the text key of the reason why the connection can't be used or sends no data. Returns null if there is no
+ * problem.
+ */
 export function availabilityKey({ state, verfuegbarkeitGrund: reason }: Connection): string | null {
   const isHeard = reason === undefined || reason === "frisch";
   return state === "connected" && isHeard ? null : `status.verbindung.${reason ?? "nicht_verbunden"}`;

@@ -24,7 +24,7 @@ const [near, far] = [account("Near"), account("Far")];
 const many = Array.from({ length: 5000 }, (_, i) => ({ ...placeholderSymbol(`SYM${i}`), path: "Forex\\Majors" }));
 
 beforeEach(() => {
-  // Without a layout the list would have no height, and no rows.
+  // The test has no layout, so the list would have no height and no rows.
   vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(480);
   vi.spyOn(HTMLElement.prototype, "clientWidth", "get").mockReturnValue(600);
   const store = BrokerStore.getState();
@@ -39,11 +39,11 @@ afterEach(() => {
 });
 
 const settle = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
-// The tabs react to the press, not to the click.
+// The tabs react to `mousedown`, not to `click`.
 const choose = (name: RegExp) => fireEvent.mouseDown(screen.getByRole("tab", { name }));
 const search = (text: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
 
-test("finds one of thousands while typing, and opens it where it was found", () => {
+test("finds one of thousands of symbols while the user types, and opens it on the account of the list", () => {
   const onClose = vi.fn();
   render(<SymbolManagerDialog open onClose={onClose} />);
   expect(screen.getByRole("tab", { selected: true }).textContent).toBe("Near (5000)");
@@ -62,21 +62,24 @@ test.each([
   ["green", true, "BTCUSD"],
   ["green", false, "USOIL"],
   ["none", false, "USOIL"],
-] as const)("beside a chart in %s, with a blue one on the screen (%s), it shows %s", (group, isSeen, shown) => {
-  SymbolGroupStore.getState().setPanelGroup("chart-2", group);
-  const linked = renderHook(() => useLinkedSymbol("chart-2", "BTCUSD")).result;
-  act(() => linked.current.setSymbol("BTCUSD"));
-  const chart = { symbol: "BTCUSD", timeframe: "H1", changeTimeframe: () => {} };
-  renderHook(() => useOpenChart({ ...chart, panelId: "chart-2", group, isSeen: () => true }));
-  renderHook(() => useOpenChart({ ...chart, panelId: "chart-3", group: "blue", isSeen: () => isSeen }));
-  render(<SymbolManagerDialog open onClose={() => {}} />);
-  choose(/Marktdaten/);
-  search("usoil");
-  fireEvent.doubleClick(screen.getByText("USOIL"));
-  expect([SymbolGroupStore.getState().groupSymbols.blue, linked.current.symbol]).toEqual(["USOIL", shown]);
-});
+] as const)(
+  "a chart in the group %s, beside a visible chart in the blue group (%s), shows %s",
+  (group, isSeen, shown) => {
+    SymbolGroupStore.getState().setPanelGroup("chart-2", group);
+    const linked = renderHook(() => useLinkedSymbol("chart-2", "BTCUSD")).result;
+    act(() => linked.current.setSymbol("BTCUSD"));
+    const chart = { symbol: "BTCUSD", timeframe: "H1", changeTimeframe: () => {} };
+    renderHook(() => useOpenChart({ ...chart, panelId: "chart-2", group, isSeen: () => true }));
+    renderHook(() => useOpenChart({ ...chart, panelId: "chart-3", group: "blue", isSeen: () => isSeen }));
+    render(<SymbolManagerDialog open onClose={() => {}} />);
+    choose(/Marktdaten/);
+    search("usoil");
+    fireEvent.doubleClick(screen.getByText("USOIL"));
+    expect([SymbolGroupStore.getState().groupSymbols.blue, linked.current.symbol]).toEqual(["USOIL", shown]);
+  },
+);
 
-test("a symbol of the market list is traded on no account in particular", () => {
+test("a symbol from the market list isn't linked to an account", () => {
   BrokerStore.getState().setBinding("USOIL", { connectionId: "Near", broker: "", platform: "" });
   render(<SymbolManagerDialog open onClose={() => {}} />);
   choose(/Marktdaten/);
@@ -86,7 +89,7 @@ test("a symbol of the market list is traded on no account in particular", () => 
   expect(BrokerStore.getState().bindings).toEqual({});
 });
 
-test("another account's list is there with its tab, and one that doesn't come is named as missing", async () => {
+test("the symbols of another account are loaded with its tab, and an error is shown if that fails", async () => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const symbols = vi.fn(async (): Promise<BridgeCallResult> => ({ ok: false, error: "timeout" }));
@@ -99,7 +102,7 @@ test("another account's list is there with its tab, and one that doesn't come is
     within(screen.getByRole("dialog")).getByText(/Symbole konnten nicht geladen werden \(no_symbols\)/),
   ).toBeTruthy();
   symbols.mockResolvedValue({ ok: true, result: { symbols: many } });
-  // Chosen again it is asked for at once, not only after the next pause.
+  // Choosing the tab again loads the symbols immediately, without waiting for the next retry.
   choose(/Marktdaten/);
   choose(/Far/);
   await settle(0);

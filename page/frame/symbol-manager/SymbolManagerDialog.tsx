@@ -25,7 +25,10 @@ export interface SymbolManagerDialogProps {
   onClose: () => void;
 }
 
-/** Browses the symbols of each connection or of the fixed catalogue, marks favourites and opens a symbol. */
+/**
+ * Lists the symbols of each account and of the fixed catalogue. The user can search them, mark favourites and open a
+ * symbol.
+ */
 export function SymbolManagerDialog({ open, onClose }: SymbolManagerDialogProps) {
   const t = useT();
   const [search, setSearch] = useState("");
@@ -58,14 +61,14 @@ interface BrowserProps {
   onClose: () => void;
 }
 
-/** Mounted while the dialog is open, so that the lists loaded for it go with it. */
+/** Mounted only while the dialog is open, so that a closed dialog computes no rows. */
 function Browser({ search, setSearch, openCategories, toggle, onClose }: BrowserProps) {
   const t = useT();
   const nameOf = useAccountName();
   const active = useActiveBroker();
   const tabs = connectionTabs(useConnections(), active);
   const [chosen, choose] = useState<string>(active?.id ?? tabs[0]?.id ?? MARKET_TAB_ID);
-  // Only a change of the active broker moves the choice.
+  // Only another active broker changes the chosen tab. A change of `tabs` doesn't.
   useEffect(() => choose(active?.id ?? tabs[0]?.id ?? MARKET_TAB_ID), [active]);
 
   const connection = tabs.find(({ id }) => id === chosen);
@@ -116,7 +119,7 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
           rows={rows}
           onToggle={toggle}
           onOpen={(name) => {
-            // The main chart follows the blue group.
+            // The main chart belongs to the blue group.
             showInGroup(name, "blue", connection ? bindingForConnection(connection) : null);
             onClose();
           }}

@@ -10,16 +10,16 @@ import type { SymbolRow } from "./symbol-manager";
 
 export interface SymbolRowListProps {
   rows: readonly SymbolRow[];
-  /** Another list, or another search in it, starts at its top. */
+  /** Identifies the list and the search text. When this id changes, the list scrolls to the top. */
   listId: string;
   onToggle: (category: string) => void;
   onOpen: (symbol: string) => void;
 }
 
-/** Thousands of lines, of which only the visible ones exist. */
+/** Renders only the visible rows, because a list can have thousands. */
 export function SymbolRowList({ rows, listId, onToggle, onOpen }: SymbolRowListProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  // Asked once: for each of thousands of lines it would delay every key that is typed.
+  // Read the height only once. Reading it for each of thousands of rows would delay every key press.
   const [height] = useState(rowHeight);
   const lines = useVirtualizer({
     count: rows.length,
@@ -74,7 +74,7 @@ interface SymbolLineProps {
 function SymbolLine({ symbol: { name, description, spread }, starred, onOpen }: SymbolLineProps) {
   const t = useT();
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the button at its end does the same
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button at the end of the row does the same
     <div className={styles.symbol} data-tooltip={t("symbolManager.doubleClickHint")} onDoubleClick={() => onOpen(name)}>
       <IconButton
         size="small"
@@ -94,5 +94,5 @@ function SymbolLine({ symbol: { name, description, spread }, starred, onOpen }: 
   );
 }
 
-/** As the styles have it: 24 px at the default text size. */
+/** Returns the height of a row in px. The styles use the same height: 24 px at the default text size. */
 const rowHeight = () => (24 / 13) * Number.parseFloat(getComputedStyle(document.documentElement).fontSize || "13");

@@ -2,9 +2,9 @@ import { type CatalogueSymbol, groupSymbolCatalogue } from "../../state/symbol-c
 import type { BrokerSymbol, Connection } from "../../state/types";
 import type { Lookup } from "../../texts";
 
-/** The tab of the fixed catalogue; never the id of a connection. */
+/** The id of the tab with the fixed catalogue. No connection has this id. */
 export const MARKET_TAB_ID = "__market__";
-/** One list for every tab without symbols, so that changing between them computes nothing anew. */
+/** All tabs without symbols share this list, so that nothing is computed again when the user switches between them. */
 export const EMPTY_SYMBOLS: readonly BrokerSymbol[] = [];
 
 export type SymbolRow =
@@ -12,7 +12,7 @@ export type SymbolRow =
   | { kind: "sub"; key: string; name: string; count: number }
   | { kind: "symbol"; key: string; symbol: CatalogueSymbol };
 
-/** The lines of the list from top to bottom. While something is searched, every category is open. */
+/** Returns the rows of the list from top to bottom. During a search, all categories are open. */
 export function symbolRows(
   symbols: readonly CatalogueSymbol[],
   search: string,
@@ -39,7 +39,7 @@ const searchTexts = new WeakMap<CatalogueSymbol, string>();
 export function matchesSymbolSearch(symbol: CatalogueSymbol, search: string): boolean {
   let text = searchTexts.get(symbol);
   if (text === undefined) {
-    // No search text holds a line feed, so none can match across two fields.
+    // A search text can't contain a line feed, so it can't match across two fields.
     text = [symbol.name, symbol.description, symbol.category, symbol.sub].join("\n").toUpperCase();
     searchTexts.set(symbol, text);
   }
@@ -51,7 +51,7 @@ export function catalogueEntryFromBridgeSymbol({ name, description, path, spread
   return { name, description: description || "", category, sub, spread };
 }
 
-/** The connected accounts; the active one is always there. */
+/** Returns the connected accounts. The active account is included even if it isn't connected. */
 export function connectionTabs(connections: readonly Connection[], active: Connection | null): Connection[] {
   const connected = connections.filter(({ state }) => state === "connected");
   return active && !connected.some(({ id }) => id === active.id) ? [active, ...connected] : connected;

@@ -12,7 +12,10 @@ export interface TabSymbols {
 
 const LOADING: TabSymbols = { symbols: EMPTY_SYMBOLS, loading: true, error: null };
 
-/** The symbols of each connection's tab. One that failed is asked for again when its tab is chosen. */
+/**
+ * Returns a function that returns the symbols for an account's tab. Choosing a tab loads its symbols again if they
+ * couldn't be loaded before.
+ */
 export function useTabSymbols(selectedId: string | null): (connectionId: string) => TabSymbols {
   const activeId = BrokerStore((state) => state.activeBroker?.id);
   const symbols = BrokerStore((state) => state.symbols);

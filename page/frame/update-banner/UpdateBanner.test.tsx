@@ -23,7 +23,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("a version that was put off isn't offered again, but shown once it is there", async () => {
+test("a version that the user has postponed isn't offered again, but its download is shown", async () => {
   await tell({ state: "available", version: "2.0.0" });
   fireEvent.click(screen.getByRole("button", { name: "Später" }));
   expect(shown()).toBeNull();
@@ -39,7 +39,7 @@ test("a version that was put off isn't offered again, but shown once it is there
   expect(shown()).toBeNull();
 });
 
-test("the first answer is dropped when the host has told newer things, and one press restarts once", async () => {
+test("the first answer is ignored if a newer status has arrived, and two clicks restart the program only once", async () => {
   await tell({ state: "ready", version: "2.0.0" });
   await act(async () => first.settle({ state: "idle" }));
   const installing = later<object>();
@@ -55,7 +55,7 @@ test("the first answer is dropped when the host has told newer things, and one p
   expect(install).toHaveBeenCalledTimes(2);
 });
 
-test("in the toolbar it is one button, which opens the rest", async () => {
+test("in the toolbar, the update is one button that opens the details", async () => {
   cleanup();
   render(<UpdateBanner ort="leiste" />);
   await tell({ state: "available", version: "2.0.0" });

@@ -8,13 +8,13 @@ import styles from "./UpdateBanner.module.css";
 
 interface Props {
   /**
-   * "streifen" is a strip across the window. "leiste" is one line in the toolbar with a pop-up, for where people trade:
-   * a strip that comes or goes would move the order buttons under the pointer.
+   * "streifen" is a strip across the window. "leiste" is a button in the toolbar with a pop-up. Use "leiste" where
+   * order buttons are on the screen, because a strip would move them under the pointer when it appears.
    */
   ort?: "streifen" | "leiste";
 }
 
-/** What the host's own updates have come to, as far as the user can do something about it. */
+/** Shows the state of a program update, if the user can do something about it. */
 export function UpdateBanner({ ort = "streifen" }: Props) {
   const t = useT();
   const status = useUpdateStatus();
@@ -108,7 +108,7 @@ function useUpdateStatus(): TerminalUpdateStatus | null {
   useEffect(() => {
     const updater = window.terminal?.updater;
     if (!updater) return;
-    // The answer may be older than what the host has told meanwhile.
+    // A newer status may have arrived before this answer.
     updater.get().then(
       (first) => setStatus((told) => told ?? first),
       () => {},
@@ -118,7 +118,7 @@ function useUpdateStatus(): TerminalUpdateStatus | null {
   return status;
 }
 
-/** A failure comes back as a status. */
+/** Ignores errors, because the main process reports them as a status. */
 const download = async (): Promise<void> => {
   await window.terminal?.updater.check().catch(() => {});
 };
@@ -134,7 +134,7 @@ async function install(): Promise<void> {
 
 const DISMISSED_KEY = "brantel-terminal-dismissed-update-versions";
 
-/** Versions of the terminal that the user doesn't want to hear of any more. */
+/** Returns the versions that the user has dismissed. */
 const loadDismissedUpdateVersions = (): ReadonlySet<string> => readTexts(DISMISSED_KEY);
 
 const saveDismissedUpdateVersions = (versions: ReadonlySet<string>): void =>

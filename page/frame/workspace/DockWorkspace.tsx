@@ -36,11 +36,14 @@ function DockPanel({ api, params }: IDockviewPanelProps) {
   );
 }
 
-/** The kit fails on a content that it finds no component for, such as that of a newer version's layout. */
+/**
+ * The dock library throws if it finds no component, for example for a panel from a newer version. So return `DockPanel`
+ * for every name. It shows nothing for an unknown panel.
+ */
 const COMPONENTS: Record<string, FunctionComponent<IDockviewPanelProps>> = new Proxy({}, { get: () => DockPanel });
 
 const say = (key: string) => (name: string) => text(`mode.${key}`, { name });
-/** What the kit tells a screen reader. */
+/** What the dock library tells screen readers. */
 const MESSAGES: Partial<DockviewMessages> = {
   panelOpened: say("panelOpened"),
   panelClosed: say("panelClosed"),
@@ -60,7 +63,7 @@ const showFrontTab = (barOrTab: Element) =>
     ?.querySelector(".dv-active-tab")
     ?.scrollIntoView({ block: "nearest", inline: "nearest" });
 
-/** Panels in tabbed groups beside and below each other. */
+/** Shows the panels in groups of tabs, which are beside and below each other. */
 export function DockWorkspace() {
   const dock = useRef<DockviewApi | null>(null);
   const fitting = useRef<DockFit | null>(null);
@@ -70,8 +73,8 @@ export function DockWorkspace() {
   const onReady = ({ api }: DockviewReadyEvent) => {
     if (!place.current) return;
     dock.current = api;
-    // The kit looks for the front tab once. Titles are drawn later, and change, also those before it; the bar becomes
-    // narrower with the window, and by the kit's own list of the tabs that have no room.
+    // The dock library scrolls to the active tab only once. But the tab can move out of view later, when titles change
+    // or when the tab bar becomes narrower. So scroll to the active tab again after each change of a size.
     const sizes = new ResizeObserver((changed) => {
       for (const { target } of changed) showFrontTab(target);
     });
@@ -86,7 +89,7 @@ export function DockWorkspace() {
     if (stored) fit.arrangedAs(stored);
     const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
     const front = api.onDidActivePanelChange(({ panel }) => {
-      // Whoever brings a chart to the front looks at it.
+      // The user looks at a chart that comes to the front, so it becomes the active chart.
       if (panel?.api.component === "chart") TradeSourceStore.getState().markActiveTradePanel(panel.id);
     });
     const unpublish = publishLayout({ mode: "dock", read: fit.read });
@@ -101,10 +104,11 @@ export function DockWorkspace() {
       dock.current = null;
     };
   };
-  // The layout effect ends before the kit disposes itself, so the last arrangement can still be read.
+  // A layout effect ends before the dock library removes the dock, so the last layout can still be read.
   useLayoutEffect(() => () => withdraw.current(), []);
 
-  // The kit names a tab's button once, and again only when the title changes.
+  // The dock library translates the label of a tab's close button only when the title changes. So change each title for
+  // a moment.
   const t = useT();
   useEffect(() => {
     for (const { api, title = "" } of dock.current?.panels ?? []) {
@@ -120,7 +124,7 @@ export function DockWorkspace() {
     fitting.current?.arrangedAs(dock.current.toJSON().grid);
   });
   useEvent("brantel:load-layout", (detail) => {
-    // A damaged layout must not cost the user the one on the screen.
+    // Ignore a damaged layout, so that the user keeps the layout on the screen.
     if (dock.current && isRecord(detail?.dockModel) && dockPanelCount(detail.dockModel))
       fitting.current?.arrangedAs(loadDockModel(dock.current, detail.dockModel));
   });
@@ -147,7 +151,10 @@ export function DockWorkspace() {
   );
 }
 
-/** Answers the stored arrangement, if there is one. */
+/**
+ * Shows the stored layout and returns its grid. If there is none, or if it is damaged, shows the preset and returns
+ * undefined.
+ */
 function restore(api: DockviewApi): ReturnType<typeof loadDockModel> | undefined {
   const { dockModel, layoutName } = WorkspaceStore.getState().currentConfig;
   try {

@@ -15,7 +15,7 @@ const modelOf = (...ids: string[]) => ({
   nextZ: ids.length,
 });
 
-test("a server copy that comes late is shown, and what the user does after it stays", async () => {
+test("a server copy that arrives late is shown, and the user's later changes are kept", async () => {
   const { unmount } = render(<FloatWorkspace />);
   await act(async () => {});
   expect(windows()).toEqual(["Chart — XAUUSD", "Watchlist", "Trade-Panel"]);
@@ -29,18 +29,18 @@ test("a server copy that comes late is shown, and what the user does after it st
   expect(WorkspaceStore.getState().currentConfig.floatModel).toMatchObject({ panels: [{ id: "coach" }] });
 });
 
-test("a saved layout that is opened brings its panels into the windows", () => {
+test("opening a saved layout shows its panels in windows", () => {
   WorkspaceStore.getState().setFloatModel(modelOf("news"));
   render(<FloatWorkspace />);
   const panels = Object.fromEntries(["coach", "pending"].map((id) => [id, { id, contentComponent: id, title: id }]));
   act(() => sendEvent("brantel:load-layout", { dockModel: { panels } }));
   expect(windows().sort()).toEqual(["coach", "pending"]);
-  // A damaged one costs nobody his windows.
+  // A damaged layout doesn't replace the windows on the screen.
   act(() => sendEvent("brantel:load-layout", { dockModel: 5 }));
   expect(windows()).toHaveLength(2);
 });
 
-test("a chart's window is named after the symbol that it shows now", async () => {
+test("the title of a chart's window names the symbol that the chart shows now", async () => {
   vi.spyOn(PANELS.chart, "load").mockResolvedValue(TitledPanel);
   WorkspaceStore.getState().setFloatModel(modelOf("chart"));
   render(<FloatWorkspace />);

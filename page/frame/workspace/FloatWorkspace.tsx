@@ -31,7 +31,7 @@ import { type NewPanelKind, panelsFromDockModel } from "./panel-records";
 import { useChosenPreset } from "./use-chosen-preset";
 import type { Area } from "./window-rect";
 
-/** Every panel is a free window. */
+/** Shows each panel in its own window, which the user can move and resize freely. */
 export function FloatWorkspace() {
   const [model, setModel] = useState(firstModel);
   const { ref, area } = useArea();
@@ -46,7 +46,7 @@ export function FloatWorkspace() {
     show(next);
     scheduleLayoutAutosave("float", () => readLiveLayout("float"));
   };
-  // A layout effect ends before the next workspace publishes itself.
+  // A layout effect ends before the next workspace calls `publishLayout`.
   useLayoutEffect(() => publishLayout({ mode: "float", read: () => latest.current }), []);
   const receive = useCallback((given: FloatModel) => show(fitModel(given, latestArea.current)), [show]);
   useStoredModel(latest, receive);
@@ -66,7 +66,8 @@ export function FloatWorkspace() {
     for (const id of ids.split("\n")) if (id) registerPanel(id);
   }, [ids]);
 
-  // A panel tells its own only when that changes, whatever layout it comes to stand in.
+  // A panel reports its title only when the title changes. So keep the titles here, because the next layout may contain
+  // the same panel.
   const [titles, setTitles] = useState<Record<string, string>>({});
   const retitle = useCallback((id: string, title: string) => setTitles((known) => ({ ...known, [id]: title })), []);
 
@@ -132,12 +133,16 @@ const WindowContent = memo(function WindowContent({ id, component, params, onTit
   return <PanelContent component={component} instanceId={id} params={params} where="float" setTitle={setTitle} />;
 });
 
-/** The stored windows, else those of the dock, else the preset's. */
+/**
+ * Returns the stored windows. If there are none, creates windows for the panels of the dock, or else for those of the
+ * preset.
+ */
 function firstModel(): FloatModel {
   const { currentConfig, setFloatModel } = WorkspaceStore.getState();
   const stored = repairFloatModel(currentConfig.floatModel);
   if (stored?.panels.length) return stored;
-  // The dock is still on the screen when this view is built in its place.
+  // When the user switches from the dock to windows, the dock is still on the screen at this moment, so its layout can
+  // be read.
   const docked = panelsFromDockModel(readLiveLayout("dock") ?? currentConfig.dockModel);
   const room = roomBeforeMeasuring();
   const model = docked ? floatLayoutFromPanels(docked, room) : floatLayoutFromPreset(currentConfig.layoutName, room);
@@ -145,7 +150,10 @@ function firstModel(): FloatModel {
   return model;
 }
 
-/** Between toolbar and status bar; at the program's start they aren't there yet. */
+/**
+ * Returns the space between toolbar and status bar. When the program starts, both are still missing, so their height is
+ * estimated.
+ */
 function roomBeforeMeasuring(): Area {
   const place = document.querySelector("main");
   const { clientWidth: width, clientHeight: height } = place ?? document.documentElement;
@@ -155,7 +163,10 @@ function roomBeforeMeasuring(): Area {
 const BARS_HEIGHT = 56;
 const UNMEASURED: Area = { width: 1480, height: 800 };
 
-/** The server's copy may come late: what others write into the store is shown, what came from here is known. */
+/**
+ * Shows a model that other code has written into the store, because the server's copy can arrive late. Ignores the
+ * models that this workspace has written itself.
+ */
 function useStoredModel(latest: RefObject<FloatModel>, show: (model: FloatModel) => void): void {
   useEffect(
     () =>

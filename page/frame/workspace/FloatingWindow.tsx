@@ -18,7 +18,10 @@ interface Props {
   children: ReactNode;
 }
 
-/** While it is dragged only the frame's own style changes, once per animation frame; the model hears of the end. */
+/**
+ * A window that the user can move and resize. During a drag, only the style of the element changes, once per frame.
+ * `onCommit` is called at the end of the drag.
+ */
 export function FloatingWindow(props: Props) {
   const { panel, active, area, onFocus, onCommit, onToggleMinimise, onClose, children } = props;
   const frame = useRef<HTMLElement>(null);
@@ -57,7 +60,8 @@ export function FloatingWindow(props: Props) {
     grip.addEventListener("pointercancel", release, listen);
   };
 
-  // The model keeps the place of a larger screen, for the way back.
+  // The model can contain a place from a larger screen, and keeps it for later. So begin with the place where the
+  // window is shown.
   const start = shownRect(panel, area);
   return (
     <section
@@ -68,7 +72,7 @@ export function FloatingWindow(props: Props) {
       style={{ ...boxStyle(start, panel.minimized), zIndex: panel.z }}
       onPointerDownCapture={onFocus}
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: dragging is a shortcut, its buttons serve the keyboard. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: keyboard users can use the buttons. */}
       <header
         className={styles.titleBar}
         style={{ height: FLOAT_TITLE_BAR_HEIGHT }}

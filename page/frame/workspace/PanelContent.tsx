@@ -15,7 +15,10 @@ interface Props {
   setTitle?: (title: string) => void;
 }
 
-/** A panel's content knows neither dock nor window: moving its frame must not render it. */
+/**
+ * The content of a panel. It doesn't depend on the dock or window around it, so moving the panel doesn't render its
+ * content again.
+ */
 export const PanelContent = memo(function PanelContent({ component, instanceId, params, where, setTitle }: Props) {
   if (!isPanelId(component)) return null;
   const given = { ...contentProps(component, instanceId, params, where), ...(setTitle ? { setTitle } : {}) };
@@ -28,7 +31,10 @@ export const PanelContent = memo(function PanelContent({ component, instanceId, 
   );
 });
 
-/** Tells the panel when it is smaller than its kind may be, and brings it back as it was left behind another tab. */
+/**
+ * Tells the panel whether it has at least its minimum size. When the panel returns from behind another tab, restores
+ * its scroll positions.
+ */
 function FittingPlace({
   component,
   instanceId,
@@ -44,7 +50,7 @@ function FittingPlace({
     const element = place.current;
     if (!element) return;
     let isHidden = false;
-    // The dock takes a hidden panel off the page, which scrolls all in it back to the top.
+    // The dock removes a hidden panel from the page, which resets all its scroll positions.
     const tops = new Map<Element, number>();
     const onScroll = ({ target }: Event) => target instanceof Element && tops.set(target, target.scrollTop);
     element.addEventListener("scroll", onScroll, { capture: true, passive: true });
@@ -54,7 +60,7 @@ function FittingPlace({
       const wasHidden = isHidden;
       isHidden = clientWidth === 0;
       if (isHidden) return;
-      // A pixel may be lost to borders and rounding.
+      // Borders and rounding can take up to two pixels.
       setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
       if (!wasHidden) return;
       for (const [part, top] of tops) {
@@ -86,7 +92,8 @@ function contentProps(component: PanelId, panelId: string, params: Props["params
   const row = PANELS[component];
   const symbol = text(params?.symbol) ?? row.symbols?.[where === "dock" ? 1 : 0];
   const timeframe = text(params?.timeframe) ?? row.timeframe;
-  // Only a dock hands the profile panel its start; a docked footprint chooses its timeframe itself.
+  // Only the dock passes the initial settings of a profile panel on. A docked footprint chart chooses its timeframe
+  // itself.
   const isDockedProfile = where === "dock" && component === "profil";
   return {
     panelId,

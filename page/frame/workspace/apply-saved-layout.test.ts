@@ -11,7 +11,7 @@ const dockModel = { panels: Object.fromEntries(PANELS) };
 const save = (includesSymbols: boolean, snapshot = symbolSnapshot(includesSymbols)) =>
   SavedLayoutsStore.getState().save({ name: "a", dockModel, includesSymbols, symbolSnapshot: snapshot }) ?? "";
 
-test("a saved layout brings back what each panel showed, its own timeframe and symbol too", () => {
+test("a saved layout restores what each panel showed, including symbols and timeframes of single panels", () => {
   groups().setPanelGroup("chart-5", "none");
   groups().setPanelSymbol("chart-5", "GBPJPY");
   groups().setPanelTimeframe("chart-main", "M5");
@@ -38,7 +38,7 @@ test("a saved layout brings back what each panel showed, its own timeframe and s
   expect(shown()).toEqual(["XAUUSD", { "chart-main": "H4", "chart-2": "D1", ...other }]);
 });
 
-test("panels that were arranged anew by hand are another arrangement, also where a saved layout has the same ones", () => {
+test("a layout that was changed by hand is kept when it is replaced, even if a saved layout has the same panels", () => {
   save(false);
   for (const width of [1_000, 1_200]) {
     const arranged = { ...dockModel, grid: { width } };

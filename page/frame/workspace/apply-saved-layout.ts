@@ -22,11 +22,15 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
-  // A former arrangement has left the list when another one took its place there.
+  // Don't call this for the former layout. It has just been removed from the list of saved layouts, so it must be
+  // stored again when it is replaced.
   if (!layout.config) noteBuilt();
 }
 
-/** What a panel was given of its own since then would win over its group. Panels of other layouts keep theirs. */
+/**
+ * Restores the symbols and timeframes of single panels, because they take precedence over those of the link group.
+ * Panels that aren't in this layout keep theirs.
+ */
 function giveBackOwn({ dockModel, symbolSnapshot }: SavedLayout): void {
   const { panelSymbols, panelTimeframes } = symbolSnapshot ?? {};
   const { setPanelSymbol, setPanelTimeframe, panelTimeframeLoesen } = SymbolGroupStore.getState();

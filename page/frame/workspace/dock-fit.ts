@@ -17,7 +17,10 @@ import { KnownArrangements } from "./known-arrangements";
 import { panelNeeds, textScale } from "./panel-needs";
 import { withRoomGivenBack } from "./room-given-back";
 
-/** A stored layout as it looks in the dock of now: it may come from another screen, or from before least sizes. */
+/**
+ * Adapts a stored layout to the current size of the dock. The layout may come from another screen, or from a version
+ * without minimum sizes.
+ */
 export function fittedModel(model: SerializedDockview, size: Size): SerializedDockview {
   return size.width === 0 || size.height === 0 ? model : { ...model, grid: gridFor(model.grid, size, needsIn(model)) };
 }
@@ -26,17 +29,21 @@ const gridFor = (grid: Grid, size: Size, needsOf: ReturnType<typeof needsIn>) =>
   fitGrid(withRowBelowChart(grid, size, needsOf), size, needsOf);
 
 export interface DockFit {
-  /** As the user arranged it, whatever the window of now makes of that. */
+  /** Returns the layout as the user has arranged it, without the changes that the current window size requires. */
   read(): SerializedDockview;
-  /** The dock was filled from this one. */
+  /** Call after the dock was filled with a layout. `grid` is this layout. */
   arrangedAs(grid: Grid): void;
   end(): void;
 }
 
-/** Holds all groups to their least sizes, and side columns to their pixels when the window changes. */
+/**
+ * Adapts the dock when the size of the window changes. All groups keep their minimum sizes, and side columns keep their
+ * width.
+ */
 export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   noteFrontTabs(api);
-  // A window made small and large again brings it back.
+  // `shown` is what the dock shows now, and `arranged` is what the user has arranged. When a small window becomes large
+  // again, the dock shows `arranged` again.
   let shown = api.toJSON();
   let arranged = shown.grid;
   const known = new KnownArrangements();
@@ -58,7 +65,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   const followUser = () => {
     const model = api.toJSON();
     for (const id of Object.keys(shown.panels)) if (!Object.hasOwn(model.panels, id)) forgetPanel(id);
-    // The kit also tells of what was done here.
+    // The dock library also reports the changes that `fit` has made.
     if (JSON.stringify(model.grid) === JSON.stringify(shown.grid)) return;
     const needsOf = needsIn(model);
     arranged =
@@ -69,7 +76,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   const changes = api.onDidLayoutChange(followUser);
   const moves = api.onDidMovePanel(({ panel: { group, api: panel } }) => {
     known.clear();
-    // The kit opens all floating groups at one small size.
+    // The dock library opens all floating groups at the same small size.
     if (group.panels.length === 1) enlargeFloat(group, floatWindowSize(panel.component));
     holdFloats(api, needsIn(api.toJSON()));
   });
@@ -77,7 +84,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   observer.observe(place);
   return {
     read: () => {
-      // The kit tells of a change a moment later.
+      // The dock library reports changes with a delay, so check for a new one first.
       followUser();
       return { ...api.toJSON(), grid: arranged };
     },
@@ -97,8 +104,9 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
 }
 
 /**
- * When a tab closes, the kit goes back to the one that was in front before. It takes that for the one which was added last,
- * though it never stood there.
+ * When a tab is closed, the dock library shows the tab that was active before. After panels were added, it would choose
+ * the last added panel, even if that one was never active. So this function activates another tab of the group and then
+ * the front tab again.
  */
 function noteFrontTabs({ groups }: DockviewApi): void {
   for (const { model, panels, activePanel: front } of groups) {
@@ -108,13 +116,16 @@ function noteFrontTabs({ groups }: DockviewApi): void {
   }
 }
 
-/** An order ticket can't trade in less than it needs, also when the text has grown since. */
+/**
+ * Enlarges floating groups to the minimum size of their panels, because the user can't trade in a smaller order ticket.
+ * The minimum size also grows with the text size.
+ */
 function holdFloats(api: DockviewApi, needsOf: ReturnType<typeof needsIn>): void {
   for (const group of api.groups) enlargeFloat(group, needsOf({ views: group.panels.map(({ id }) => id) }).least);
 }
 
 function enlargeFloat({ api, element }: DockviewGroupPanel, wanted: Size): void {
-  // The kit itself learns its size a moment later.
+  // Measure the element, because the dock library updates its own sizes with a delay.
   const room = element.closest<HTMLElement>(".dv-resize-container .dv-grid-view");
   if (api.location.type !== "floating" || room?.querySelectorAll(".dv-groupview").length !== 1) return;
   const { offsetWidth: width, offsetHeight: height } = room;
@@ -133,13 +144,16 @@ function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf:
     if (group.minimumWidth !== minimumWidth || group.minimumHeight !== minimumHeight)
       group.api.setConstraints({ minimumWidth, minimumHeight });
   }
-  // Each takes its room from those after it, so a second round may be needed for the first ones.
+  // Each group takes its space from the groups after it. So the first groups may need a second round.
   for (let round = 0; round < 2; round++)
     for (const { group, size } of groups)
       if (group.width !== size.width || group.height !== size.height) group.api.setSize(size);
 }
 
-/** A group needs what its most demanding tab needs, so that nothing moves when another one comes to the front. */
+/**
+ * Returns a function that tells what a group needs. That is the most that any of its tabs needs, so that nothing moves
+ * when the user switches between tabs.
+ */
 function needsIn({ panels }: SerializedDockview): (group: Pick<Group, "views">) => Needs {
   const tabBar = Math.round(TAB_BAR_HEIGHT * textScale());
   return ({ views }) => {
@@ -155,5 +169,5 @@ function needsIn({ panels }: SerializedDockview): (group: Pick<Group, "views">) 
   };
 }
 
-/** As the dock's styles have it at the normal text size. */
+/** The height of the tab bar in px, at the normal text size. The styles of the dock use the same height. */
 export const TAB_BAR_HEIGHT = 24;

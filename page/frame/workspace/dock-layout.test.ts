@@ -20,7 +20,7 @@ afterEach(() => {
 
 const isChart = (panel: IDockviewPanel) => panel.api.component === "chart";
 
-/** The real dock, without its panels' contents. */
+/** Creates a real dock, but without the contents of its panels. */
 function dockWith(layout: string, [width, height] = [1480, 840]): DockviewApi {
   const place = document.createElement("div");
   Object.defineProperties(place, { clientWidth: { value: width }, clientHeight: { value: height } });
@@ -39,10 +39,10 @@ const placesOf = (api: DockviewApi) =>
     api.groups.map(({ panels, width, height }) => [panels.map(({ id }) => id).join(), [width, height]]),
   );
 const frontTabsOf = (api: DockviewApi) => api.groups.map(({ activePanel }) => activePanel?.id);
-/** The kit tells of changes a moment later. */
+/** Waits until the dock library has reported its changes. */
 const settle = () => new Promise((resolve) => setTimeout(resolve));
 
-test("a new ticket takes no account from one of another arrangement; a chart that is brought back keeps its own", () => {
+test("a new trade panel ignores the account of a trade panel from another layout, but a reopened chart keeps its setting", () => {
   const api = dockWith("analyse");
   saveTradeChoice("trade-1", "EURUSD", "b");
   TradeSourceStore.getState().setTradeHere("chart-main", true);
@@ -60,38 +60,41 @@ const WINDOWS: { size: [number, number]; text: number }[] = [
 ];
 const LAYOUTS = WINDOWS.flatMap((window) => [...LAYOUT_PRESETS.keys()].map((layout) => ({ ...window, layout })));
 
-test.each(LAYOUTS)("$layout at $size, text $text: whatever is opened and closed leaves all as it was", async (row) => {
-  document.documentElement.style.fontSize = `${row.text}px`;
-  const api = dockWith(row.layout, row.size);
-  await settle();
-  const before = placesOf(api);
-  const inFront = frontTabsOf(api);
-  const charts = api.panels.filter(isChart);
-  for (const id of PANEL_IDS) {
-    if (api.getPanel(id) || id === "chart") continue;
-    openDockPanel(api, id);
+test.each(LAYOUTS)(
+  "$layout at $size, text $text: opening and closing panels leaves all others unchanged",
+  async (row) => {
+    document.documentElement.style.fontSize = `${row.text}px`;
+    const api = dockWith(row.layout, row.size);
     await settle();
-    expect(
-      charts.every((chart) => chart.api.isVisible),
-      `${id} covers a chart`,
-    ).toBe(true);
-    api.getPanel(id)?.api.close();
-    await settle();
-    expect(placesOf(api), id).toEqual(before);
-    expect(frontTabsOf(api), id).toEqual(inFront);
-  }
-  const single = api.groups.filter(({ panels: [panel, other] }) => panel && !other && !isChart(panel));
-  for (const id of single.map(({ panels }) => panels[0]?.id ?? "")) {
-    if (!isPanelId(id)) continue;
-    api.getPanel(id)?.api.close();
-    await settle();
-    openDockPanel(api, id);
-    await settle();
-    expect(placesOf(api), id).toEqual(before);
-  }
-});
+    const before = placesOf(api);
+    const inFront = frontTabsOf(api);
+    const charts = api.panels.filter(isChart);
+    for (const id of PANEL_IDS) {
+      if (api.getPanel(id) || id === "chart") continue;
+      openDockPanel(api, id);
+      await settle();
+      expect(
+        charts.every((chart) => chart.api.isVisible),
+        `${id} covers a chart`,
+      ).toBe(true);
+      api.getPanel(id)?.api.close();
+      await settle();
+      expect(placesOf(api), id).toEqual(before);
+      expect(frontTabsOf(api), id).toEqual(inFront);
+    }
+    const single = api.groups.filter(({ panels: [panel, other] }) => panel && !other && !isChart(panel));
+    for (const id of single.map(({ panels }) => panels[0]?.id ?? "")) {
+      if (!isPanelId(id)) continue;
+      api.getPanel(id)?.api.close();
+      await settle();
+      openDockPanel(api, id);
+      await settle();
+      expect(placesOf(api), id).toEqual(before);
+    }
+  },
+);
 
-test("what was opened in between leaves the sizes that were given by hand", async () => {
+test("sizes that the user has set are kept when other panels are closed", async () => {
   const api = dockWith("beginner");
   await settle();
   openDockPanel(api, "dom");
@@ -105,7 +108,7 @@ test("what was opened in between leaves the sizes that were given by hand", asyn
   expect(placesOf(api)).toMatchObject({ "chart-main": [1080, 840], watchlist: [400, 280], trade: [400, 560] });
 });
 
-test("what was docked by hand keeps its size when another panel closes", async () => {
+test("a panel that the user has docked keeps its size when another panel is closed", async () => {
   const api = dockWith("beginner");
   await settle();
   const ticket = api.getPanel("trade") as IDockviewPanel;
@@ -119,7 +122,7 @@ test("what was docked by hand keeps its size when another panel closes", async (
   expect(placesOf(api)).toEqual({ "chart-main": [1180, 840], watchlist: [300, 420], trade: [300, 420] });
 });
 
-test("a chart gets most of a dock that has none", async () => {
+test("a new chart gets most of a dock without charts", async () => {
   const api = dockWith("beginner");
   api.getPanel("chart-main")?.api.close();
   api.getPanel("watchlist")?.api.close();
@@ -129,7 +132,7 @@ test("a chart gets most of a dock that has none", async () => {
   expect(placesOf(api)).toMatchObject({ "chart-main": [1036, 840], trade: [444, 840] });
 });
 
-test("the ticket that comes up shows the symbol that it is opened for, whichever one it is", () => {
+test("the trade panel that is opened for a symbol shows this symbol, whichever trade panel it is", () => {
   const { setPanelGroup } = SymbolGroupStore.getState();
   const shown = (id: string) => renderHook(() => useLinkedSymbol(id, "XAUUSD")).result.current.symbol;
   const api = dockWith("beginner");
@@ -148,7 +151,7 @@ test("the ticket that comes up shows the symbol that it is opened for, whichever
   expect([api.getPanel("trade"), shown("trade-1")]).toEqual([undefined, "USDJPY"]);
 });
 
-test("beside panels that float above the dock others open in the dock", async () => {
+test("panels open in the dock even if the panels that they belong to are floating", async () => {
   const api = dockWith("beginner");
   const [chart, ticket] = ["chart-main", "trade"].map((id) => api.getPanel(id) as IDockviewPanel);
   for (const panel of [chart, ticket]) if (panel) api.addFloatingGroup(panel);
@@ -164,10 +167,15 @@ test("beside panels that float above the dock others open in the dock", async ()
 
 test.each([
   ["the order ticket returns below the watchlist", ["trade"], ["trade"], "watchlist above trade"],
-  ["the watchlist above the order ticket", ["watchlist"], ["watchlist"], "watchlist above trade"],
-  ["both to a column of their own", ["trade", "watchlist"], ["trade", "watchlist"], "watchlist above trade"],
-  ["in whichever order", ["watchlist", "trade"], ["watchlist", "trade"], "watchlist above trade"],
-  ["what belongs to the ticket's group takes its place", ["trade"], ["coach"], "watchlist above coach"],
+  ["the watchlist returns above the order ticket", ["watchlist"], ["watchlist"], "watchlist above trade"],
+  ["both return in a separate column", ["trade", "watchlist"], ["trade", "watchlist"], "watchlist above trade"],
+  [
+    "both return in a separate column in the other order",
+    ["watchlist", "trade"],
+    ["watchlist", "trade"],
+    "watchlist above trade",
+  ],
+  ["a panel of the order ticket's group takes its place", ["trade"], ["coach"], "watchlist above coach"],
 ])("%s", async (_case, closed, opened, order) => {
   const api = dockWith("beginner");
   const chart = api.getPanel("chart-main");

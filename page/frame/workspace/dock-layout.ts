@@ -17,7 +17,10 @@ import { panelNeeds, textScale } from "./panel-needs";
 import { type NewPanelKind, newPanel } from "./panel-records";
 import { legacyTitleReplacement, panelTitle } from "./panel-titles";
 
-/** How many panels a layout would show, found out away from the screen; null for a damaged one. */
+/**
+ * Returns how many panels a layout would show, or null if the layout is damaged. Tests this in a dock that isn't on the
+ * screen.
+ */
 export function dockPanelCount(model: object): number | null {
   const createComponent = () => ({ element: document.createElement("div"), init: () => {} });
   const trial = createDockview(document.createElement("div"), { createComponent });
@@ -32,9 +35,10 @@ export function dockPanelCount(model: object): number | null {
   }
 }
 
-/** Fails on a damaged model. Answers the arrangement that it holds. */
+/** Loads a layout and returns its grid. Throws if the model is damaged. */
 export function loadDockModel(api: DockviewApi, model: object): SerializedDockview["grid"] {
-  // The terminal has neither, and the kit would keep such an edge whatever is loaded or cleared later.
+  // The terminal uses neither edge groups nor pop-out windows. The dock library would keep an edge group even after
+  // another layout is loaded.
   const { edgeGroups: _, popoutGroups: __, ...usable } = model as SerializedDockview;
   api.fromJSON(fittedModel(usable, api));
   if (api.totalPanels === 0) throw new Error("no panel in the layout");
@@ -66,7 +70,10 @@ const isChart = ({ component }: { component: string }) => component === "chart";
 const shownCharts = (api: DockviewApi): string[] =>
   api.panels.filter((panel) => isChart(panel.api) && panel.api.isVisible).map(({ id }) => id);
 
-/** Each panel took its room from the one before it. From left to right they now get theirs, in a small window a fair share. */
+/**
+ * Sets the widths of the columns from left to right, because each column has taken its space from the one before. In a
+ * small window, each column gets at least 40 % of the space that is left.
+ */
 function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildStep[]): void {
   const columns = others.filter((step) => step.initialWidth);
   let room = api.width;
@@ -84,7 +91,7 @@ const LEAST_SHARE = 0.4;
 function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
   const beside = position && api.getPanel(position.referenceId);
-  // Where a low window has no room for both, they become tabs, the more important one in front.
+  // If the window is too low for both panels, they become tabs.
   const isTab =
     position?.direction === "within" ||
     (beside && position?.direction !== "right" && !hasRoomInColumn(beside, component));
@@ -101,12 +108,15 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
     ...(params ? { params } : {}),
     ...(isTab ? {} : size),
     ...(place ? { position: place } : {}),
-    // Of several tabs the first one is in front, or the order ticket.
+    // A new tab comes to the front only if it is the order ticket. Otherwise the first tab stays in front.
     inactive: Boolean(isTab) && panelNeeds(component).role !== "last",
   });
 }
 
-/** In a low window the panel above or below must keep some lines, a chart its half, an order ticket the larger part. */
+/**
+ * Returns the height for a panel that is added above or below another one. In a low window, the other panel keeps a
+ * part of its height: a chart half, an order ticket the larger part, and other panels at least some lines.
+ */
 function heightBeside(beside: IDockviewPanel | undefined, component: string, wanted: number): number {
   const height = beside?.group.height ?? 0;
   const room = height * SHARE_BESIDE[panelNeeds(beside?.api.component ?? "").role];
@@ -116,7 +126,7 @@ function heightBeside(beside: IDockviewPanel | undefined, component: string, wan
 
 const SHARE_BESIDE: Record<Role, number> = { gives: 0.5, keeps: 0.7, last: 0.3 };
 
-/** What the one beside it keeps before a panel becomes higher than a layout has it. */
+/** A panel becomes higher than in the preset only if the panel beside it keeps this height. */
 const NEIGHBOUR_HEIGHT = 320;
 
 function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: string): boolean {
@@ -124,21 +134,27 @@ function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: s
   return group.height >= needed + 2 * TAB_BAR_HEIGHT * textScale();
 }
 
-/** Brings this panel, or the one of that kind, to the front, or opens it. */
+/**
+ * Brings the panel with this id to the front, or the first additional panel of this kind. If there is neither, opens
+ * the panel.
+ */
 export function openDockPanel(api: DockviewApi, id: string, symbol?: string, account?: ChosenAccount): void {
   const open = findPanel(api, id);
   if (open) {
     if (symbol) showInPanel(open.id, symbol, account);
     open.api.setActive();
   } else if (isPanelId(id)) {
-    // Before it is added: it may cover the chart.
+    // Do this before the panel is added, because the panel may cover the chart.
     joinMarketOnScreen(id, shownCharts(api));
     if (symbol) showInPanel(id, symbol, account);
     addInPlace(api, id, { id, title: panelTitle(id) });
   }
 }
 
-/** Where the layouts have its kind, without taking room from anything but the chart. */
+/**
+ * Adds a panel at the place where the presets have it. If the panel needs a new column or row, only the chart becomes
+ * smaller.
+ */
 function addInPlace(api: DockviewApi, kind: PanelId, panel: Pick<AddPanelOptions, "id" | "title" | "params">): void {
   const docked = api.groups.filter((group) => group.api.location.type === "grid");
   const sizes = docked.map((group) => ({ group, width: group.width, height: group.height }));
@@ -146,7 +162,8 @@ function addInPlace(api: DockviewApi, kind: PanelId, panel: Pick<AddPanelOptions
   const { group: added } = api.addPanel({ ...panel, component: kind, ...place });
   const { initialWidth, initialHeight = 0 } = place;
   if (!chart) return;
-  // The kit takes the room from all that stand after it, the order ticket first: here the chart alone gives it.
+  // The dock library takes the space from all groups that follow, first from the order ticket. So restore their sizes,
+  // and take the space from the chart.
   for (const { group, width, height } of sizes) {
     const given = group === chart.group ? (initialWidth ?? initialHeight) : 0;
     group.api.setSize(initialWidth ? { width: width - given } : { height: height - given });
@@ -157,11 +174,14 @@ function addInPlace(api: DockviewApi, kind: PanelId, panel: Pick<AddPanelOptions
 const findPanel = (api: DockviewApi, id: string) => api.getPanel(id) ?? api.getPanel(`${id}-1`);
 
 interface Place extends Pick<AddPanelOptions, "position" | "initialHeight" | "initialWidth"> {
-  /** That gives it a column of its width, or a row of its height. */
+  /** The chart that gives up space for a new column or row. */
   chart?: IDockviewPanel;
 }
 
-/** Where the layouts have it; the kit would cover whatever the user has just touched. */
+/**
+ * Returns the place where the presets have this kind of panel. Without a place, the dock library would cover the panel
+ * that the user has just used.
+ */
 function placeFor(api: DockviewApi, kind: PanelId): Place {
   const docked = api.panels.filter((panel) => panel.api.location.type === "grid");
   const charts = docked.filter((panel) => isChart(panel.api));
@@ -191,7 +211,8 @@ function placeFor(api: DockviewApi, kind: PanelId): Place {
   const width = side ? size[0] : 460;
   const withRoomFor = (wanted: number) =>
     [used, ...charts].find(({ group }) => group.width >= panelNeeds("chart").least.width + wanted);
-  // A chart too narrow to give a column away keeps its width.
+  // Panels that belong to the positions go into a row. Market panels also do if no chart is wide enough to give up a
+  // column.
   if (home === "positions" || (home === "market" && !withRoomFor(panelNeeds(kind).least.width))) {
     const row = openAt("positions") ?? (hasRoomInColumn(used, kind) ? undefined : openAt("market"));
     if (row) return { position: within(row) };
@@ -204,14 +225,17 @@ function placeFor(api: DockviewApi, kind: PanelId): Place {
 
 const within = (referencePanel: IDockviewPanel) => ({ referencePanel, direction: "within" }) as const;
 
-/** The panel whose group this one belongs to: its own, where it stands above or below another. */
+/**
+ * Returns the kind of panel whose tab group this panel belongs to. A panel that is placed above or below another one
+ * has its own group.
+ */
 function homeOf(component: string): string | undefined {
   if (!isPanelId(component)) return undefined;
   const { beside, side } = PANELS[component];
   return side ? component : beside;
 }
 
-/** One more panel of a kind, as a tab beside the last one of its kind. */
+/** Adds another panel of this kind, as a tab beside the last one. If it is the only one, it goes to its usual place. */
 export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
   const { last, ...panel } = newPanel(
     api.panels.map(({ id }) => id),

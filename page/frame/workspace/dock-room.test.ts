@@ -6,15 +6,25 @@ const list = (size: number): Share => ({ size, least: 200, bare: 40, comfort: 0,
 const ticket = (size: number): Share => ({ size, least: 260, bare: 260, comfort: 0, role: "last" });
 
 test.each([
-  ["the chart takes what a larger window has", [chart(1180), ticket(300)], 2560, [2260, 300]],
-  ["and gives what a smaller one lacks", [chart(2260), ticket(300)], 1024, [724, 300]],
+  ["a chart gets the additional space of a larger window", [chart(1180), ticket(300)], 2560, [2260, 300]],
+  ["a chart becomes smaller in a smaller window", [chart(2260), ticket(300)], 1024, [724, 300]],
   ["two charts share the difference", [chart(1200), chart(600), ticket(300)], 2900, [1733, 867, 300]],
-  ["what was too small gets its least size", [chart(904), ticket(120)], 1024, [764, 260]],
-  ["lists give way before a ticket does", [list(300), ticket(380)], 600, [220, 380]],
-  ["a ticket grows until it is comfortable", [list(220), { ...ticket(380), comfort: 500 }], 680, [220, 460]],
-  ["and the list takes the rest", [list(220), { ...ticket(380), comfort: 500 }], 900, [400, 500]],
+  ["a panel that was too small gets its minimum size", [chart(904), ticket(120)], 1024, [764, 260]],
+  ["a list becomes smaller before an order ticket does", [list(300), ticket(380)], 600, [220, 380]],
   [
-    "where not all have room, the ticket keeps its own the longest",
+    "an order ticket grows until it has a comfortable height",
+    [list(220), { ...ticket(380), comfort: 500 }],
+    680,
+    [220, 460],
+  ],
+  [
+    "a list gets the space that an order ticket doesn't need",
+    [list(220), { ...ticket(380), comfort: 500 }],
+    900,
+    [400, 500],
+  ],
+  [
+    "if there isn't enough space for all, the order ticket keeps its size the longest",
     [chart(400), chart(400), ticket(300)],
     800,
     [270, 270, 260],
@@ -39,7 +49,7 @@ const needsOf = ({ id }: { id: string }) => {
 };
 const LOW = { width: 1500, height: 500 };
 
-test("a row across a dock that is too low for it and the ticket stands below the chart", () => {
+test("in a low dock, a row across the whole dock moves below the chart", () => {
   expect(withRowBelowChart(tall, { width: 1500, height: 560 }, needsOf)).toBe(tall);
   const wrapped = { ...tall, orientation: "HORIZONTAL", root: branch([tall.root], 800) } as Grid;
   expect(withRowBelowChart(wrapped, LOW, needsOf)).toEqual(withRowBelowChart(tall, LOW, needsOf));
@@ -51,7 +61,7 @@ test("a row across a dock that is too low for it and the ticket stands below the
   });
 });
 
-test("what the user changes in a low dock is his, where its row stands is not", () => {
+test("the user's changes in a low dock are kept, but not the temporary place of the row", () => {
   const fitted = fitGrid(withRowBelowChart(tall, LOW, needsOf), LOW, needsOf);
   const changedTo = (chartHeight: number, width: number, views?: string[]) => {
     const column = branch([leaf("chart", chartHeight), leaf("list", 500 - chartHeight, views)], width);

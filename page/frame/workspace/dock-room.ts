@@ -11,7 +11,7 @@ export type Node = Grid["root"];
 export type Group = Exclude<Node["data"], readonly unknown[]>;
 export interface Needs {
   least: Size;
-  /** The height up to which it grows first; 0 for none. */
+  /** Until the group has this height, it grows before all others. 0 if it has no such height. */
   comfort: number;
   role: Role;
 }
@@ -19,12 +19,12 @@ export type NeedsOf = (group: Group) => Needs;
 export type Axis = keyof Size;
 
 export const across = (axis: Axis): Axis => (axis === "width" ? "height" : "width");
-/** Along which the outermost groups stand side by side. */
+/** Returns the direction in which the outermost groups follow each other: "width" for columns, "height" for rows. */
 export const axisOf = ({ orientation }: Grid): Axis => (orientation === "HORIZONTAL" ? "width" : "height");
 
 /**
- * The same arrangement in a room of another size: side columns and rows keep their pixels, charts take the difference,
- * and nothing falls below its least size as long as there is room for all.
+ * Adapts a layout to another size. Side columns and rows keep their size in pixels, and charts take the difference. All
+ * groups keep at least their minimum size, if there is enough space for all of them.
  */
 export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
   const axis = axisOf(grid);
@@ -33,8 +33,8 @@ export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): 
 }
 
 /**
- * Where a row across the whole dock and an order ticket above it don't both have room, the row stands below the chart
- * alone, and the ticket gets the whole height.
+ * If the dock is too low for a row across its whole width and an order ticket above this row, moves the row below the
+ * chart, so that the order ticket gets the whole height. Otherwise returns the same grid.
  */
 export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
   const bare = withoutWrapping(grid);
@@ -51,14 +51,17 @@ export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: 
   return { ...grid, orientation: "HORIZONTAL" as Grid["orientation"], width, height, root };
 }
 
-/** The kit begins with columns: a layout of rows is then the only one among them. */
+/**
+ * Removes the outermost level if it has only one child. The dock library always begins with columns, so it puts a
+ * layout of rows into a single column.
+ */
 function withoutWrapping(grid: Grid): Grid {
   const [root, other] = Array.isArray(grid.root.data) ? grid.root.data : [];
   if (!root || other || !Array.isArray(root.data)) return grid;
   return { ...grid, orientation: (axisOf(grid) === "width" ? "VERTICAL" : "HORIZONTAL") as Grid["orientation"], root };
 }
 
-/** The way back: the row that was put below the chart stands across the whole dock again. */
+/** Reverses `withRowBelowChart`: the row extends across the whole dock again. */
 function withRowAcross(grid: Grid, rowId: string): Grid {
   const { data } = grid.root;
   if (axisOf(grid) !== "width" || !Array.isArray(data) || data.length < 2) return grid;
@@ -80,19 +83,20 @@ function withRowAcross(grid: Grid, rowId: string): Grid {
 const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? node.data.id : undefined);
 
 /**
- * The arrangement that the user has in mind after he changed what was `fitted` for a smaller window. Other tabs cost it
- * neither its sizes nor its order; a row that only the low window put below the chart is no wish of his.
+ * Returns the user's arrangement after the user has changed the layout that was `fitted` to a small window. If only
+ * tabs have changed, the sizes and the order of `arranged` stay. A row that is below the chart only because the window
+ * is low returns to its old place.
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
   if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
   const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
   const own = rowId === undefined ? changed : withRowAcross(changed, rowId);
-  // Nothing may jump on the screen while he arranges it.
+  // The layout must not jump while the user changes it. So use `own` only if it looks like `changed` in this window.
   return orderOf(withRowBelowChart(own, size, needsOf)) === orderOf(changed) ? own : changed;
 }
 
-/** But for the tabs in its groups. */
+/** Returns true if the groups have the same order and sizes. Their tabs may differ. */
 export const isSameArrangement = (one: Grid, other: Grid): boolean =>
   orderOf(one) === orderOf(other) && hasSameSizes(one, other);
 
@@ -100,7 +104,7 @@ function withTabsOf(grid: Grid, { root }: Grid): Grid {
   return withGroups(grid, new Map(groupsIn(root).map((group) => [group.id, group])));
 }
 
-/** With others in the places of the groups with these ids. */
+/** Replaces groups by others. The keys of `groups` are the ids of the old groups. */
 export function withGroups(grid: Grid, groups: ReadonlyMap<string, Group | undefined>): Grid {
   const visit = (node: Node): Node =>
     Array.isArray(node.data)
@@ -117,7 +121,10 @@ function hasSameSizes(one: Grid, other: Grid): boolean {
   });
 }
 
-/** Which groups stand beside and below which. */
+/**
+ * Returns a string that describes which groups are beside and below each other. Compare two of these strings to find
+ * out whether the order is the same.
+ */
 export function orderOf({ root, orientation }: Grid, nameOf = ({ id }: Group): unknown => id): string {
   const visit = ({ data }: Node): unknown => (Array.isArray(data) ? data.map(visit) : nameOf(data));
   return JSON.stringify([orientation, visit(root)]);
@@ -125,7 +132,7 @@ export function orderOf({ root, orientation }: Grid, nameOf = ({ id }: Group): u
 
 export const groupsIn = ({ data }: Node): Group[] => (Array.isArray(data) ? data.flatMap(groupsIn) : [data]);
 
-/** The size of each group by its id. */
+/** Returns the size of each group by the group's id. */
 export function groupSizes(grid: Grid): ReadonlyMap<string, Size> {
   const sizes = new Map<string, Size>();
   const visit = ({ data }: Node, axis: Axis, room: Size) => {
@@ -148,7 +155,10 @@ function fitNode(node: Node, axis: Axis, room: Size, needsOf: NeedsOf): Node {
   return { ...node, data: children };
 }
 
-/** `own` is the axis along which the node's children stand. */
+/**
+ * Returns what a node needs in the direction `wanted`. `own` is the direction in which the node's children follow each
+ * other.
+ */
 function needsAlong(wanted: Axis, { data }: Node, own: Axis, needsOf: NeedsOf): Omit<Share, "size"> {
   if (!Array.isArray(data)) {
     const { least, comfort, role } = needsOf(data);
@@ -169,24 +179,30 @@ function needsAlong(wanted: Axis, { data }: Node, own: Axis, needsOf: NeedsOf): 
   };
 }
 
-/** Of several panels in one place. */
+/** Returns the common role of several panels in one place. */
 export const strongestRole = (roles: readonly Role[]): Role =>
   roles.includes("gives") ? "gives" : roles.includes("last") ? "last" : "keeps";
 
 export interface Share {
   size: number;
   least: number;
-  /** What it keeps where not all have their least size. */
+  /** The size that is kept if there isn't enough space for all minimum sizes. */
   bare: number;
-  /** Up to which it takes new room before all others. */
+  /** Up to this size, additional space is used here before anywhere else. */
   comfort: number;
   role: Role;
 }
 
-/** Of a list its tab must do before an order ticket loses a line. */
+/**
+ * The part of the minimum size that is kept in a very small window. A list shrinks almost to its tab before an order
+ * ticket gets smaller.
+ */
 const BARE: Record<Role, number> = { gives: 0.4, keeps: 0.2, last: 1 };
 
-/** Sizes that fill the room. What is missing is taken in turn: down to the least sizes, to the bare ones, and then on. */
+/**
+ * Returns sizes that fill the room. If there isn't enough room, all shrink to their `least` size first, then to their
+ * `bare` size, and then further.
+ */
 export function shareRoom(shares: readonly Share[], room: number): number[] {
   const sizes = shares.map(({ size, least }) => Math.round(Math.max(size, least)));
   for (const floor of [({ least }: Share) => least, ({ bare }: Share) => bare, () => 0])
@@ -204,7 +220,7 @@ export function shareRoom(shares: readonly Share[], room: number): number[] {
   return sizes;
 }
 
-/** Adds a difference to the sizes by their weights, to the last pixel. */
+/** Distributes a difference over the sizes in proportion to their weights. No pixel is lost by rounding. */
 function spread(sizes: number[], weights: readonly number[], difference: number): void {
   let left = difference;
   let weight = sum(weights);

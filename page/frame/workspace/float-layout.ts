@@ -16,18 +16,18 @@ import {
   within,
 } from "./window-rect";
 
-/** A window; its place is relative to the workspace's top left corner. */
+/** A window of the workspace. Its position is relative to the top left corner of the workspace. */
 export interface FloatPanel extends PanelRecord, Rect {
-  /** The larger, the further in front. */
+  /** Windows with a higher number are in front of those with a lower number. */
   z: number;
   minimized?: boolean;
-  /** The user left a part of it beyond the workspace's edge, and finds it there again. */
+  /** True if the user has moved a part of the window beyond the edge of the workspace. The window then stays there. */
   overhangs?: boolean;
 }
 
 export interface FloatModel {
   panels: FloatPanel[];
-  /** What the next window to be raised gets. */
+  /** The `z` of the next window that comes to the front. */
   nextZ: number;
 }
 
@@ -51,7 +51,7 @@ export function floatLayoutFromPanels(panels: readonly PanelRecord[], room?: Are
   return cascade(panels, (panel) => floatWindowSize(panel.component), room);
 }
 
-/** Charts step down a diagonal on the left, everything else stands in columns beside them. */
+/** Places charts diagonally on the left, and all other windows in columns beside them. */
 function cascade<P extends PanelRecord>(
   panels: readonly P[],
   sizeOf: (panel: P) => { width: number; height: number },
@@ -77,7 +77,7 @@ function cascade<P extends PanelRecord>(
   return { panels: area ? inRoom(placed, area) : placed, nextZ: placed.length + 1 };
 }
 
-/** Windows that would be cut off, or would hide the order ticket, are laid out side by side. */
+/** Places all windows side by side if one of them would be cut off or would cover the order ticket. */
 function inRoom(panels: FloatPanel[], area: Area): FloatPanel[] {
   const windows = panels.map((panel) => placedWindow(panel.component, panel));
   if (panels.every((panel) => isInside(panel, area)) && !coversTicket(windows)) return panels;
@@ -96,11 +96,14 @@ function placedWindow(component: string, { x, y, width, height }: Rect): PlacedW
 
 const BORDERS = 2;
 
-/** Where a window is shown: one that was seen whole on a larger screen is seen whole here too. */
+/**
+ * Returns where a window is shown. If the whole window was visible on a larger screen, it is moved so that it is also
+ * completely visible here.
+ */
 export const shownRect = (panel: FloatPanel, area: Area): Rect =>
   panel.overhangs ? clampRect(panel, area) : within(panel, area);
 
-/** Where the user has put it. */
+/** Stores the place that the user has chosen for a window. */
 export const placePanel = (model: FloatModel, id: string, rect: Rect, area: Area): FloatModel =>
   changePanel(model, id, { ...rect, overhangs: !isInside(rect, area) });
 
@@ -108,7 +111,7 @@ export function changePanel(model: FloatModel, id: string, change: Partial<Float
   return { ...model, panels: model.panels.map((panel) => (panel.id === id ? { ...panel, ...change } : panel)) };
 }
 
-/** The same model when the window is in front already. */
+/** Brings a window to the front. Returns the same model if the window is already there. */
 export function raisePanel(model: FloatModel, id: string): FloatModel {
   const panel = model.panels.find((candidate) => candidate.id === id);
   if (!panel || panel.z === model.nextZ - 1) return model;
@@ -119,7 +122,7 @@ export function removePanel(model: FloatModel, id: string): FloatModel {
   return { ...model, panels: model.panels.filter((panel) => panel.id !== id) };
 }
 
-/** Brings the panel of that name forward, out of its title bar if need be, or opens it. */
+/** Brings a panel to the front, and restores it if it is minimised. If there is no such panel, opens it. */
 export function openPanel(model: FloatModel, component: string, area?: Area): FloatModel {
   if (model.panels.some((panel) => panel.id === component))
     return changePanel(raisePanel(model, component), component, { minimized: false });
@@ -148,11 +151,14 @@ function addPanel(model: FloatModel, panel: PanelRecord, place: Rect, area?: Are
       ? freePlace(placedWindow(panel.component, wanted), others, area)
       : wanted;
   const next = { panels: [...model.panels, { ...panel, ...rect, z: model.nextZ }], nextZ: model.nextZ + 1 };
-  // There may be no room beside it.
+  // If there was no free space, the new window may cover an order ticket.
   return area ? withTicketsInFront(next, area) : next;
 }
 
-/** In a workspace that has become too small for its windows they are moved in, and may come to lie over a ticket. */
+/**
+ * Brings order tickets to the front if a small workspace moves other windows over them. Call when the size of the
+ * workspace has changed.
+ */
 export const fitModel = (model: FloatModel, area: Area): FloatModel =>
   model.panels.every((panel) => panel.overhangs || isInside(panel, area)) ? model : withTicketsInFront(model, area);
 
@@ -172,7 +178,10 @@ function visibleRect(panel: FloatPanel, area: Area): Rect {
   return panel.minimized ? { ...rect, height: FLOAT_TITLE_BAR_HEIGHT } : rect;
 }
 
-/** What a stored or imported model still says without its damaged windows; null when all were damaged. */
+/**
+ * Returns a stored or imported model without its damaged windows. Returns null if the model is invalid, or if all its
+ * windows are damaged.
+ */
 export function repairFloatModel(value: unknown): FloatModel | null {
   if (!isRecord(value) || !Array.isArray(value.panels)) return null;
   const seen = new Set<string>();

@@ -7,13 +7,16 @@ import { readLiveLayout } from "./live-layout";
 import { panelsFromDockModel } from "./panel-records";
 import { SavedLayoutsStore, symbolSnapshot } from "./saved-layouts-store";
 
-/** Dock and windows as a preset, a saved layout or a change between the two made them. */
+/**
+ * This entry contains the last layout that the user hasn't arranged by hand. It came from a preset, from a saved
+ * layout, or from switching between dock and windows.
+ */
 const BUILT = "terminal.user-mark.built-arrangement";
 
-/** To be called once a preset or saved layout is on the screen. */
+/** Call once a preset or a saved layout is on the screen. */
 export const noteBuilt = (): void => void writeText(BUILT, shapeOf(configOnScreen()));
 
-/** Whether nobody has changed anything by hand since then. */
+/** Returns true if the user hasn't changed the layout by hand since the last call of `noteBuilt`. */
 export const isAsBuilt = (config = configOnScreen()): boolean => shapeOf(config) === readText(BUILT);
 
 function configOnScreen(config = WorkspaceStore.getState().currentConfig): WorkspaceConfig {
@@ -29,8 +32,9 @@ const shapeOf = ({ dockModel, floatModel }: WorkspaceConfig): string =>
   );
 
 /**
- * To be called before another arrangement takes the place of the one on the screen, which then stands in the list of saved
- * ones. Who looks through the presets doesn't lose his own there to one that can be had again at any time.
+ * Stores the layout on the screen as the former one, in the list of saved layouts. Call before another layout replaces
+ * it. A layout that the user hasn't changed by hand isn't stored, so trying out presets doesn't replace the user's own
+ * layout in the list.
  */
 export function keepFormerArrangement({ currentName: name, currentConfig } = WorkspaceStore.getState()): void {
   const config = configOnScreen(currentConfig);

@@ -1,17 +1,20 @@
 import { type Area, FLOAT_TITLE_BAR_HEIGHT, type Rect } from "./window-rect";
 
 export interface PlacedWindow extends Rect {
-  /** Below this it can't show all that it must. */
+  /** The smallest size at which the panel can show everything important. */
   least: { width: number; height: number };
-  /** Nothing may lie over it, and it keeps its size. */
+  /** True for an order ticket. No window may cover it, and it keeps its size. */
   isTicket: boolean;
-  /** New windows open beside it as long as there is room. */
+  /** True for a chart. New windows open beside charts if there is enough space. */
   isChart: boolean;
 }
 
 const GAP = 8;
 const SHARES = [1, 0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
-/** A window can still be reached by its title. */
+/**
+ * A covered title bar counts more than other covered parts, because a window with a visible title bar can still be
+ * reached.
+ */
 const TITLE_WEIGHT = 20;
 const TICKET_WEIGHT = 10_000;
 const CHART_WEIGHT = 10;
@@ -25,7 +28,10 @@ export const hidesTicket = (window: Rect, others: readonly PlacedWindow[]): bool
 export const hidesTicketOrChart = (window: Rect, others: readonly PlacedWindow[]): boolean =>
   others.some((other) => (other.isTicket || other.isChart) && sharedArea(window, other) > 0);
 
-/** Places for all windows beside each other: as large as they may be for that, and where even that is too much, overlapping the least. */
+/**
+ * Returns places for all windows side by side, as large as possible. If there isn't enough space, the windows overlap
+ * as little as possible.
+ */
 export function freePlaces(windows: readonly PlacedWindow[], area: Area): Rect[] {
   let best = { rects: [] as Rect[], cost: Number.POSITIVE_INFINITY };
   for (const share of SHARES)
@@ -42,8 +48,8 @@ export function freePlaces(windows: readonly PlacedWindow[], area: Area): Rect[]
 }
 
 /**
- * A place for one more window that hides no ticket, where it can be no chart, and of the others as little as may be;
- * smaller only where it must be.
+ * Returns a place for one more window. It covers no order ticket, no chart if possible, and as little as possible of
+ * the other windows. The window gets smaller only if necessary.
  */
 export function freePlace(window: PlacedWindow, others: readonly PlacedWindow[], area: Area): Rect {
   const places = SHARES.map(
@@ -69,7 +75,7 @@ type Order = (one: PlacedWindow, other: PlacedWindow) => number;
 const inTurn: Order = () => 0;
 const largestFirst: Order = (one, other) => other.width * other.height - one.width * one.height;
 
-/** The ticket chooses first, at the upper right. */
+/** Places the order tickets first, on the right side. */
 function placeAll(windows: readonly PlacedWindow[], order: Order, area: Area): { rects: Rect[]; cost: number } {
   const placed = new Map<PlacedWindow, PlacedWindow>();
   let cost = 0;
@@ -84,7 +90,10 @@ function placeAll(windows: readonly PlacedWindow[], order: Order, area: Area): {
   return { rects: windows.map((window) => rectOf(placed.get(window) ?? window)), cost };
 }
 
-/** All were made smaller alike: what is left beside one it takes back, up to the size that it had. */
+/**
+ * All windows were made smaller by the same factor. So enlarge each window into the free space beside it, up to its
+ * original size.
+ */
 function grown(rects: readonly Rect[], windows: readonly PlacedWindow[], area: Area): Rect[] {
   const result = rects.map((rect) => ({ ...rect }));
   for (const [index, rect] of result.entries()) {

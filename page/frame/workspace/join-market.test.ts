@@ -13,19 +13,25 @@ beforeEach(() => {
 });
 
 test.each<[string, string, string[], LinkGroup | undefined, LinkGroup]>([
-  ["its own group is on the screen", "trade", ["g", "chart-main"], undefined, "blue"],
-  ["none of its group: the chart used last", "trade", ["g", "r"], undefined, "red"],
-  ["that one isn't on the screen", "trade", ["g"], undefined, "green"],
-  ["a chart without a group has no market to join", "footprint", ["alone", "g"], undefined, "green"],
-  ["no chart at all", "trade", [], undefined, "blue"],
-  ["a panel that is linked with nothing", "trade-2", ["g"], "none", "none"],
-  ["the chart that a symbol is shown in", "chart", ["g"], undefined, "blue"],
-])("the market of a new panel: %s", (_, id, charts, group, expected) => {
+  ["a chart of its own group is on the screen", "trade", ["g", "chart-main"], undefined, "blue"],
+  [
+    "no chart of its group is on the screen, so it joins the chart that was used last",
+    "trade",
+    ["g", "r"],
+    undefined,
+    "red",
+  ],
+  ["the chart that was used last isn't on the screen, so it joins another one", "trade", ["g"], undefined, "green"],
+  ["it can't join a chart without a group", "footprint", ["alone", "g"], undefined, "green"],
+  ["there is no chart, so it keeps its group", "trade", [], undefined, "blue"],
+  ["a panel without a group stays without one", "trade-2", ["g"], "none", "none"],
+  ["a chart that is opened for a symbol keeps its group", "chart", ["g"], undefined, "blue"],
+])("the link group of a new panel: %s", (_, id, charts, group, expected) => {
   joinMarketOnScreen(id, charts, group);
   expect(SymbolGroupStore.getState().panelGroups[id]).toBe(expected);
 });
 
-test("a ticket that traded the market of an earlier layout comes back to the chart of this one", () => {
+test("a trade panel with the group of an earlier layout joins the chart of the new layout", () => {
   const { setPanelGroup } = SymbolGroupStore.getState();
   setPanelGroup("trade", "green");
   joinLayout("scalper");

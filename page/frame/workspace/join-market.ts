@@ -6,32 +6,36 @@ import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { NEW_PANELS, type NewPanelKind } from "./panel-records";
 
 /**
- * Gives a panel that is opened its link group. Where none of the charts on the screen is in it, the panel joins the one
- * that was used last: a ticket for another market than the trader looks at would be pressed for the wrong one.
+ * Sets the link group of a panel that is being opened. If no chart on the screen is in the panel's group, the panel
+ * joins the chart that was used last. Otherwise the user could send an order for another symbol than the one on the
+ * screen.
  */
 export function joinMarketOnScreen(panelId: string, charts: readonly string[], group: LinkGroup = "blue"): void {
   const { panelGroups, setPanelGroup } = SymbolGroupStore.getState();
   const own = panelGroups[panelId] ?? group;
   const used = charts.filter((id) => id === TradeSourceStore.getState().activeTradePanelId);
   const shown = [...used, ...charts].map((id) => panelGroups[id] ?? "none").filter((other) => other !== "none");
-  // This chart is opened for a symbol that its group has just been given.
+  // The panel "chart" is opened to show the new symbol of its group, so it stays in this group.
   const keepsOwn = panelId === "chart" || own === "none" || shown.includes(own);
   setPanelGroup(panelId, keepsOwn ? own : (shown[0] ?? own));
 }
 
-/** The same for one more of a kind. In another arrangement its id may be that of a ticket with a size and an account. */
+/**
+ * Sets the link group of an additional panel. Another layout may have a trade panel with the same id, so that panel's
+ * size and account are deleted first.
+ */
 export function joinNewPanel(panelId: string, charts: readonly string[], kind: NewPanelKind): void {
   if (kind === "trade") forgetPanel(panelId);
   joinMarketOnScreen(panelId, charts, NEW_PANELS[kind].group);
 }
 
-/** Gives the panels of a layout that is built anew their link groups, whichever way they are laid out. */
+/** Sets the link groups of all panels of a preset, for the dock as well as for windows. */
 export function joinLayout(layoutName: string): void {
   const { buildSteps, panelGroups } = presetOf(layoutName);
   for (const step of buildSteps) joinGroup(step, panelGroups?.[step.id]);
   const isChart = ({ component }: LayoutBuildStep) => component === "chart";
   const charts = buildSteps.filter(isChart).map(({ id }) => id);
-  // The group of an earlier layout may have no chart in this one.
+  // A panel can still have the group of an earlier layout, and this layout may have no chart in that group.
   for (const step of buildSteps) if (!isChart(step)) joinMarketOnScreen(step.id, charts);
 }
 
@@ -40,7 +44,7 @@ function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined
     SymbolGroupStore.getState();
   if (group && group !== "none") {
     setPanelGroup(id, group);
-    // Two charts of one group would otherwise show the same bars.
+    // A chart gets its own timeframe, because two charts of one group would otherwise show the same candles.
     const timeframe = params?.timeframe;
     if (timeframe === groupTimeframes[group]) panelTimeframeLoesen(id);
     else if (typeof timeframe === "string") setPanelTimeframe(id, timeframe);

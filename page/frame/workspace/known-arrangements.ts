@@ -2,8 +2,9 @@ import type { SerializedDockview } from "dockview-react";
 import { type Grid, groupsIn, isSameArrangement, orderOf, withGroups } from "./dock-room";
 
 /**
- * Who opens a panel and closes it, or the other way round, finds all others at the sizes that they had. The room may
- * have come from several of them, and nothing in the dock tells from which. What he moves by hand begins anew.
+ * Stores earlier layouts, so that all other panels get their old sizes back after the user has opened and closed a
+ * panel, or closed and opened it. The dock itself doesn't know which panels have given up space. A change by hand
+ * deletes the stored layouts.
  */
 export class KnownArrangements {
   private readonly _known = new Map<string, { shown: Grid; arranged: Grid }>();
@@ -12,11 +13,11 @@ export class KnownArrangements {
     this._known.set(shapeOf(shown), { shown: shown.grid, arranged });
   }
 
-  /** What was arranged when the same kinds of panels last stood where they stand now again. */
+  /** Returns the layout from the last time when the same kinds of panels were at the same places. */
   recall(before: SerializedDockview, now: SerializedDockview): Grid | undefined {
     const shape = shapeOf(now);
     if (shape === shapeOf(before)) {
-      // Sizes given by hand hold from now on, whatever opens or closes.
+      // Sizes that the user sets by hand are kept from now on, whatever is opened or closed.
       if (!isSameArrangement(before.grid, now.grid)) this.clear();
       return undefined;
     }

@@ -5,13 +5,16 @@ import { WorkspaceStore } from "../../state/workspace/workspace-store";
 
 interface LiveLayout {
   mode: PanelMode;
-  /** The arrangement on the screen. */
+  /** Returns the layout on the screen. */
   read(): object;
 }
 
 let live: LiveLayout | null = null;
 
-/** The mounted workspace publishes itself; the answered function stores its arrangement once more and withdraws it. */
+/**
+ * Call when a workspace is mounted, so that other code can read its layout. Returns a function that stores the layout
+ * for the last time. Call this function when the workspace is unmounted.
+ */
 export function publishLayout(layout: LiveLayout): () => void {
   live = layout;
   return () => {
@@ -21,11 +24,14 @@ export function publishLayout(layout: LiveLayout): () => void {
   };
 }
 
-/** Nothing while another kind of workspace is shown, or when its arrangement can't be read. */
+/** Returns null if the other kind of workspace is shown, or if the layout can't be read. */
 export const readLiveLayout = (mode: PanelMode): object | null =>
   quietly(() => (live?.mode === mode ? live.read() : null)) ?? null;
 
-/** The stored models lag a little behind the screen: whoever saves or exports them calls this first. */
+/**
+ * Stores the layout on the screen. Call before the workspace is saved or exported, because the stored layout can be
+ * slightly older.
+ */
 export function storeLiveLayout(): void {
   const { setDockModel, setFloatModel } = WorkspaceStore.getState();
   const dock = readLiveLayout("dock");
@@ -34,15 +40,15 @@ export function storeLiveLayout(): void {
   if (float) setFloatModel(float);
 }
 
-// The program may end at any time, and no workspace is taken off the page for it.
+// The workspace isn't unmounted when the program ends, so its layout must be stored here.
 storeBeforeEnd(storeLiveLayout);
 
-/** A new number mounts the workspace afresh from the store. */
+/** A new number mounts the workspace again, with the layout from the store. */
 export const WorkspaceGeneration = createStore(() => ({ generation: 0 }));
 
-/** Shows another workspace, arrangement and all, at once. */
+/** Shows another workspace with its layout. */
 export function replaceWorkspace(name: string, config: unknown): void {
-  // What is on the screen now must not be stored over what comes.
+  // The old workspace must not store its layout over the new one when it is unmounted.
   live = null;
   WorkspaceStore.getState().setCurrent(name, config);
   WorkspaceGeneration.setState(({ generation }) => ({ generation: generation + 1 }));

@@ -4,7 +4,7 @@ import type { Needs } from "./dock-room";
 const BASE_TEXT = 13;
 const LEAST = [240, 120] as const;
 
-/** What a kind of panel needs, in pixels of the chosen text size. */
+/** Returns what a kind of panel needs, in pixels at the current text size. */
 export function panelNeeds(component: string): Needs {
   const row = isPanelId(component) ? PANELS[component] : undefined;
   const [width, height] = row?.least ?? LEAST;
@@ -16,6 +16,6 @@ export function panelNeeds(component: string): Needs {
   };
 }
 
-/** Of the chosen text size against the normal one. */
+/** Returns the ratio of the current text size to the normal one. */
 export const textScale = (): number =>
   (Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || BASE_TEXT) / BASE_TEXT;

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { panelTitle } from "./panel-titles";
 
-/** A panel of a workspace, whichever way the workspace lays it out. */
+/** A panel of a workspace, in the dock or in a window. */
 export interface PanelRecord {
   /** Unique in the workspace. */
   id: string;
@@ -10,7 +10,7 @@ export interface PanelRecord {
   params?: Record<string, unknown>;
 }
 
-/** The panels of a serialised dock layout, null when it has none. */
+/** Returns the panels of a stored dock layout, or null if it has none. */
 export function panelsFromDockModel(model: unknown): PanelRecord[] | null {
   if (!isRecord(model) || !isRecord(model.panels)) return null;
   const panels = Object.values(model.panels).flatMap((panel) => {
@@ -23,7 +23,7 @@ export function panelsFromDockModel(model: unknown): PanelRecord[] | null {
   return panels.length > 0 ? panels : null;
 }
 
-/** What the commands "new chart", "new positions" and "new trade" open. */
+/** The panels that the commands "new chart", "new positions" and "new trade" open. */
 export const NEW_PANELS = {
   chart: { title: "Chart", params: { symbol: "EURUSD", timeframe: "H1" }, group: "blue" },
   positions: { title: "Positions", params: undefined, group: "none" },
@@ -34,11 +34,14 @@ export type NewPanelKind = keyof typeof NEW_PANELS;
 const MAIN_CHART = "chart-main";
 
 interface NewPanel extends PanelRecord {
-  /** The id of the last one of its kind that is there. */
+  /** The id of the last existing panel of the same kind. */
   last: string | undefined;
 }
 
-/** One more of a kind, with a number that none of them has. The main chart comes first: no menu item opens it again. */
+/**
+ * Returns an additional panel with an unused number. If the main chart is missing, returns the main chart, because no
+ * menu item opens it.
+ */
 export function newPanel(ids: readonly string[], kind: NewPanelKind): NewPanel {
   const { title, params } = NEW_PANELS[kind];
   const same = ids.filter((id) => id === kind || id.startsWith(`${kind}-`));

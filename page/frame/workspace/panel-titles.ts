@@ -6,13 +6,16 @@ export function panelTitle(component: string): string {
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** Titles that panels had by default in earlier versions. */
+/** The default titles of panels in earlier versions. */
 const LEGACY_PANEL_TITLES: ReadonlyMap<PanelId, string> = new Map<PanelId, string>([
   ["liquidityHeatmap", "Liquiditäts-Heatmap"],
   ["liquidationHeatmap", "Liquidation Heatmap"],
 ]);
 
-/** The new default title in place of an outdated one; null keeps what a user, a preset or a chart chose. */
+/**
+ * Returns the new default title if `title` is an outdated one. Returns null for a title that a user, a preset or a
+ * chart has chosen.
+ */
 export function legacyTitleReplacement(component: string | undefined, title: string | undefined): string | null {
   if (!component || !title || component === "chart") return null;
   const outdated = title === capitalised(component) || title === LEGACY_PANEL_TITLES.get(component as PanelId);

@@ -1,8 +1,8 @@
 import { type Axis, across, axisOf, type Grid, groupSizes, type NeedsOf, type Node, type Size, sum } from "./dock-room";
 
 /**
- * The kit deals the room of a group that has gone out to all others. Here the chart beside it gets it back, and all
- * others keep theirs. Any other change is left as it is.
+ * Corrects the sizes after a group was removed. The dock library divides the free space among all groups. Here, the
+ * nearest chart gets it, and all others keep their size. Other changes are returned as they are.
  */
 export function withRoomGivenBack(before: Grid, changed: Grid, needsOf: NeedsOf): Grid {
   const [all, left] = [groupSizes(before), groupSizes(changed)];
@@ -26,7 +26,7 @@ function withoutGroups(node: Node, axis: Axis, gone: ReadonlySet<string>, needsO
   return { ...node, data: shares };
 }
 
-/** Of nodes along the axis, the chart nearest to that place becomes larger; without one, whoever is nearest. */
+/** Gives space to the chart that is nearest to `place`, or to the nearest node if there is no chart. */
 function withMore(nodes: readonly Node[], axis: Axis, place: number, more: number, needsOf: NeedsOf): Node[] {
   const distance = (node: Node) => Math.abs(nodes.indexOf(node) - place);
   const byDistance = [...nodes].sort((one, other) => distance(one) - distance(other));
@@ -37,7 +37,8 @@ function withMore(nodes: readonly Node[], axis: Axis, place: number, more: numbe
       Array.isArray(child.data)
         ? { ...child, data: withMore(child.data, axis, index < place ? child.data.length : -1, more, needsOf) }
         : child;
-    // What stands across the axis becomes larger as a whole, and so does what stands along it further in.
+    // The children of this node follow each other in the other direction, so all of them grow with the node. If a child
+    // is divided again, one of its parts gets the space.
     const data = Array.isArray(node.data) ? node.data.map(inner) : node.data;
     return { ...node, data, size: (node.size ?? 0) + more } as Node;
   });

@@ -9,22 +9,22 @@ export interface SymbolSnapshot {
   groupSymbols: Partial<Record<LinkGroup, string>>;
   groupTimeframes: Partial<Record<LinkGroup, string>>;
   panelGroups: Record<string, LinkGroup>;
-  /** What panels show by themselves. Layouts of earlier versions don't tell. */
+  /** The timeframes and symbols of single panels. Layouts of earlier versions don't contain them. */
   panelTimeframes?: Record<string, string>;
   panelSymbols?: Record<string, string>;
 }
 
-/** What the panels show now, to be saved with their arrangement. */
+/** Returns what the panels show now, so that it can be saved together with the layout. */
 export function symbolSnapshot(withSymbols: boolean): SymbolSnapshot {
   const { groupSymbols, groupTimeframes, panelGroups, panelTimeframes, panelSymbols } = SymbolGroupStore.getState();
   const symbols = withSymbols ? { groupSymbols, panelSymbols } : { groupSymbols: {} };
   return { ...symbols, groupTimeframes, panelGroups, panelTimeframes };
 }
 
-/** Of the arrangement that another one took the place of last. */
+/** The id of the layout that was replaced last. */
 export const FORMER_ID = "former";
 
-/** A named copy of the dock layout. It stays on this machine. */
+/** A saved dock layout. It is stored on this computer only. */
 export interface SavedLayout {
   id: string;
   name: string;
@@ -32,17 +32,17 @@ export interface SavedLayout {
   dockModel: unknown;
   includesSymbols: boolean;
   symbolSnapshot: SymbolSnapshot;
-  /** Of a former arrangement: all of it, dock and windows. */
+  /** The whole workspace, with dock and windows. Only the former layout has it. */
   config?: WorkspaceConfig;
 }
 
 interface SavedLayoutsState {
-  /** Oldest first. */
+  /** The oldest layout comes first. */
   layouts: SavedLayout[];
-  /** Answers the new id, or null when there was no room to store it. */
+  /** Returns the id of the new layout, or null if there wasn't enough storage. */
   save(layout: Omit<SavedLayout, "id" | "createdAt">): string | null;
   keepFormer(layout: Omit<SavedLayout, "id" | "createdAt">): void;
-  /** A former arrangement that was given a name is the user's own from then on. */
+  /** Renaming the former layout gives it a new id, so that it isn't replaced any more. */
   rename(id: string, name: string): void;
   remove(id: string): void;
   get(id: string): SavedLayout | undefined;

@@ -4,7 +4,10 @@ import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { isAsBuilt, keepFormerArrangement, noteBuilt } from "./former-arrangement";
 import { storeLiveLayout } from "./live-layout";
 
-/** Builds every preset that is chosen while the workspace is shown; what it starts with is its own affair. */
+/**
+ * Calls `build` whenever the user chooses a preset while the workspace is shown. What a workspace shows at first isn't
+ * decided here.
+ */
 export function useChosenPreset(build: (layoutName: string) => void): void {
   const layoutName = WorkspaceStore((state) => state.currentConfig.layoutName);
   const resetCounter = WorkspaceStore((state) => state.resetCounter);
@@ -17,12 +20,14 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     storeLiveLayout();
     noteBuilt();
   }, [layoutName, resetCounter]);
-  // The other kind of workspace is still on the screen while this one is made after it.
+  // When the user switches between dock and windows, the old workspace is still on the screen now. If its layout wasn't
+  // changed by hand, the new layout that is made from it doesn't count as changed either.
   const [isMadeAfter] = useState(() => !hasModel() && isAsBuilt());
   useEffect(() => {
     if (isMadeAfter) noteBuilt();
   }, [isMadeAfter]);
-  // The preset has taken the place of all arrangements in the store by then, and not yet on the screen.
+  // The preset has already replaced all layouts in the store, but not on the screen. So pass the previous state of the
+  // store.
   useEffect(
     () =>
       WorkspaceStore.subscribe((now, before) => {

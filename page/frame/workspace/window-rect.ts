@@ -16,7 +16,7 @@ export const FLOAT_MIN_WIDTH = 240;
 export const FLOAT_MIN_HEIGHT = 160;
 export const FLOAT_TITLE_BAR_HEIGHT = 30;
 
-/** Keeps a piece of every window, and its whole title bar, within reach. */
+/** Keeps a part of the window and its title bar inside the workspace, so that the user can always reach them. */
 export function clampRect(rect: Rect, area: Area): Rect {
   const width = Math.max(FLOAT_MIN_WIDTH, rect.width);
   const height = Math.max(FLOAT_MIN_HEIGHT, rect.height);
@@ -28,7 +28,7 @@ export function clampRect(rect: Rect, area: Area): Rect {
   };
 }
 
-/** Moved in so far, and cut where it must be, that it is seen whole. */
+/** Moves the window until it is completely visible, and makes it smaller if necessary. */
 export function within(
   rect: Rect,
   area: Area = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY },
@@ -46,10 +46,10 @@ export function within(
 export const isInside = ({ x, y, width, height }: Rect, area: Area) =>
   x >= 0 && y >= 0 && x + width <= area.width && y + height <= area.height;
 
-/** Which edges a handle moves: "n" or "s" with "w" or "e". */
+/** The edges that a handle moves, for example "n" for the upper edge and "ne" for the upper and the right edge. */
 export type Edges = "n" | "s" | "w" | "e" | "nw" | "ne" | "sw" | "se";
 
-/** The edge that isn't dragged stays where it is, also when the window has become as small as it may. */
+/** Returns the window after a drag. The opposite edge stays in place, even when the window has its minimum size. */
 export function resizeRect(start: Rect, edges: Edges, dx: number, dy: number): Rect {
   const rect = { ...start };
   if (edges.includes("e")) rect.width = start.width + dx;

@@ -40,13 +40,16 @@ export async function importWorkspace(): Promise<void> {
   replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
 }
 
-/** Such a file must not take the place of the layout on the screen. */
+/** Returns true if a layout in the file is damaged. Such a file must not replace the layout on the screen. */
 function isDamaged({ dockModel, floatModel }: Record<string, unknown>): boolean {
   const isDockDamaged = dockModel != null && (!isRecord(dockModel) || dockPanelCount(dockModel) === null);
   return isDockDamaged || (floatModel != null && repairFloatModel(floatModel) === null);
 }
 
-/** Names with two leading underscores belong to the server copies of drawings, favourites and settings. */
+/**
+ * Returns null for an unusable name. Names that begin with two underscores are reserved for the server copies of
+ * drawings, favourites and settings.
+ */
 function usableName(name: unknown): string | null {
   return typeof name === "string" && name.trim() && !name.trim().startsWith("__") ? name.trim() : null;
 }

@@ -20,7 +20,7 @@ const AREA = { width: 1480, height: 800 };
 const SMALL = { width: 1024, height: 540 };
 const panel = (id: string, component = id) => ({ id, component, title: id });
 
-test("docked panels become windows: charts on the diagonal, the rest in columns", () => {
+test("docked panels become windows: charts diagonally, all others in columns", () => {
   const { panels, nextZ } = floatLayoutFromPanels([panel("chart-main", "chart"), panel("watchlist"), panel("trade")]);
   expect(panels.map(({ x, y, width, height, z }) => [x, y, width, height, z])).toEqual([
     [24, 24, 720, 460, 1],
@@ -44,14 +44,14 @@ const overlapsIn = ({ panels }: FloatModel) => {
   );
 };
 
-test("nothing lies over the order ticket, and where there is room, no window over another", () => {
+test("no window covers the order ticket, and windows overlap only if there isn't enough space", () => {
   expect(overlapsIn(floatLayoutFromPreset("daytrader", AREA))).toEqual([]);
   for (const layout of ["beginner", "scalper"]) expect(overlapsIn(floatLayoutFromPreset(layout, SMALL))).toEqual([]);
   for (const layout of ["daytrader", "multimon"])
     expect(overlapsIn(floatLayoutFromPreset(layout, SMALL)).filter((ids) => ids.includes("trade"))).toEqual([]);
 });
 
-test.each([AREA, SMALL])("whatever is opened later leaves the order ticket free too", (area) => {
+test.each([AREA, SMALL])("windows that are opened later don't cover the order ticket", (area) => {
   for (const layout of ["beginner", "daytrader", "multimon"]) {
     let model = floatLayoutFromPreset(layout, area);
     for (const kind of ["chart", "positions", "chart"] as const) model = addNewPanel(model, kind, area).model;
@@ -61,20 +61,20 @@ test.each([AREA, SMALL])("whatever is opened later leaves the order ticket free 
   }
 });
 
-test("where there is room, what is opened later leaves the chart free too", () => {
+test("if there is enough space, windows that are opened later don't cover the chart", () => {
   let model = floatLayoutFromPreset("scalper", AREA);
   for (const id of ["liquidityHeatmap", "dom"] as const) model = openPanel(model, id, AREA);
   expect(overlapsIn(model)).toEqual([]);
 });
 
-test("a piece of a window always stays within reach", () => {
+test("a part of a window always stays inside the workspace", () => {
   const rect = { x: 0, y: 0, width: 300, height: 200 };
   expect(clampRect({ ...rect, x: -5000, y: -50 }, AREA)).toMatchObject({ x: -180, y: 0 });
   expect(clampRect({ ...rect, x: 5000, y: 5000 }, AREA)).toMatchObject({ x: 1400, y: 770 });
   expect(resizeRect({ ...rect, x: 100 }, "w", 500, 0)).toMatchObject({ x: 160, width: 240 });
 });
 
-test("a window from a larger screen is seen whole, unless the user pushed it over the edge", () => {
+test("a window from a larger screen is completely visible, unless the user has moved it over the edge", () => {
   const rect = { x: 1100, y: 300, width: 320, height: 460 };
   const model = { panels: [{ ...panel("trade"), ...rect, z: 1 }], nextZ: 2 };
   const shownAfter = (moved: typeof rect) => {
@@ -85,14 +85,14 @@ test("a window from a larger screen is seen whole, unless the user pushed it ove
   expect(shownAfter({ ...rect, x: 1400 })).toEqual([{ ...rect, x: 944 }]);
 });
 
-test("the order ticket comes to the front where a smaller workspace pushes windows over it", () => {
+test("the order ticket comes to the front if a smaller workspace moves windows over it", () => {
   const trade = { ...panel("trade"), x: 1100, y: 20, width: 320, height: 460, z: 1 };
   const model = { panels: [trade, { ...panel("news"), x: 600, y: 20, width: 480, height: 300, z: 2 }], nextZ: 3 };
   expect(fitModel(model, AREA)).toBe(model);
   expect(fitModel(model, SMALL).panels[0]).toEqual({ ...trade, z: 3 });
 });
 
-test("windows are opened once, raised and numbered past the taken ones", () => {
+test("a panel is opened only once and comes to the front, and an additional panel gets an unused number", () => {
   let model = openPanel(openPanel({ panels: [], nextZ: 1 }, "news"), "coach");
   expect(raisePanel(model, "coach")).toBe(model);
   model = openPanel(model, "news");
@@ -108,7 +108,7 @@ test("windows are opened once, raised and numbered past the taken ones", () => {
   expect(newChart("chart-2", "trade")).toMatchObject({ id: "chart-main", title: "Chart", last: "chart-2" });
 });
 
-test("of a damaged model the sound windows remain", () => {
+test("only the damaged windows of a stored model are removed", () => {
   const sound = { ...panel("news"), x: 1, y: 2, width: 300, height: 200, z: 7 };
   const damaged = [
     null,
@@ -127,17 +127,17 @@ test.each([
   ["liquidityHeatmap", "Liquiditäts-Heatmap", "Orderbuch-Heatmap"],
   ["profil", "Profil Tag", null],
   ["chart", "Chart", null],
-])("the title of %s, %s", (component, title, replacement) => {
+])("the panel %s with the title %s gets the new title %s", (component, title, replacement) => {
   expect(legacyTitleReplacement(component, title)).toBe(replacement);
 });
 
-test("panels of a dock model", () => {
+test("only valid panels are read from a dock layout", () => {
   const model = { panels: { a: { id: "a", contentComponent: "chart", title: "A" }, b: { id: "b" }, c: null } };
   expect(panelsFromDockModel(model)).toEqual([{ id: "a", component: "chart", title: "A" }]);
   expect(panelsFromDockModel({ panels: { b: { id: "b" } } })).toBeNull();
 });
 
-test("workspace files", () => {
+test("workspace files get a safe name, and invalid files are rejected", () => {
   expect(workspaceFileName("Mein Layout (2)", new Date("2026-12-21T10:00Z"))).toBe("Mein-Layout-2-2026-12-21.json");
   expect(workspaceFileName("", new Date("2026-12-21T10:00Z"))).toBe("workspace-2026-12-21.json");
   for (const text of ["", "{", "[]", '{"schema":"x","config":{"a":1}}', '{"schema":"brantel-workspace","config":{}}'])

@@ -3,7 +3,7 @@ import { useT } from "../../texts";
 import { formatAge } from "../../ui";
 import styles from "./Banner.module.css";
 
-/** Says how old a countdown's figures are while the calendar can't be reached; in a line the age alone has room. */
+/** Shows how old the calendar data is, while the calendar can't be loaded. The short form shows only the age. */
 export function CalendarAge({ age, isShort = false }: { age: number | null; isShort?: boolean }) {
   const t = useT();
   if (age === null) return null;

@@ -22,7 +22,7 @@ interface Props {
 const MARKETS_SHOWN = 6;
 const SIMULTANEOUS_SHOWN = 4;
 
-/** All that is known of an event: its figures, what happens at the same time, and how the markets took it. */
+/** Shows the details of an event: its figures, the simultaneous events, and the reaction of the markets. */
 export function CountdownDetails({ countdown, onOpenCalendar, onMinimise }: Props) {
   const t = useT();
   const { focus, events, status, age, reactions, setFocus, dismiss } = countdown;

@@ -16,14 +16,14 @@ import { type Countdown, useBanner } from "./use-banner";
 import { usePulse } from "./use-pulse";
 
 interface Props {
-  /** "streifen" is a strip across the window, "leiste" one line in the toolbar with a pop-up. */
+  /** "streifen" is a strip across the window. "leiste" is a line in the toolbar, with the details in a pop-up. */
   ort?: "streifen" | "leiste";
   onOpenCalendar?: () => void;
 }
 
 const openCalendarPanel = () => sendEvent("brantel:open-panel", { id: "calendar" });
 
-/** Warns before an economic release and reports on it for half an hour; says so when it can't. */
+/** Shows a countdown to an economic event, and its result for half an hour. Warns if the calendar can't be loaded. */
 export function NewsCountdownBanner({ ort = "streifen", onOpenCalendar = openCalendarPanel }: Props) {
   const { load, now, countdown, isBlind } = useBanner();
   if (!countdown) return isBlind && <OutOfService load={load} now={now} isLine={ort === "leiste"} />;
@@ -96,7 +96,7 @@ function CompactLine({ countdown, children }: { countdown: Countdown; children: 
   );
 }
 
-/** Without the calendar nobody is warned, which must not look like a quiet day. */
+/** Says that there are no warnings at the moment. An empty banner would look as if there were no events. */
 function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: number; isLine: boolean }) {
   const t = useT();
   const today = useToday();

@@ -19,32 +19,32 @@ test.each([
   [-1, "active"],
   [-1800, "active"],
   [-1801, "past"],
-])("%d s before an event it is %s", (seconds, status) => {
+])("%d s before an event, its status is %s", (seconds, status) => {
   expect(countdownStatus(seconds * 1000, 0)).toEqual({ secondsToEvent: seconds, status });
 });
 
-test("the next event, with those at the same time; what matters most comes first", () => {
+test("the next event is shown with the simultaneous events, sorted by importance", () => {
   const events = [event("later", 13), event("speech", 11.5), event("CPI m/m", 10), event("tea", 10, { impact: "low" })];
   expect(titles(events)).toEqual(["CPI m/m", "speech"]);
   expect(titles(events, 0, [], true)).toEqual(["CPI m/m", "speech", "tea"]);
   expect(titles([event("a", 1), event("b", 1, { markets: ["XAUUSD"] })], 0, ["xauusd.pro"])).toEqual(["b", "a"]);
-  // For half an hour an event is still the news.
+  // An event is shown until half an hour after its time.
   expect(titles([event("old", 0), event("next", 40)], 29 * MINUTE)).toEqual(["old"]);
   expect(titles([event("old", 0), event("next", 40)], 30 * MINUTE)).toEqual(["next"]);
-  // But it must not hide what comes now, unless that matters less.
+  // A past event is replaced earlier if an event of the same importance begins within 5 minutes.
   const morning = [event("PMI", 0), event("tea", 12, { impact: "low" }), event("ISM", 15)];
   expect([9, 11, 16].map((minute) => titles(morning, minute * MINUTE, [], true))).toEqual([["PMI"], ["ISM"], ["ISM"]]);
   expect(titles([event("whenever", 0, { time: null })])).toBeNull();
 });
 
-test("what counts for an event: its impact, its name, the user's markets, its country", () => {
+test("the relevance of an event depends on its impact, its name, the user's markets and its country", () => {
   const cpi = event("US CPI m/m", 0, { markets: ["XAUUSD"], country: "US" });
   expect(eventRelevance(cpi, ["XAUUSD.P"])).toBe(145);
   const four = ["EURUSD", "XAUUSD", "US30", "NAS100"];
   expect(eventRelevance(event("talk", 0, { markets: four }), four)).toBe(130);
 });
 
-test("an event's markets come before the user's, each once and without the broker's suffix", () => {
+test("the event's markets come before the user's markets, without duplicates and without the broker's suffixes", () => {
   const favourites = ["btcusd.pro", "XAUUSD", "US30.cash", "GER40-M", "AB"];
   expect(reactionSymbols({ markets: ["XAUUSD", "EURUSD"] }, favourites)).toEqual([
     "XAUUSD",
@@ -56,7 +56,7 @@ test("an event's markets come before the user's, each once and without the broke
   expect(reactionSymbols({ markets: [] }, ["AA1", "AA2", "AA3", "AA4", "AA5", "AA6", "AA7"])).toHaveLength(6);
 });
 
-test("a small move says nothing", () => {
+test("a small price change counts as neutral", () => {
   expect([0.1, -0.2, 0.15, Number.NaN].map((pct) => reactionReading({ pct }))).toEqual([
     "neutral",
     "short",

@@ -3,15 +3,15 @@ import type { CalendarEvent, CalendarWindow } from "../events/calendar-window";
 import type { EventClassification } from "../events/classification";
 import { confirmedImpacts, type Impact } from "../events/event-window";
 
-/** A calendar event as the countdown shows it. */
+/** A calendar event with the fields that the countdown needs. */
 export interface BannerEvent {
   id: string;
-  /** ms; null when the time of day is not certain. */
+  /** The time in ms. Null if the exact time isn't known. */
   time: number | null;
   country: string;
   title: string;
   impact: "high" | "medium" | "low" | "unknown";
-  /** The source itself names the impact; otherwise editors judged it. */
+  /** True if the source itself states the impact. False if editors have estimated it. */
   impactConfirmed: boolean;
   forecastStr: string | null;
   previousStr: string | null;
@@ -21,7 +21,7 @@ export interface BannerEvent {
   released: boolean;
   markets: string[];
   explanation: string | null;
-  /** What the released figure means, in plain words. */
+  /** Explains the released figure in plain words. Null before the release. */
   interpretation: string | null;
   scenarios: { better: string; worse: string } | null;
   einordnung: EventClassification | null;
@@ -29,10 +29,10 @@ export interface BannerEvent {
 
 export type CountdownStatus = "past" | "active" | "imminent" | "warning" | "watch" | "upcoming";
 
-/** For so long after its time an event is still news. */
+/** How long an event is shown after its time. */
 export const ACTIVE_MS = 30 * 60_000;
 const IMMINENT_MS = 5 * 60_000;
-/** Events so close to each other move the markets together. */
+/** Events within this time count as simultaneous, because they move the markets together. */
 const SIMULTANEOUS_WINDOW_MS = 120_000;
 
 const IMPACT: Record<Impact, BannerEvent["impact"]> = {
@@ -90,8 +90,8 @@ interface BannerGroup {
 }
 
 /**
- * The next event, or the last one for half an hour, with those at the same time; what matters most comes first. Figures
- * often come a quarter of an hour after others: the last event gives way to one that matters as much once that is imminent.
+ * Returns the event to show and its simultaneous events, sorted by importance. An event is shown until half an hour
+ * after its time. It is replaced earlier if an event of at least the same importance begins within 5 minutes.
  */
 export function pickBannerEvents(
   events: readonly BannerEvent[],
@@ -126,7 +126,7 @@ const rankOf = ({ impact }: BannerEvent) => (impact === "high" ? 2 : impact === 
 const KEY_EVENT_PATTERN =
   /non-farm|nonfarm|payroll|unemployment rate|cpi|core pce|fomc|federal funds|interest rate|rate decision|gdp|ism manufacturing|ism services|retail sales/i;
 
-/** How much an event matters to this user. */
+/** Returns a number that is higher for events that matter more to this user. */
 export function eventRelevance(
   { impact, title, markets, country }: Pick<BannerEvent, "impact" | "title" | "markets" | "country">,
   favourites: readonly string[],

@@ -1,11 +1,13 @@
 import { readText, readTexts, writeText } from "../../state/storage/local-storage";
 
-/** What the countdown remembers on this computer. */
 const BANNER_MINI_KEY = "kestrova-kalenderbanner-mini";
 const DISMISSED_NEWS_KEY = "brantel-terminal-dismissed-news-events";
 const NEWS_DISPLAY_COUNT_KEY = "brantel-terminal-news-display-count";
 
-/** More than are due at any one time. */
+/**
+ * How many closed countdowns are stored. This is enough for all current events, so only outdated countdowns are
+ * dropped.
+ */
 const MOST_KEPT = 200;
 
 export const DISPLAY_COUNTS = ["1", "2", "all"] as const;
@@ -14,7 +16,10 @@ type DisplayCount = (typeof DISPLAY_COUNTS)[number];
 export const isBannerMinimised = (): boolean => readText(BANNER_MINI_KEY) === "1";
 export const saveBannerMinimised = (isMini: boolean) => void writeText(BANNER_MINI_KEY, isMini ? "1" : "0");
 
-/** "<event id>:<status>" of each countdown that was closed. It comes back with the event's next status. */
+/**
+ * Returns the closed countdowns, each as "<event id>:<status>". A countdown appears again when the event's status
+ * changes.
+ */
 export const readDismissedNewsEvents = () => readTexts(DISMISSED_NEWS_KEY);
 export const writeDismissedNewsEvents = (dismissed: ReadonlySet<string>) =>
   void writeText(DISMISSED_NEWS_KEY, JSON.stringify([...dismissed].slice(-MOST_KEPT)));

@@ -4,7 +4,7 @@ import type { Countdown } from "./use-banner";
 
 export const nameOf = ({ country, title }: BannerEvent): string => `${country} ${title}`.trim();
 
-/** In two parts: where there is little room, only the event's name may be cut. */
+/** Returns the headline in two parts, because the event's name is cut off first when space is short. */
 export function headlineOf(
   t: Lookup,
   { focus, status, secondsToEvent }: Pick<Countdown, "focus" | "status" | "secondsToEvent">,

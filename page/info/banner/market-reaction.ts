@@ -5,13 +5,13 @@ import { apiClient } from "../../state/server/api-client";
 import { formatChange } from "../../ui/format";
 import type { BannerEvent } from "./banner-events";
 
-/** How far a market has moved since an event. */
+/** The price change of a market since an event. */
 export interface MarketReaction {
   symbol: string;
-  /** Mid prices before the event and now. */
+  /** The mid prices before the event (`vor`) and now (`jetzt`). */
   vor: number;
   jetzt: number;
-  /** Percent. */
+  /** The price change in percent. */
   pct: number;
   hoch: number | null;
   tief: number | null;
@@ -21,7 +21,7 @@ export interface MarketReaction {
 export const MARKET_REACTION_POLL_MS = 15_000;
 const REACTION_SYMBOL_LIMIT = 6;
 
-/** The markets whose reaction is shown: the event's own first, then the user's. */
+/** Returns the markets whose reaction is shown: first the event's markets, then the user's favourites. */
 export function reactionSymbols(event: Pick<BannerEvent, "markets">, favourites: readonly string[]): string[] {
   const names = [...event.markets, ...favourites].map((symbol) => instrumentOf(symbol).own);
   return [...new Set(names)].filter((name) => /^[A-Z0-9]{3,12}$/.test(name)).slice(0, REACTION_SYMBOL_LIMIT);
@@ -44,11 +44,11 @@ function readReaction(value: unknown): MarketReaction[] {
   ];
 }
 
-/** Below the threshold, in percent, a move says nothing. */
+/** Returns the direction of a price change. A change of less than `threshold` percent counts as neutral. */
 export function reactionReading({ pct }: { pct?: number }, threshold = 0.15): "neutral" | "long" | "short" {
   if (pct === undefined || !Number.isFinite(pct) || Math.abs(pct) < threshold) return "neutral";
   return pct > 0 ? "long" : "short";
 }
 
-/** With three digits. */
+/** Formats a change with two decimals, or with one decimal from 10 % upwards. */
 export const formatReactionPercent = (pct: number): string => formatChange(pct, Math.abs(pct) >= 10 ? 1 : 2);

@@ -21,18 +21,18 @@ import { fetchMarketReaction, MARKET_REACTION_POLL_MS, type MarketReaction, reac
 const BANNER_RELOAD_MIN_MS = 60_000;
 const CLOCK_MS = 5000;
 
-/** The event that is counted down to, or reported on, with those at the same time. */
+/** The event that the banner shows, with its simultaneous events. */
 export interface Countdown {
   focus: BannerEvent;
-  /** The focused one first. */
+  /** All simultaneous events. `focus` comes first. */
   events: readonly BannerEvent[];
   status: Exclude<CountdownStatus, "past" | "upcoming">;
   secondsToEvent: number;
-  /** How long ago the calendar was read (ms), once newer answers are missing. */
+  /** The age of the calendar data in ms, while the calendar can't be loaded. Otherwise null. */
   age: number | null;
   reactions: readonly MarketReaction[];
   setFocus(id: string): void;
-  /** Hides it until the event enters its next status. */
+  /** Hides the countdown until the event's status changes. */
   dismiss(): void;
 }
 
@@ -40,7 +40,7 @@ interface Banner {
   load: EventLoad<unknown>;
   now: number;
   countdown: Countdown | null;
-  /** An event may come that nobody is warned of. */
+  /** True if the user may miss an event, because the calendar can't be loaded or is incomplete. */
   isBlind: boolean;
 }
 
@@ -70,7 +70,8 @@ export function useBanner(): Banner {
     setDismissed(next);
     writeDismissedNewsEvents(next);
   };
-  // The event comes, whether or not the calendar can be reached.
+  // A known event takes place even if the calendar can't be loaded. So keep the countdown, and show how old its data
+  // is.
   const age = load.failure && Math.max(0, stamp - load.receivedAt);
   const events = [focus, ...found.filter((event) => event !== focus)];
   const countdown = { focus, events, status, secondsToEvent, age, reactions, setFocus, dismiss };
@@ -79,7 +80,9 @@ export function useBanner(): Banner {
 
 const NOTHING: readonly MarketReaction[] = [];
 
-/** Asked for while the event is fresh; a failed request leaves what was known. */
+/**
+ * Polls the markets' reaction for half an hour after an event. After a failed request, the last reaction stays visible.
+ */
 function useMarketReaction(event: BannerEvent | undefined, favourites: readonly string[], now: number) {
   const time = event?.time ?? null;
   const isOpen = time !== null && now >= time && now - time <= ACTIVE_MS;

@@ -6,7 +6,10 @@ const PERIOD_MS = 2000;
 const STEP_MS = 250;
 const FAINTEST = 0.25;
 
-/** Lets an icon pulse in steps, with the prices: an animation of the styles would draw sixty frames a second for it. */
+/**
+ * Makes an icon pulse in steps, together with the price updates. A CSS animation would redraw the icon 60 times a
+ * second.
+ */
 export function usePulse(isOn: boolean): RefObject<SVGSVGElement | null> {
   const icon = useRef<SVGSVGElement>(null);
   useEffect(() => {

@@ -9,7 +9,7 @@ import { LabelLine } from "../events/EventParts";
 import { fetchEventExplanation } from "../events/event-client";
 import styles from "./Calendar.module.css";
 
-/** What an event means in plain words. An explanation that isn't there yet is written when somebody wants to read it. */
+/** Explains an event in plain words. A missing explanation is requested only when the user opens this section. */
 export function CalendarBeginnerExplanation({ event }: { event: CalendarEvent }) {
   const t = useT();
   const { block, isPending, onOpen } = useBeginnerBlock(event);
@@ -30,7 +30,7 @@ export function CalendarBeginnerExplanation({ event }: { event: CalendarEvent })
 
 function useBeginnerBlock(event: CalendarEvent) {
   const { eventId, zeitUtc, version, ist, erwartet, vorher, anfaenger } = event;
-  // An explanation belongs to these figures: with others it is asked for again.
+  // An explanation is valid only for these figures, so a new one is requested when any of them changes.
   const key = JSON.stringify([eventId, zeitUtc, version, ist, erwartet, vorher]);
   const [openedFor, setOpenedFor] = useState<string | null>(null);
   const isWanted = openedFor === key && !anfaenger?.erklaerung && zeitUtc !== null;
@@ -46,7 +46,9 @@ function useBeginnerBlock(event: CalendarEvent) {
   };
 }
 
-/** Null also when the figures have changed since the event was shown. */
+/**
+ * Requests the explanation of an event. Returns null if there is none, or if the event has changed since it was loaded.
+ */
 async function fetchBlock(event: CalendarEvent, signal: AbortSignal): Promise<BeginnerBlock | null> {
   const result = await fetchEventExplanation(event, signal);
   const found = result.ok ? result.window.ereignisse.find(({ eventId }) => eventId === event.eventId) : undefined;

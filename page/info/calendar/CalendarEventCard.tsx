@@ -10,16 +10,16 @@ import { CalendarBeginnerExplanation } from "./CalendarBeginnerExplanation";
 
 interface Props {
   event: CalendarEvent;
-  /** The source itself names the impact. */
+  /** True if the source itself states the impact. */
   impactConfirmed: boolean;
-  /** Within the last hour before it. */
+  /** The minutes until the event. Null unless the event begins within the next hour. */
   minutesLeft: number | null;
   zone: string;
 }
 
 const NONE = "—";
 
-/** Thousands may stand in the list: one is drawn again only when something in it has changed. */
+/** Memoized, because the list can have thousands of events. */
 export const CalendarEventCard = memo(function CalendarEventCard(props: Props) {
   const { event, impactConfirmed, minutesLeft, zone } = props;
   const t = useT();

@@ -21,7 +21,7 @@ interface Props {
 
 const PAGE = 200;
 
-/** The events by day, a page of them at first. */
+/** Shows the events by day. At first only one page of them is rendered. */
 export function CalendarEvents({ window, impact, now }: Props) {
   const t = useT();
   const [most, setMost] = useState(PAGE);
@@ -65,7 +65,7 @@ export function CalendarEvents({ window, impact, now }: Props) {
   );
 }
 
-/** "None" is said only where the sources are known to be complete. */
+/** Returns the text for an empty list. It says "no events" only if the data is complete. */
 function emptyKey(incomplete: boolean, impact: Impact | "all"): string {
   if (incomplete) return "calendar.emptyIncomplete";
   return impact === "all" ? "calendar.dayEmpty" : "calendar.empty";

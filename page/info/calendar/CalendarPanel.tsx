@@ -22,7 +22,7 @@ const FAILURES = {
   offline: "calendar.offlineUnavailable",
 };
 
-/** The scheduled economic events of some days. */
+/** Shows the scheduled economic events of several days. */
 export function CalendarPanel() {
   const t = useT();
   const now = useNow(CLOCK_MS);
@@ -34,7 +34,7 @@ export function CalendarPanel() {
     ask: (signal) => fetchEventDays(date, period.days, signal),
     everyMs: REFRESH_MS,
   });
-  // Another question begins at the top again, with its first page.
+  // A new period or filter creates a new list, so that the list begins at the top again, with its first page.
   const question = `${date} ${period.days} ${impact}`;
   return (
     <Panel>

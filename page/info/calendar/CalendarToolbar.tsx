@@ -8,11 +8,11 @@ import styles from "./Calendar.module.css";
 import type { Period } from "./calendar-days";
 
 interface Props {
-  /** The first day shown. */
+  /** The first day of the period. */
   date: string;
   period: Period;
   impact: Impact | "all";
-  /** The server refuses for now: another period would be asked for in vain. */
+  /** True while the server rejects requests, so that another period can't be loaded. */
   isOff: boolean;
   isLoading: boolean;
   onPeriod(period: Period): void;

@@ -3,12 +3,12 @@ import type { Impact } from "../events/event-window";
 import { localDateString } from "../events/local-dates";
 
 interface CalendarDay {
-  /** "YYYY-MM-DD"; empty for events whose time isn't known. */
+  /** The date such as "2026-09-16". Empty for events whose time isn't known. */
   date: string;
   events: CalendarEvent[];
 }
 
-/** The first events of those that match, by day. */
+/** Returns the first `most` events with this impact, grouped by day. */
 export function calendarDays(events: readonly CalendarEvent[], impact: Impact | "all", most: number) {
   const matching = events.filter((event) => impact === "all" || event.wirkung === impact).sort(byTime);
   const days = new Map<string, CalendarDay>();
@@ -21,7 +21,10 @@ export function calendarDays(events: readonly CalendarEvent[], impact: Impact | 
   return { days: [...days.values()], hasMore: matching.length > most };
 }
 
-/** Where only the date is certain, it is the source's: in local time it could be the day before. */
+/**
+ * Returns the local date of an event. If only the date is known, it isn't converted: local time could make it the day
+ * before.
+ */
 function dateOf({ zeitUtc, zeitGenau }: CalendarEvent): string {
   if (zeitUtc === null) return "";
   return zeitGenau ? localDateString(new Date(zeitUtc)) : zeitUtc.slice(0, 10);
@@ -34,7 +37,7 @@ function byTime(a: CalendarEvent, b: CalendarEvent): number {
 }
 
 export interface Period {
-  /** Null for the present day, also after midnight. */
+  /** The first day. Null means today, also after midnight. */
   start: string | null;
   days: number;
 }

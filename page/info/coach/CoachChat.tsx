@@ -14,7 +14,7 @@ const MAX_QUESTION_LENGTH = 500;
 
 interface Props {
   coach: ReturnType<typeof useCoach>;
-  /** Stands above the conversation and scrolls with it. */
+  /** Shown above the conversation. Scrolls with the conversation. */
   children: ReactNode;
 }
 
@@ -23,12 +23,12 @@ export function CoachChat({ coach, children }: Props) {
   const { busy, chat, collecting } = coach;
   const [text, setText] = useState("");
   const lastQuestion = useRef<HTMLLIElement>(null);
-  // An answer may be longer than the panel: it is read from its beginning.
+  // Scroll to the last question. An answer can be longer than the panel, and the user reads it from the beginning.
   useLayoutEffect(() => {
     const line = lastQuestion.current;
     if (chat.length > 0 && line?.offsetParent) line.offsetParent.scrollTop = line.offsetTop;
   }, [chat]);
-  // A review stands above the conversation.
+  // A review is shown above the conversation, so scroll to the top when the review starts.
   const isReviewing = busy === "review";
   const content = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -92,7 +92,9 @@ export function CoachChat({ coach, children }: Props) {
   );
 }
 
-/** What can be clicked on below the last answer, or to begin with. */
+/**
+ * Shows the actions and replies that the coach suggests, or some standard questions if there is no conversation yet.
+ */
 function Offers({ coach }: Pick<Props, "coach">) {
   const t = useT();
   const { busy, chat, options, actions } = coach;

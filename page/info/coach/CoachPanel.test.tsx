@@ -92,7 +92,7 @@ async function ask(text: string) {
 const answered = () => vi.waitFor(() => expect(button("Fehler-Check").disabled).toBe(false));
 const lastContext = () => questions.at(-1)?.context as Record<string, unknown>;
 
-test("a conversation goes on where it was, and a failed answer is part of it", async () => {
+test("a conversation continues after the panel was rendered again, and includes failed answers", async () => {
   await ask("  ");
   expect(questions).toEqual([]);
   await ask(" Kaufen? ");
@@ -108,14 +108,14 @@ test("a conversation goes on where it was, and a failed answer is part of it", a
   await ask("Und nun?");
   expect(screen.getByRole("log").textContent).toContain("Fehler — bitte erneut versuchen.");
 
-  // As in a free window.
+  // Moving the panel to another layout renders it again.
   cleanup();
   render(<CoachPanel />);
   await ask("Noch da?");
   expect(questions.at(-1)?.history).toContainEqual({ role: "user", content: "Kaufen?" });
 });
 
-test("one click runs one offered step, and nothing runs by itself", async () => {
+test("a suggested command runs only when the user clicks it", async () => {
   const commands: string[] = [];
   const stop = onEvent("brantel:coach-command", ({ command }) => commands.push(command));
   reply = () => ({ text: "Schau.\nAKTIONEN: auth.logout | chart.open:btcusd:h4 | panels.toggleNews", truncated: true });
@@ -127,7 +127,7 @@ test("one click runs one offered step, and nothing runs by itself", async () => 
   stop();
 });
 
-test("while one request runs there is no second", async () => {
+test("only one request runs at a time", async () => {
   const answer = later<unknown>();
   reply = () => answer.promise;
   fireEvent.click(button(/Was spricht aktuell/));
@@ -140,7 +140,7 @@ test("while one request runs there is no second", async () => {
   expect(questions).toHaveLength(1);
 });
 
-test("what a user holds is not sent once the panel is closed", async () => {
+test("the user's positions are not sent after the panel was closed", async () => {
   const bars = later<Response>();
   vi.stubGlobal("fetch", () => bars.promise);
   SymbolGroupStore.getState().setGroupSymbol("blue", "BTCUSD");
@@ -151,7 +151,7 @@ test("what a user holds is not sent once the panel is closed", async () => {
   expect(questions).toEqual([]);
 });
 
-test("an exchange account is told with its free money, and with the stops that are surely its own", async () => {
+test("the coach gets the whole balance of an exchange account, and only stops that certainly belong to a position", async () => {
   act(() => BrokerStore.setState({ connections: [EXCHANGE], activeBroker: EXCHANGE }));
   const points = [{ time: 1_700_000_000.4, price: 5 }];
   const drawing = { type: "horizontal", panelId: "chart", color: "#fff", points } as const;
@@ -185,7 +185,7 @@ test("an exchange account is told with its free money, and with the stops that a
   expect(lastContext().positions).toMatchObject([{ sl: null, stopsUnknown: true }, unknown, unknown]);
 });
 
-test("the coach is told no other account's money for that of a silent exchange, and the user whom he doesn't know", async () => {
+test("if an exchange doesn't answer, the coach gets no other account's balance, and the user reads what is missing", async () => {
   act(() => BrokerStore.setState({ connections: [EXCHANGE], activeBroker: EXCHANGE }));
   act(() => figures.send({ connection_id: "mt-1", balance: 120, equity: 120 } as BridgeAccountEvent));
   positions = () => Array.from({ length: 25 }, (_, at) => position(`C${at}USDT`, "long"));
@@ -200,7 +200,7 @@ test("the coach is told no other account's money for that of a silent exchange, 
   expect(screen.getByRole("log").textContent).toContain("Coach ohne Bitget:Gut.");
 });
 
-test("a question about gold is answered by the money of the account that trades it", async () => {
+test("a question about gold is sent with the balance of the account that trades gold", async () => {
   const symbolNameSet = new Set(["XAUUSD"]);
   act(() => BrokerStore.setState({ connections: [EXCHANGE, ACCOUNT], activeBroker: ACCOUNT, symbolNameSet }));
   act(() => figures.send({ connection_id: "mt-1", balance: 50_000, equity: 50_000 } as BridgeAccountEvent));
@@ -208,23 +208,23 @@ test("a question about gold is answered by the money of the account that trades 
   expect(lastContext()).toMatchObject({ account: { balance: 50_000 }, positions: [{}, {}, {}] });
 });
 
-test("the health check sends what the host wrote, a scan the last question", async () => {
+test("the health check sends the program's log, and a scan repeats the last question", async () => {
   reply = () => ({ text: "Was genau?\nOPTIONEN: scan_chart | Gold" });
   fireEvent.click(button("Fehler-Check"));
   await answered();
   expect(lastContext().diagnostics).toEqual({ logTail: ["60 lines"] });
   button("Gold");
-  // There is no question yet that a scan could ask again.
+  // There is no earlier question that a scan could repeat.
   expect(screen.queryByRole("button", { name: "Nur dieser Chart" })).toBeNull();
   await ask("Was kaufen?");
   fireEvent.click(button("Nur dieser Chart"));
   await answered();
-  // Nobody has bars of it.
+  // No source has candles of the chart's symbol.
   expect(screen.getByRole("log").textContent).toContain("Keine Symbol-Daten gefunden");
   expect(questions).toHaveLength(2);
 });
 
-test("a review grades the trades that there are, and says when they can't be read", async () => {
+test("a review grades the closed trades, and reports an error if they can't be loaded", async () => {
   act(() => BrokerStore.setState({ connections: [ACCOUNT], activeBroker: ACCOUNT }));
   const review = async (name: string) => {
     fireEvent.click(button(name));
@@ -254,7 +254,7 @@ test("a review grades the trades that there are, and says when they can't be rea
   expect(screen.getByText(/"summary"/).textContent).toBe(card);
 });
 
-test("the result of a review is that of all trades, also of those that the coach doesn't read", async () => {
+test("a review shows the result of all trades, although the coach gets only the newest ones", async () => {
   act(() => BrokerStore.setState({ connections: [ACCOUNT], activeBroker: ACCOUNT }));
   const trades = Array.from({ length: 300 }, (_, at) => [
     { symbol: "XAUUSD", type: 0, entry: 0, volume: 1, price: 5, time: 2 * at },
@@ -268,7 +268,7 @@ test("the result of a review is that of all trades, also of those that the coach
     screen.getByText(text);
 });
 
-test("trades are graded by their own account's money and name, whichever is chosen while they are read", async () => {
+test("a review uses the balance and the name of its own account, even if the user switches to another account meanwhile", async () => {
   const other = { ...ACCOUNT, id: "mt-2", label: "Klein", broker: "Bergstein" };
   act(() => BrokerStore.setState({ connections: [EXCHANGE, ACCOUNT, other], activeBroker: ACCOUNT }));
   act(() => figures.send({ connection_id: "mt-1", balance: 50_000, equity: 50_000 } as BridgeAccountEvent));

@@ -8,7 +8,9 @@ import styles from "./CoachPanel.module.css";
 import { CoachReview } from "./CoachReview";
 import { useCoach } from "./use-coach";
 
-/** An AI that reviews the user's trades and answers what he asks about his chart. It can offer steps, never trade. */
+/**
+ * An AI that reviews the user's trades and answers questions about the chart. It can suggest actions, but never trades.
+ */
 export function CoachPanel() {
   const t = useT();
   const coach = useCoach();

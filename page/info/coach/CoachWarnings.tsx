@@ -1,7 +1,10 @@
 import { useT } from "../../texts";
 import { Notice } from "../../ui";
 
-/** They stand with the answer that they are about: in a long conversation nobody would find them elsewhere. */
+/**
+ * Shows the warnings about an answer. Place this component directly below the answer, because in a long conversation
+ * nobody would find the warnings elsewhere.
+ */
 export function CoachWarnings({ warnings = [] }: { warnings?: readonly string[] | undefined }) {
   const t = useT();
   return warnings.length > 0 && <Notice tone="warning">{warnings.map((key) => t(key)).join(" ")}</Notice>;

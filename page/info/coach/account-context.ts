@@ -27,7 +27,7 @@ export interface CoachPosition {
   sl: number | null;
   tp: number | null;
   profit: number | null;
-  /** Whether it has a stop and a target isn't known. */
+  /** True if it isn't known whether the position has a stop and a target. */
   stopsUnknown?: boolean;
 }
 
@@ -39,13 +39,15 @@ interface AccountContext {
 const MAX_SYMBOL_LENGTH = 32;
 
 /**
- * The money of the given MetaTrader account, or else of the first one, and the positions of all, or of this one `alone`:
- * those on the symbol first.
+ * Returns the balance of a MetaTrader account, and the open positions, beginning with those in `symbol`. Without a
+ * `connectionId`, the balance is that of the first account. With `alone`, only this account's positions are returned,
+ * otherwise those of all accounts.
  */
 export function metaTraderContext(symbol: string, connectionId: string | null, alone: boolean): AccountContext {
   const news = accountNewsNow();
   const [first = ""] = news.summaries.keys();
-  // Another account's money would be a wrong answer.
+  // Don't fall back to another account if this one has no figures, because the coach would then judge by the wrong
+  // balance.
   const figures = currentFigures(news, connectionId ?? first);
   const silent = silentAccounts(news, BrokerStore.getState().connections);
   const isAsked = (id: string) => !alone || id === connectionId;
@@ -101,12 +103,15 @@ export async function exchangeContext(exchange: string): Promise<AccountContext>
   return { account: exchangeAccount(reply), positions: { rows, missing } };
 }
 
-/** Money that lies free in the futures account belongs to it like the margin of its positions. */
+/**
+ * Returns the figures of an exchange account. Its balance is the value of its coins plus the money in its futures
+ * account.
+ */
 function exchangeAccount(reply: CryptoPositionsReply): CoachAccount {
   const told = { rows: allPositions(reply) ?? [], missing: allPositions(reply) ? [] : ["?"] };
   const profit = wholeSumOf(told, ({ unrealizedPL }) => unrealizedPL);
   const inFutures = finiteOrNull(reply.konto?.guthabenUsdt) ?? wholeSumOf(told, ({ marginSize }) => marginSize);
-  // Nobody can count on a coin without a price.
+  // A coin without a price isn't counted, because its value isn't known.
   const { sum: coins } = sumOf(
     { rows: reply.spot?.assets ?? [], missing: [] },
     ({ valueUsdt }) => valueUsdt,
@@ -120,8 +125,8 @@ function exchangeAccount(reply: CryptoPositionsReply): CoachAccount {
 type Exits = { sl?: number; tp?: number };
 
 /**
- * The stop and the target that each position meets first. A position is missing where a plan of its pair could be its own
- * or another's.
+ * Returns the nearest stop and the nearest target of each position. A position is missing if a plan of its pair may
+ * belong to it or to another position.
  */
 function exitsOf(
   positions: readonly CryptoPosition[],

@@ -10,11 +10,11 @@ import { timeframeSeconds } from "../../state/prices/timeframes";
 import { soonOrFailed } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 
-/** [time, open, high, low, close, volume], the time in seconds. */
+/** [time, open, high, low, close, volume]. The time is in seconds. */
 export type CoachBar = readonly [number, number, number, number, number, number];
 
 export interface ChartContext {
-  /** The chart's own timeframe, then longer ones. */
+  /** Begins with the chart's own timeframe. Longer timeframes follow. */
   charts?: readonly { timeframe: string; candles: readonly CoachBar[] }[];
   tick?: Pick<BidAsk, "bid" | "ask">;
   zones?: readonly ZonesSnapshotEntry[];
@@ -24,12 +24,12 @@ const MAIN_BARS = 200;
 const HIGHER_BARS = 120;
 const HIGHER_TIMEFRAMES = ["H4", "D1", "W1"];
 const MAX_CHARTS = 3;
-/** Fewer say too little: another source may have more. */
+/** A source must have at least this many candles. Otherwise the next source is tried. */
 const MIN_BARS = 30;
-/** Somebody waits for his answer. */
+/** The limit for each request, because the user is waiting for the coach's answer. */
 const PATIENCE_MS = 8000;
 
-/** What can be seen of a symbol. What can't be had in time is left out. */
+/** Loads the candles, the price and the zones of a symbol. Leaves out what fails or takes too long. */
 export async function chartContext(
   symbol: string,
   timeframe: string,
@@ -49,7 +49,7 @@ export async function chartContext(
   };
 }
 
-/** Null for what fails or takes too long. */
+/** Returns null if the request fails or takes too long. */
 export const inTime = <T>(answer: Promise<T>): Promise<T | null> => soonOrFailed(answer, PATIENCE_MS).catch(() => null);
 
 export const coachBars = (candles: readonly Candle[], most: number): CoachBar[] =>
@@ -65,7 +65,7 @@ async function loadCharts(symbol: string, timeframe: string, connectionId: strin
   return charts;
 }
 
-/** From the account that the chart is traded on, else from whoever has them. */
+/** Loads candles from the account that trades the symbol, or from the next source that has enough of them. */
 async function loadBars(symbol: string, timeframe: string, connectionId: string | null, count: number) {
   const sources = [
     async () => (connectionId ? accountCandles(connectionId, nameAt(connectionId, symbol), timeframe, count) : []),
@@ -79,7 +79,7 @@ async function loadBars(symbol: string, timeframe: string, connectionId: string 
   return [];
 }
 
-/** As the account writes the symbol. */
+/** Returns the name that the account's broker uses for the symbol. */
 function nameAt(connectionId: string, symbol: string): string {
   const list = BrokerSymbolListsStore.getState().lists.find((entry) => entry.connectionId === connectionId);
   return (list && matchBrokerSymbol(symbol, list)) ?? symbol;

@@ -1,7 +1,7 @@
 import { TIMEFRAME_CODES } from "../../state/prices/timeframes";
 import type { Lookup } from "../../texts";
 
-/** What the AI coach may ask for beside the commands of the menu. */
+/** A command that the AI coach can suggest in addition to menu commands. */
 export interface CoachCommand {
   art: "chart.open" | "favorites.add";
   symbol: string;
@@ -9,8 +9,8 @@ export interface CoachCommand {
 }
 
 /**
- * The menu commands that an answer of the coach may offer, each with the text that names it: they only show things, none
- * trades or signs out. Whoever offers one and whoever runs it asks here.
+ * The menu commands that the coach may suggest, each with the text key of its label. They only show something: none of
+ * them trades or signs out. Each command is checked when it is suggested, and again before it runs.
  */
 export const COACH_MENU_COMMANDS: ReadonlyMap<string, string> = new Map([
   ["panels.toggleWatchlist", "menu.viewPanelWatchlist"],
@@ -50,14 +50,14 @@ export function parseCoachCommand(text: string): CoachCommand | null {
   return TIMEFRAME_CODES.some((code) => code === tf) ? { art, symbol, tf } : null;
 }
 
-/** The one form of a command that may be run; null for every other text. */
+/** Returns the command in its standard spelling, or null if the coach isn't allowed to suggest it. */
 export function allowedCoachCommand(text: string): string | null {
   if (COACH_MENU_COMMANDS.has(text)) return text;
   const command = parseCoachCommand(text);
   return command && [command.art, command.symbol, command.tf].filter(Boolean).join(":");
 }
 
-/** What a click on an offered command does, in words. */
+/** Returns the label of the button that runs a suggested command. */
 export function coachActionLabel(t: Lookup, command: string): string {
   const key = COACH_MENU_COMMANDS.get(command);
   if (key) return t(key);

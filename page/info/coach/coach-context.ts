@@ -15,7 +15,7 @@ import { type ChartContext, chartContext } from "./chart-context";
 import type { CoachDeal } from "./coach-deals";
 import type { ScanEntry, ScanScope } from "./market-scan";
 
-/** What the user is looking at and what he holds, so that an answer is about his chart and his positions. */
+/** What the coach is told about the user's chart, accounts and positions. */
 export interface CoachContext extends ChartContext {
   symbol: string;
   timeframe: string;
@@ -34,11 +34,11 @@ export interface CoachContext extends ChartContext {
 const MAX_DRAWINGS = 20;
 const MAX_POSITIONS = 20;
 const MAX_CONNECTIONS = 10;
-/** The first seconds of the years 2000 and 2100: other times are none that a chart has. */
+/** The beginning of the years 2000 and 2100, in seconds. A drawing with a time outside these years is invalid. */
 const FIRST_TIME = 946_684_800;
 const LAST_TIME = 4_102_444_800;
 
-/** The market that the coach looks at: that of the chart used last. */
+/** Returns the symbol and the timeframe of the chart that was used last, and the name of the active account. */
 export function shownMarket(): Pick<CoachContext, "symbol" | "timeframe" | "broker"> {
   const { groupSymbols, groupTimeframes } = SymbolGroupStore.getState();
   const { activeBroker } = BrokerStore.getState();
@@ -52,11 +52,14 @@ export function shownMarket(): Pick<CoachContext, "symbol" | "timeframe" | "brok
 
 export interface SeenContext {
   context: CoachContext;
-  /** Whose positions the coach doesn't know. */
+  /** What the coach isn't told: the names of accounts without an answer, and the number of further positions. */
   missing: readonly string[];
 }
 
-/** Each part for itself: one that can't be had is left out. `of`: whose money and positions alone are asked about. */
+/**
+ * Collects what the coach is told. Leaves out each part that can't be loaded. If `of` is set, only the balance and the
+ * positions of that account are included.
+ */
 export async function buildCoachContext(appVersion: string, of?: Connection): Promise<SeenContext> {
   const market = shownMarket();
   const { symbol, timeframe } = market;
@@ -72,7 +75,7 @@ export async function buildCoachContext(appVersion: string, of?: Connection): Pr
   ]);
   const metaTrader = metaTraderContext(symbol, accountId, of !== undefined);
   const isOfExchange = accountId === null || exchangeOfConnection(accountId) !== null;
-  // Of the account that trades the symbol: whoever else is linked, or silent, has other money.
+  // Use the balance of the account that trades the symbol, because other accounts have another balance.
   const { account } = (isOfExchange && atExchange) || metaTrader;
   const held = [...(atExchange?.positions.rows ?? []), ...metaTrader.positions.rows];
   const positions = held.slice(0, MAX_POSITIONS);
@@ -103,7 +106,10 @@ export async function buildCoachContext(appVersion: string, of?: Connection): Pr
   return { context, missing };
 }
 
-/** Where the symbol is traded: its binding decides, else the active account if it has the symbol. */
+/**
+ * Returns the account that trades the symbol: the one that the user has chosen for it, or else the active account if it
+ * offers the symbol.
+ */
 function connectionOf(symbol: string): string | null {
   const { activeBroker, symbolNameSet, bindings, connections } = BrokerStore.getState();
   const chart = chartInUse();

@@ -9,23 +9,23 @@ export interface CoachDeal {
   entry: "in" | "out";
   volume: number;
   price: number;
-  /** After all costs. */
+  /** The profit after all costs. */
   profit: number;
 }
 
 export interface ReviewStats {
   tradeCount: number;
-  /** How many of them the coach has read. */
+  /** How many of the closed trades the coach has read. */
   judged: number;
   totalPL: number;
-  /** In whole percent. */
+  /** The share of profitable trades, in percent. */
   winRate: number;
   missing: readonly string[];
 }
 
 const MOST_SENT = 60;
 
-/** What bought or sold, the oldest first. */
+/** Returns only purchases and sales, oldest first. An account's history also contains deposits, for example. */
 export const coachDealRows = (connectionId: string, deals: readonly MtDeal[]): CoachDeal[] =>
   readDeals(connectionId, deals)
     .filter(({ type }) => type === 0 || type === 1)
@@ -40,7 +40,7 @@ export const coachDealRows = (connectionId: string, deals: readonly MtDeal[]): C
       profit: netOf(deal),
     }));
 
-/** The last of them: the coach reads no more. */
+/** Returns the newest deals, because the coach doesn't accept more. */
 export const sentDeals = (deals: readonly CoachDeal[]): readonly CoachDeal[] => deals.slice(-MOST_SENT);
 
 const closedOf = (deals: readonly CoachDeal[]) => deals.filter(({ entry }) => entry === "out");

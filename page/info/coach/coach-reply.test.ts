@@ -16,9 +16,9 @@ test.each([
   ["chart.open:A.BCDEFGHIJKLMNOPQRS", "chart.open:A.BCDEFGHIJKLMNOPQRS"],
   ["favorites.add:BTCUSD:H4", null],
   ["favorites.add:BTC USD", null],
-])("whether %s may be run", (command, allowed) => expect(allowedCoachCommand(command)).toBe(allowed));
+])("the command %s is allowed as %s", (command, allowed) => expect(allowedCoachCommand(command)).toBe(allowed));
 
-test("an offered step is told in words", () => {
+test("suggested commands are described in words", () => {
   const labels = ["chart.open:BTCUSD", "chart.open:BTCUSD:H4", "favorites.add:BTCUSD", "broker.manage"];
   expect(labels.map((command) => coachActionLabel(t, command))).toEqual([
     "Chart öffnen: BTCUSD",
@@ -32,7 +32,7 @@ const NO_OFFER = { options: [], actions: [] };
 
 test.each([
   [
-    "both lines below the text",
+    "actions and replies below its text",
     "Ja.\n\nAktionen: trade.closeAll | broker.manage\r\nOptionen: scan_ALL | Warum?\n",
     {
       text: "Ja.",
@@ -43,13 +43,17 @@ test.each([
       actions: ["broker.manage"],
     },
   ],
-  ["one reply is no choice", "Ja.\nOPTIONEN: a |", { ...NO_OFFER, text: "Ja.\nOPTIONEN: a |" }],
-  ["five are none", "OPTIONEN: a|b|c|d|e", { ...NO_OFFER, text: "OPTIONEN: a|b|c|d|e" }],
-  ["forbidden commands alone", "Ja.\nAKTIONEN: auth.logout", { ...NO_OFFER, text: "Ja." }],
-  ["the words within the text", "AKTIONEN: broker.manage\nJa.", { ...NO_OFFER, text: "AKTIONEN: broker.manage\nJa." }],
+  ["only one reply, which isn't offered", "Ja.\nOPTIONEN: a |", { ...NO_OFFER, text: "Ja.\nOPTIONEN: a |" }],
+  ["five replies, which are too many", "OPTIONEN: a|b|c|d|e", { ...NO_OFFER, text: "OPTIONEN: a|b|c|d|e" }],
+  ["only forbidden commands", "Ja.\nAKTIONEN: auth.logout", { ...NO_OFFER, text: "Ja." }],
+  [
+    "the keyword for actions before its last line",
+    "AKTIONEN: broker.manage\nJa.",
+    { ...NO_OFFER, text: "AKTIONEN: broker.manage\nJa." },
+  ],
 ])("an answer with %s", (_, reply, answer) => expect(readCoachAnswer(reply)).toEqual(answer));
 
-test("offers have their bounds", () => {
+test("the number of actions and the length of replies are limited", () => {
   const commands = "panels.toggleNews|panels.toggleAi|panels.toggleDom|panels.toggleCalendar";
   expect(readCoachAnswer(`AKTIONEN:${commands}`).actions).toHaveLength(3);
   expect(readCoachAnswer(`OPTIONEN: ${"x".repeat(250)} | b`).options[0]).toEqual({
@@ -63,14 +67,14 @@ test.each([
   [7.5, 8],
   [10.6, 10],
   ["7", null],
-])("a grade of %s", (grade, shown) => {
+])("the grade %s is shown as %s", (grade, shown) => {
   const card = { grade, summary: "s", tips: ["1", 2, "3", "4", "5", "6", "7", "8"] };
   const read = readGradeCard(`\`\`\`JSON\n${JSON.stringify(card)}\n\`\`\`\n`);
   const tips = ["1", "3", "4", "5", "6", "7"];
   expect(read).toEqual(shown && { grade: shown, summary: "s", strengths: [], weaknesses: [], tips });
 });
 
-test("a scan looks at favourites first, and at nothing twice", () => {
+test("a scan begins with the favourites, and contains each symbol only once", () => {
   const sources = {
     chartSymbol: "DAX40",
     favorites: ["xauusd", " btcusd ", ""],

@@ -6,16 +6,16 @@ import type { ScanScope } from "./market-scan";
 
 export type CoachOption = { kind: "scan"; scope: ScanScope } | { kind: "text"; label: string };
 
-/** An answer in a chat, with what it offers to click on. */
+/** An answer of the coach, with the replies and actions that it suggests. */
 export interface CoachAnswer {
   text: string;
   options: readonly CoachOption[];
-  /** Commands that may be run, each in its one form. */
+  /** Only allowed commands, in their standard spelling. */
   actions: readonly string[];
 }
 
 export interface GradeCard {
-  /** 1 to 10. */
+  /** From 1 to 10. */
   grade: number;
   summary: string;
   strengths: readonly string[];
@@ -36,20 +36,22 @@ const SCAN_OPTIONS: ReadonlyMap<string, ScanScope> = new Map([
   ["scan_chart", "chart"],
 ]);
 
-/** Below its text an answer may offer actions, and below these replies. */
+/** Reads an answer of the coach. Its text can be followed by a line of actions, and then by a line of replies. */
 export function readCoachAnswer(reply: string): CoachAnswer {
   const { text, options } = takeOptions(reply);
   return { options, ...takeActions(text) };
 }
 
-/** A line with too few or too many replies is no offer but text. */
+/** Reads the suggested replies. A line with too few or too many replies stays part of the text. */
 function takeOptions(reply: string): Pick<CoachAnswer, "text" | "options"> {
   const line = lastLine(reply, "OPTIONEN:");
   if (!line || line.items.length < MIN_OPTIONS || line.items.length > MAX_OPTIONS) return { text: reply, options: [] };
   return { text: line.before, options: line.items.map(optionOf) };
 }
 
-/** The line goes even when nothing in it may be run: nobody should read commands. */
+/**
+ * Reads the suggested actions. Their line is always removed from the text, because users shouldn't see raw commands.
+ */
 function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
   const line = lastLine(reply, "AKTIONEN:");
   if (!line) return { text: reply, actions: [] };
@@ -57,7 +59,7 @@ function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
   return { text: line.before, actions: [...new Set(allowed)].slice(0, MAX_ACTIONS) };
 }
 
-/** Null for a review that is plain text. */
+/** Returns null if the review is plain text. */
 export function readGradeCard(reply: string): GradeCard | null {
   const json = reply.replace(/^\s*```(?:json)?\s*/i, "").replace(/\s*```\s*$/, "");
   const card = parseJson(json);
@@ -81,7 +83,10 @@ function optionOf(item: string): CoachOption {
   return scope ? { kind: "scan", scope } : { kind: "text", label: item.slice(0, MAX_OPTION_LENGTH) };
 }
 
-/** What stands behind a word at the start of the last line, parted at "|", and all the text before that line. */
+/**
+ * If the last line begins with `word`, returns the items after the word, which are separated by "|", and all text
+ * before that line.
+ */
 function lastLine(reply: string, word: string): { before: string; items: string[] } | null {
   const text = reply.trimEnd();
   const start = text.lastIndexOf("\n") + 1;

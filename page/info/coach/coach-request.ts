@@ -8,7 +8,7 @@ import type { Language } from "../../texts";
 import type { CoachContext } from "./coach-context";
 
 interface CoachRequest {
-  /** "analyze" also for a market scan, "ask" also for the health check. */
+  /** "analyze" is also used for a market scan, and "ask" for the health check. */
   mode: "analyze" | "deep" | "ask";
   locale: Language;
   experienceLevel: ExperienceLevel;
@@ -24,7 +24,7 @@ export interface CoachTurn {
 
 export interface CoachReply {
   text: string;
-  /** What the reader must know of it, as keys of texts. */
+  /** The text keys of the warnings about this answer. */
   warnings: readonly string[];
 }
 
@@ -32,19 +32,20 @@ export interface CoachLine {
   role: "user" | "coach";
   text: string;
   warnings?: readonly string[];
-  /** What the coach doesn't know: positions of accounts, or markets of a scan. */
+  /** What the coach didn't know: accounts, positions or symbols. */
   missing?: readonly string[] | undefined;
 }
 
 const HISTORY_TURNS = 8;
 const HISTORY_CHARACTERS = 2000;
 
-/** Fails as any call of the server does, also for an answer that says nothing. */
+/** Sends a question to the coach. Throws if the request fails or the answer has no text. */
 export async function askCoach(request: Omit<CoachRequest, "locale" | "experienceLevel">): Promise<CoachReply> {
   const { locale, experienceLevel } = SettingsStore.getState();
   const { mode, ...more } = request;
   const question = { mode, locale, experienceLevel, ...more };
-  // The network layer sends a question again when its line breaks. By the key the server knows it, and answers once.
+  // After a connection error, the network layer can send the request again. The key tells the server that it is the
+  // same request, so the coach answers only once.
   const answer = await apiClient.post("/api/ai/coach", question, idempotent(newClientId()));
   const { text, truncated, calendarSkipped } = isRecord(answer) ? answer : {};
   if (!textOrNull(text)?.trim()) throw new Error("the coach said nothing");
@@ -59,10 +60,10 @@ const FAILURES: ReadonlyMap<number | undefined, string> = new Map([
   [503, "coach.errAi"],
 ]);
 
-/** The key of what is said of a failure: no text of the server's own reaches the user. */
+/** Returns the text key of an error message. Messages from the server itself are never shown. */
 export const coachFailure = (error: unknown): string => FAILURES.get(refusalOf(error)?.status) ?? "coach.errUnknown";
 
-/** The end of a conversation, for the next question in it. */
+/** Returns the end of the conversation, which is sent together with the next question. */
 export const coachHistory = (chat: readonly CoachLine[]): CoachTurn[] =>
   chat
     .slice(-HISTORY_TURNS)

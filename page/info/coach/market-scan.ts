@@ -20,7 +20,7 @@ export interface ScanEntry {
 interface ScanSources {
   chartSymbol: string;
   favorites: readonly string[];
-  /** None without an exchange. */
+  /** Empty if no exchange is connected. */
   exchangeSymbols: readonly string[];
 }
 
@@ -33,7 +33,10 @@ const EXCHANGE_SYMBOLS = [
   ...SYMBOL_CATALOGUE.filter(({ category }) => category === "Krypto").map(({ name }) => name),
 ];
 
-/** What a scan looks at, in this order; no symbol twice, however it is written. An exchange has more than are listed here. */
+/**
+ * Returns the symbols to scan, without duplicates. `missing` names the symbols beyond the limit, and says that an
+ * exchange has more coins than those listed here.
+ */
 export function selectScanSymbols(
   scope: ScanScope,
   { chartSymbol, favorites, exchangeSymbols }: ScanSources,
@@ -65,7 +68,7 @@ export function scanSymbols(scope: ScanScope, chartSymbol: string): Told<string>
   return selectScanSymbols(scope, { chartSymbol, favorites, exchangeSymbols: hasExchange ? EXCHANGE_SYMBOLS : [] });
 }
 
-/** The last day of each symbol; those that nobody has bars of are missing. */
+/** Loads the recent candles and the price of each symbol. A symbol without candles is returned in `missing`. */
 export async function collectScan({ rows: symbols, missing }: Told<string>): Promise<Told<ScanEntry>> {
   const [lists, quotes] = await Promise.all([
     Promise.all(symbols.map((symbol) => inTime(fetchCandles(symbol, TIMEFRAME, BARS)))),

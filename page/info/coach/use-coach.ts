@@ -15,24 +15,24 @@ import { collectScan, type ScanScope, scanSymbols } from "./market-scan";
 export interface Review {
   account: Connection;
   stats: ReviewStats;
-  /** Of the account; null when it isn't known. */
+  /** The currency of the account. Null if it isn't known. */
   currency: string | null;
-  /** Null when the coach answered in plain text. */
+  /** Null if the coach answered in plain text. */
   card: GradeCard | null;
   text: string;
   warnings: readonly string[];
 }
 
 interface CoachState {
-  /** One request at a time. */
+  /** The kind of request that is running. Only one request runs at a time. */
   busy: "review" | "chat" | null;
-  /** How many symbols a scan reads at this moment. */
+  /** How many symbols a scan is loading at the moment. */
   collecting: number;
   review: Review | null;
-  /** Keys of texts. */
+  /** The text key of an error message. */
   failure: string | null;
   chat: readonly CoachLine[];
-  /** The last one, which a scan asks again. */
+  /** The user's last question. A scan asks this question again. */
   question: string;
   options: readonly CoachOption[];
   actions: readonly string[];
@@ -49,7 +49,7 @@ const NOTHING: CoachState = {
   actions: [],
 };
 
-/** Another arrangement draws the panel anew: its talk goes on there, until the user closes it. */
+/** The conversation. It is kept here because another layout renders the panel again. Closing the panel deletes it. */
 let kept = NOTHING;
 forgetWithPanel((panelId) => {
   if (panelId === "coach") kept = NOTHING;
@@ -84,12 +84,12 @@ export function useCoach() {
     closed.current = panel.signal;
     return () => panel.abort();
   }, []);
-  // What is known of the accounts is only kept while somebody follows it.
+  // Account data is only loaded while there is a subscriber, so subscribe while the panel is open.
   useEffect(() => followAccounts(() => {}), []);
 
   /**
-   * `work` never fails. Once the panel is closed it stands still: what the user holds is sent for an answer that he
-   * waits for.
+   * Runs a request, unless another one is running. `work` must never throw. Once the panel is closed, `work` stops
+   * before its next request, because nobody is waiting for the answer and the user's positions shouldn't be sent.
    */
   const run = async (begin: Partial<CoachState>, work: (ask: Ask) => Promise<Partial<CoachState>>) => {
     if (isRunning.current) return;
@@ -124,7 +124,7 @@ export function useCoach() {
     });
   };
 
-  /** Adds what the user says to the chat, and what the coach answers, be it that he can't. */
+  /** Adds the user's text to the chat, and then the coach's answer or an error message. */
   const talk = (line: string, answer: (ask: Ask, history: readonly CoachTurn[]) => Promise<Answer>) => {
     const history = coachHistory(state.chat);
     const asked: readonly CoachLine[] = [...state.chat, { role: "user", text: line }];
@@ -144,7 +144,7 @@ export function useCoach() {
     });
   };
 
-  /** Answers whether it was asked. */
+  /** Sends a question. Returns false if the question is empty or another request is running. */
   const question = (text: string): boolean => {
     const trimmed = text.trim();
     if (trimmed === "" || isRunning.current) return false;
@@ -162,11 +162,11 @@ export function useCoach() {
       const context: CoachContext = { ...seen.context, diagnostics: { logTail } };
       const request = { mode: "ask", question: t("coach.diagQuestion"), history, context } as const;
       const answer = answerOf(await ask(() => askCoach(request)));
-      // A scan would ask the last question again.
+      // Without an earlier question, there is nothing that a scan could ask again.
       return { ...answer, options: answer.options.filter(({ kind }) => state.question !== "" || kind !== "scan") };
     });
 
-  /** Asks the last question again, about many markets. */
+  /** Asks the last question again, together with data about many symbols. */
   const scan = (scanScope: ScanScope, label: string) => {
     const text = state.question;
     if (text === "") return;
@@ -193,7 +193,7 @@ export function useCoach() {
   };
 }
 
-/** Nothing is asked any more after the signal. */
+/** Returns a function that starts requests. Once the panel is closed, it starts none, and its promise never settles. */
 const askUntil =
   (closed: AbortSignal | undefined): Ask =>
   (ask) =>
@@ -201,7 +201,7 @@ const askUntil =
 
 const answerOf = ({ text, warnings }: CoachReply): Answer => ({ ...readCoachAnswer(text), warnings });
 
-/** What the program has last written down of itself; the coach can do without. */
+/** Returns the last lines of the program's log, or none if the log can't be read. */
 async function readLog(): Promise<string[]> {
   const lines = await window.terminal?.app.logsTail(LOG_LINES).catch(() => []);
   return Array.isArray(lines) ? lines : [];

@@ -7,16 +7,16 @@ import styles from "./EventParts.module.css";
 import { formatTimeNote } from "./event-time";
 
 interface Props {
-  /** The figure that it stands behind. */
+  /** The released figure whose origin is shown. */
   actual: string | null;
   model: EventClassification | null | undefined;
 }
 
-/** How far a released figure can be trusted, who gave it and when. */
+/** Shows whether a released figure is preliminary or official, who published it, and when it was recorded. */
 export function ActualValueProvenance({ actual, model }: Props) {
   const t = useT();
   if (!actual) return null;
-  // A classification of an older figure says nothing of this one.
+  // Ignore a classification that was made for an earlier figure.
   const fact = model?.tatsache.ist === actual ? model.tatsache : null;
   const status = fact?.istStatus ?? "unknown";
   const capturedAt = fact?.istErfasstUtc;

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import styles from "./EventList.module.css";
 
-/** What an entry mostly takes, until it was on the screen once. */
+/** The estimated height of an entry. The browser uses it until the group has been on the screen once. */
 const ENTRY_REM = 5;
 
 interface Props<T> {
@@ -9,7 +9,7 @@ interface Props<T> {
   children(entry: T): ReactNode;
 }
 
-/** A list that costs nothing while it is scrolled out of sight. */
+/** A part of a long list. While it is scrolled out of view, the browser neither lays it out nor paints it. */
 export const EventGroup = <T,>({ entries, children }: Props<T>) => (
   <ul className={styles.group} style={{ containIntrinsicHeight: `auto ${entries.length * ENTRY_REM}rem` }}>
     {entries.map(children)}

@@ -10,11 +10,13 @@ const NONE = "—";
 
 interface Props {
   event: { title: string; country: string; einordnung: EventClassification | null };
-  /** With the scenarios. */
+  /** True if the scenarios are shown, too. */
   expanded: boolean;
 }
 
-/** What the server's rule model makes of one event: its surprise, and where the markets may be pushed. */
+/**
+ * Shows the server's classification of an event: the surprise in its figures, and the expected pressure on the markets.
+ */
 export function EventModelCard({ event: { title, country, einordnung: model }, expanded }: Props) {
   const t = useT();
   if (!model) return <p className={styles.note}>{t("news.model.unavailable")}</p>;

@@ -9,13 +9,16 @@ import type { EventLoad } from "./use-event-window";
 
 interface Props<W> {
   load: EventLoad<W>;
-  /** The keys of what is said of each failure. */
+  /** The text key of the message for each kind of failure. */
   failures: Record<Exclude<EventFailure["reason"], "aborted">, string>;
   loadingText: string;
   children(window: W): ReactNode;
 }
 
-/** The list, or why there is none. What is older than it should be says so, and when the next try comes. */
+/**
+ * Shows the list, or why it can't be loaded. If only a refresh failed, the old list stays, with its age and the time of
+ * the next try.
+ */
 export function EventPanelBody<W>({ load, failures, loadingText, children }: Props<W>) {
   const t = useT();
   const today = useToday();

@@ -6,8 +6,8 @@ import { formatEventTime } from "./event-time";
 import type { Impact } from "./event-window";
 
 /**
- * What others write is set apart as `bdi`: signs in it that turn the direction of writing must not turn the words beside
- * it, such as a figure or the name of the source.
+ * Shows a label and its value. The value is in a `bdi` element, so that right-to-left characters from a source can't
+ * reorder the text beside the value.
  */
 export const LabelLine = ({ label, children }: { label: string; children: ReactNode }) => (
   <span>
@@ -25,7 +25,7 @@ export const IMPACT_LABEL_KEYS: Record<Impact, string> = {
 
 interface ImpactProps {
   event: { wirkung: Impact; verifizierung: string };
-  /** The source itself names the impact. */
+  /** True if the source itself states the impact. False if editors have estimated it. */
   isConfirmed: boolean;
 }
 
@@ -43,10 +43,10 @@ export function ImpactText({ event: { wirkung, verifizierung }, isConfirmed }: I
   );
 }
 
-/** Below this a text is always shown whole. */
+/** Texts up to this length aren't repeated in the details, because the list normally shows them in full. */
 const CUT_FROM = 100;
 
-/** Those that an entry may have cut. */
+/** Shows the full text of long titles and market names, because the list may cut them off. */
 export const WholeTexts = ({ of: texts }: { of: readonly string[] }) =>
   texts
     .filter((text) => text.length > CUT_FROM)
@@ -56,7 +56,7 @@ export const WholeTexts = ({ of: texts }: { of: readonly string[] }) =>
       </p>
     ));
 
-/** A moment in UTC and in the zone given. */
+/** Shows a time in UTC and in the given time zone. */
 export function UtcLocalStamp({ stamp, zone }: { stamp: string | null; zone: string }) {
   const t = useT();
   const time = formatEventTime(stamp, dateLocale(), zone);

@@ -23,7 +23,7 @@ const isExplanation = recordOf({
   erzeugtUtc: isWrittenAt,
   modell: nullOr(isSentence),
 });
-/** An event in plain words, written by an AI. */
+/** An explanation of an event in plain words, written by an AI. */
 export type BeginnerExplanation = Checked<typeof isExplanation>;
 
 const isBlock = recordOf({
@@ -36,14 +36,14 @@ const isBlock = recordOf({
 });
 export type BeginnerBlock = Checked<typeof isBlock> & { erklaerung: BeginnerExplanation | null };
 
-/** A block whose explanation fails stays without it. */
+/** Returns null for an invalid block. If only the explanation is invalid, returns the block without an explanation. */
 export function validateBeginnerBlock(value: unknown, event: EventFigures): BeginnerBlock | null {
   if (!isBlock(value)) return null;
   const { erklaerung } = value as { erklaerung?: unknown };
   return { ...value, erklaerung: validateBeginnerExplanation(erklaerung, event) };
 }
 
-/** Null when it breaks a rule or was written for other figures than the event now has. */
+/** Returns null if the explanation is invalid, or was written for earlier figures of the event. */
 function validateBeginnerExplanation(value: unknown, event: EventFigures): BeginnerExplanation | null {
   if (!isExplanation(value) || (value.einordnung !== null && !event.ist)) return null;
   const isOfTheseFigures =

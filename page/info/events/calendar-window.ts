@@ -46,7 +46,7 @@ const hasCalendarFields = recordOf({
 type CalendarFields = Checked<typeof hasCalendarFields>;
 
 export interface CalendarEvent extends CalendarFields {
-  /** In plain words; null when what came was unusable. */
+  /** The explanation for beginners. Null if the server sent an invalid one. */
   anfaenger?: BeginnerBlock | null;
   einordnung?: EventClassification | null;
 }
@@ -67,7 +67,7 @@ const isValidCalendarEvent: Check<CalendarFields> = (value): value is CalendarFi
   (value.zeitUtc !== null || !value.zeitGenau) &&
   Boolean(value.ist) === (value.istZustand === "vorhanden");
 
-/** The answer for exactly this window, or null. */
+/** Returns null if the answer is invalid or covers another period than the requested one. */
 export function validateCalendarWindow(answer: unknown, von: string, bis: string): CalendarWindow | null {
   if (!isInstant(von) || !isInstant(bis) || von > bis) return null;
   const window = checkWindow(answer, von, bis, {
@@ -79,7 +79,7 @@ export function validateCalendarWindow(answer: unknown, von: string, bis: string
   return window && { ...window, ereignisse: window.ereignisse.map(withCheckedBlocks) };
 }
 
-/** What goes with an event is checked by itself: when it fails, the event stays. */
+/** Checks the explanation and the classification separately, so that an event stays even if one of them is invalid. */
 function withCheckedBlocks(event: CalendarFields): CalendarEvent {
   const { anfaenger, einordnung } = event as { anfaenger?: unknown; einordnung?: unknown };
   return {

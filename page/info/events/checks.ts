@@ -1,10 +1,13 @@
 import { isRecord } from "../../../src/page-api/is-record";
 
-/** Says whether a value from outside has a form. Checks are put together, and the record types are read off them. */
+/**
+ * Returns true if a value from outside has the type `T`. Checks can be combined, and record types are derived from
+ * them.
+ */
 export type Check<T> = (value: unknown) => value is T;
 export type Checked<C> = C extends Check<infer T> ? T : never;
 
-/** A key that is missing is not null: it fails. */
+/** A missing field doesn't count as null. Use `optional` for a field that may be missing. */
 export function recordOf<S extends Record<string, Check<unknown>>>(fields: S) {
   const entries = Object.entries(fields);
   return (value: unknown): value is { [K in keyof S]: Checked<S[K]> } =>
@@ -41,7 +44,7 @@ export const isMaybeText = nullOr(isText);
 export const isBoolean: Check<boolean> = (value) => typeof value === "boolean";
 export const isFiniteNumber: Check<number> = (value): value is number => Number.isFinite(value);
 
-/** May be empty. */
+/** Accepts an empty string, too. Use `filledText` if there must be a text. */
 export const textUpTo =
   (most: number): Check<string> =>
   (value): value is string =>
@@ -60,8 +63,8 @@ export const wholeFrom =
 const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
 
 /**
- * A real moment of UTC, to the millisecond. All have one form, so that their order as texts is that of their times: any
- * other form, or a 30 February, fails.
+ * Accepts only strings such as "2026-09-16T12:00:00.000Z", and only if the date exists. All of them have the same
+ * format, so they can be compared as strings.
  */
 export const isInstant: Check<string> = (value): value is string => {
   if (!isText(value) || !INSTANT.test(value)) return false;

@@ -28,7 +28,7 @@ const hasDirection = recordOf({
 });
 export type Direction = Checked<typeof hasDirection>;
 
-/** Only a pressure upwards or downwards has a strength. */
+/** Only upward or downward pressure can have a strength. Any other effect with a strength is invalid. */
 const isDirection: Check<Direction> = (value): value is Direction =>
   hasDirection(value) && (value.modellstaerke === null || /druck$/.test(value.wirkung));
 
@@ -66,10 +66,10 @@ const isClassification = recordOf({
   urteil: nullOr(isVerdict),
 });
 
-/** What the server's rule model says of an event. */
+/** The server's classification of an event: how its figures may affect the markets. */
 export type EventClassification = Checked<typeof isClassification>;
 
-/** The figures of an event that a classification or an explanation was made for. */
+/** The figures of an event. A classification or an explanation is valid only for the figures that it was made for. */
 export interface EventFigures {
   erwartet: string | null;
   vorher: string | null;
@@ -79,7 +79,7 @@ export interface EventFigures {
 
 export const CONTEXT_MISSING = "kontext_unvollstaendig";
 
-/** Null when it breaks a rule or was made for other figures than the event now has. */
+/** Returns null if the classification is invalid, or was made for earlier figures of the event. */
 export function validateEventClassification(value: unknown, event: EventFigures): EventClassification | null {
   if (!isClassification(value)) return null;
   const { tatsache, urteil, szenarien, szenarioBasis, grund } = value;
@@ -94,7 +94,10 @@ export function validateEventClassification(value: unknown, event: EventFigures)
   return value;
 }
 
-/** The three fields come together or not at all, and say nothing of a figure that isn't there. */
+/**
+ * The three fields about the origin of a figure must be all present or all missing. Without a figure, they must be
+ * null.
+ */
 function isProvenanceSound(fact: Checked<typeof isFact>, hasActual: boolean): boolean {
   const { istStatus, istErfasstUtc, istQuelleAnzeige, istQuelle } = fact;
   const fields = [istStatus, istErfasstUtc, istQuelleAnzeige];

@@ -3,7 +3,7 @@ import { FROM, TO } from "../../../standins/server/calendar/sample-windows";
 import { installHost, later } from "../../state/test-host";
 
 const fetch = vi.fn();
-/** A page of its own for each test: the gates live as long as the page. */
+/** Loaded again for each test, because the module remembers until when it must not send requests. */
 let client: typeof import("./event-client");
 
 beforeEach(async () => {
@@ -25,21 +25,21 @@ test.each([
   [{ resetSeconds: 120 }, 120],
   [{ resetSeconds: -5 }, 60],
   [{}, 60],
-])("a refusal with %j keeps everybody from asking for %d s", async (data, seconds) => {
+])("after the rate limit response %j, no calendar request is sent for %d s", async (data, seconds) => {
   fetch.mockResolvedValue(refused(data));
   const retryAt = Date.now() + seconds * 1000;
   const answer = { ok: false, reason: "rate_limited", retryAt };
   expect(await client.fetchCalendarWindow(window)).toEqual(answer);
   expect(await client.fetchNearDays()).toEqual(answer);
   expect(fetch).toHaveBeenCalledTimes(1);
-  // The news have a pause of their own.
+  // News requests have their own rate limit.
   await client.fetchNewsWindow(1);
   await vi.advanceTimersByTimeAsync(seconds * 1000);
   await client.fetchCalendarWindow(window);
   expect(fetch).toHaveBeenCalledTimes(3);
 });
 
-test("a computer clock that is set back makes no pause longer", async () => {
+test("a pause after a rate limit doesn't become longer when the computer's clock is set back", async () => {
   fetch.mockResolvedValue(refused({ resetSeconds: 120 }));
   await client.fetchCalendarWindow(window);
   await client.fetchNewsWindow(1);
@@ -52,7 +52,7 @@ test("a computer clock that is set back makes no pause longer", async () => {
   expect(fetch).toHaveBeenCalledTimes(4);
 });
 
-test("a refusal of the news counts also for whoever gave up waiting", async () => {
+test("a rate limit for the news applies even if the caller has aborted the request", async () => {
   const answer = later<unknown>();
   fetch.mockReturnValue(answer.promise);
   const abort = new AbortController();
@@ -65,7 +65,7 @@ test("a refusal of the news counts also for whoever gave up waiting", async () =
   expect(fetch).toHaveBeenCalledTimes(1);
 });
 
-test("silence is offline, and an explanation may take longer", async () => {
+test("a request without a response fails as offline, but later if it asks for an explanation", async () => {
   fetch.mockReturnValue(new Promise(() => {}));
   const outcomes: string[] = [];
   const note = (name: string) => (result: { ok: boolean }) => outcomes.push(`${name} ${JSON.stringify(result)}`);
@@ -82,7 +82,7 @@ test("silence is offline, and an explanation may take longer", async () => {
   );
 });
 
-test("what can't be asked is not, and what is no calendar is none", async () => {
+test("an invalid period isn't requested, and an invalid or forbidden response returns its reason", async () => {
   const invalid = { ok: false, reason: "invalid" };
   for (const days of [0, 91]) {
     expect(await client.fetchEventDays("2026-09-16", days)).toEqual(invalid);

@@ -8,15 +8,15 @@ import { addDays, eventWindowFromDate, localDateString, newsWindowFromDays, type
 import { type NewsWindow, validateNewsWindow } from "./news-window";
 
 export type EventFailure =
-  /** The caller gave up: nothing to tell. */
+  /** The caller has aborted the request, so there is nothing to report. */
   | { ok: false; reason: "aborted" }
-  /** The server, or this page before it asks, refuses until `retryAt` (ms). */
+  /** The server has received too many requests. Until `retryAt` (ms), no further requests are sent. */
   | { ok: false; reason: "rate_limited"; retryAt: number }
   | { ok: false; reason: "auth" | "offline" | "invalid" };
 export type EventWindowResult<W> = { ok: true; window: W } | EventFailure;
 
 const EVENT_FETCH_TIMEOUT_MS = 15_000;
-/** An explanation may have to be written first. */
+/** Longer, because the server may have to write the explanation first. */
 const EXPLANATION_TIMEOUT_MS = 100_000;
 const NEWS_FETCH_LIMIT = 1500;
 const SHORTEST_PAUSE_S = 60;
@@ -24,8 +24,9 @@ const SHORTEST_PAUSE_S = 60;
 const ABORTED: EventFailure = { ok: false, reason: "aborted" };
 const INVALID: EventFailure = { ok: false, reason: "invalid" };
 
-// Until these moments of `steadyNow` the server wants to hear nothing: panels, banner and explanations share them. A
-// computer clock that is set back must not make the pause longer.
+// No requests are sent before these times, because the server has reported too many requests. Panels, banner and
+// explanations share the two limits. The times are measured by `steadyNow`, so changing the computer's clock has no
+// effect.
 let calendarGateUntil = 0;
 let newsGateUntil = 0;
 
@@ -50,7 +51,7 @@ export async function fetchCalendarWindow(
   }
 }
 
-/** The news of the last days. */
+/** Fetches the news of the last `days` days. */
 export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promise<EventWindowResult<NewsWindow>> {
   if (signal?.aborted) return ABORTED;
   let asked: TimeWindow;
@@ -61,7 +62,7 @@ export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promi
   }
   if (steadyNow() < newsGateUntil) return rateLimited(newsGateUntil);
   const request = apiClient.get(pathOf("news", asked, { limit: String(NEWS_FETCH_LIMIT) }));
-  // Also when nobody waits any more.
+  // Store a rate limit even if the caller has aborted the request.
   const noted = request.catch((error) => {
     noteNewsRateLimit(error);
     throw error;
@@ -71,7 +72,7 @@ export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promi
     if (signal?.aborted) return ABORTED;
     const window = validateNewsWindow(answer, asked.von, asked.bis);
     if (!window || window.ereignisse.length > NEWS_FETCH_LIMIT) return INVALID;
-    // A full list may have been cut.
+    // The server returns at most this many items, so further news may be missing.
     const incomplete = window.incomplete || window.ereignisse.length === NEWS_FETCH_LIMIT;
     return { ok: true, window: { ...window, incomplete } };
   } catch (error) {
@@ -79,7 +80,7 @@ export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promi
   }
 }
 
-/** Whole local days from a date on. */
+/** Fetches the events of whole local days, beginning with `date`. */
 export async function fetchEventDays(
   date: string,
   days: number,
@@ -92,10 +93,10 @@ export async function fetchEventDays(
   }
 }
 
-/** Yesterday, today and tomorrow. */
+/** Fetches the events of yesterday, today and tomorrow. */
 export const fetchNearDays = (signal?: AbortSignal) => fetchEventDays(addDays(localDateString(), -1), 3, signal);
 
-/** The moment of one event, with its explanation. */
+/** Fetches all events at the time of the given event, with their explanations. */
 export async function fetchEventExplanation(
   { zeitUtc }: Pick<CalendarEvent, "zeitUtc">,
   signal?: AbortSignal,
@@ -108,7 +109,7 @@ export async function fetchEventExplanation(
 const pathOf = (schicht: Layer, { von, bis }: TimeWindow, more: Record<string, string>) =>
   `/api/market/ereignisse?${new URLSearchParams({ von, bis, schicht, ...more })}`;
 
-/** Several answers may come out of order: the longest pause counts. */
+/** Keeps the longest pause, because responses can arrive in another order than their requests. */
 function noteNewsRateLimit(error: unknown): void {
   if (refusalOf(error)?.status === 429) newsGateUntil = Math.max(newsGateUntil, steadyNow() + pauseOf(error));
 }

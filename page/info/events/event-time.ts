@@ -3,7 +3,7 @@ import { isInstant } from "./checks";
 interface EventTime {
   utc: string;
   local: string;
-  /** Such as "Europe/Zurich". */
+  /** For example "Europe/Zurich". */
   zone: string;
 }
 
@@ -26,7 +26,7 @@ export function formatEventTime(stamp: string | null, locale: string, zone: stri
   };
 }
 
-/** To the second: how old a figure is may matter. */
+/** Formats a time in UTC and in local time, with seconds, because the exact age of a figure can matter. */
 export function formatTimeNote(stamp: string, locale: string): string {
   const zone = systemZone();
   const style: Intl.DateTimeFormatOptions = { dateStyle: "short", timeStyle: "medium" };
@@ -34,12 +34,12 @@ export function formatTimeNote(stamp: string, locale: string): string {
   return `${inZone("UTC")} UTC · ${inZone(zone)} (${zone})`;
 }
 
-/** Asked anew each time: a computer travels. */
+/** Returns the computer's time zone. The result isn't cached, because the time zone changes when the user travels. */
 export const systemZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** Kept, since making one takes longer than a hundred uses. */
+/** Returns a cached formatter, because creating a formatter is a hundred times slower than using it. */
 function formatIn(locale: string, timeZone: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const key = `${locale} ${timeZone} ${Object.keys(options)}`;
   let format = formats.get(key);

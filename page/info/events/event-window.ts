@@ -13,7 +13,7 @@ import {
   recordOf,
 } from "./checks";
 
-/** What calendar and news have in common: the server answers both as a window of time with its events and sources. */
+/** The two kinds of events. The server returns both in the same format: a period with its events and sources. */
 export type Layer = "kalender" | "news";
 
 const MAX_EVENTS = 5000;
@@ -27,7 +27,7 @@ export const isVerification = oneOf("quelle_offiziell", "lizenzierte_agentur", "
 const COUNTRY = /^[A-Z]{2}$/;
 export const isCountry: Check<string | null> = nullOr((value): value is string => isText(value) && COUNTRY.test(value));
 
-/** What both kinds of sources tell of their retrieval. */
+/** The fields that calendar sources and news sources have in common. */
 export const SOURCE_STATUS = {
   aktiv: oneOf(true),
   displayErlaubt: oneOf(true),
@@ -58,9 +58,9 @@ const isWindow = recordOf({
 
 export interface CheckedWindow<E, S> extends Omit<Checked<typeof isWindow>, "anzahl" | "ereignisse" | "quellen"> {
   ereignisse: E[];
-  /** Those of the window's own layer. */
+  /** Only the sources of the requested layer. */
   quellen: S[];
-  /** Events may be missing. */
+  /** True if events may be missing. */
   incomplete: boolean;
 }
 
@@ -68,12 +68,13 @@ interface Rules<E, S> {
   schicht: Layer;
   isEvent: Check<E>;
   isSource: Check<S>;
-  /** Null for an event without a time. */
+  /** Returns null for an event without a time. */
   timeOf(event: E): string | null;
 }
 
 /**
- * The window that was asked for, or null: one broken event voids them all, since nobody could tell what else is wrong.
+ * Returns the checked window, or null if the answer is invalid. A single invalid event makes the whole answer invalid,
+ * because then the other events can't be trusted either.
  */
 export function checkWindow<E extends { eventId: string; quelle: string }, S extends { quelle: string }>(
   answer: unknown,
@@ -100,11 +101,13 @@ export function checkWindow<E extends { eventId: string; quelle: string }, S ext
   return { ...rest, ereignisse, quellen, incomplete };
 }
 
-/** The server can't vouch for the window: its sources are missing, or they failed. */
+/** Returns true if the server's sources for the window are missing, have failed or are incomplete. */
 export const lacksSources = ({ zustand }: Pick<Checked<typeof isWindow>, "zustand">): boolean =>
   zustand !== "vorhanden" && zustand !== "leer_belegt";
 
-/** Whether the source itself says how strong an event is; otherwise editors have judged it. */
+/**
+ * Returns a function that tells whether the source of an event states the impact itself. Other impacts are estimated.
+ */
 export function confirmedImpacts(sources: readonly { quelle: string; wirkungBelegt?: boolean | undefined }[]) {
   const confirming = new Set(sources.filter((source) => source.wirkungBelegt).map((source) => source.quelle));
   return (event: { quelle: string }): boolean => confirming.has(event.quelle);

@@ -1,9 +1,11 @@
 import { wallNow } from "../../state/when";
 
-/** Calendar dates as "YYYY-MM-DD", in the computer's own time zone, and the windows of time that they mean. */
+/**
+ * This module works with dates such as "2026-09-16", in the computer's time zone, and with the periods that they cover.
+ */
 
 export const DAY_MS = 86_400_000;
-/** The server answers no longer window. */
+/** The longest period that the server accepts, in days. */
 export const MAX_DAYS = 90;
 
 export interface TimeWindow {
@@ -22,14 +24,14 @@ export function isValidDateText(value: unknown): value is string {
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value);
 }
 
-/** What is no date, or no whole number of days, comes back as it was. */
+/** Returns `date` unchanged if it is invalid, or if `days` isn't a whole number. */
 export function addDays(date: string, days: number): string {
   if (!isValidDateText(date) || !Number.isInteger(days)) return date;
   const moved = new Date(Date.parse(date) + days * DAY_MS);
   return Number.isNaN(moved.getTime()) ? date : moved.toISOString().slice(0, 10);
 }
 
-/** Whole local days, which a change of the clocks makes longer or shorter than 24 hours. */
+/** Returns a period of whole local days. A day has 23 or 25 hours when the clocks change. */
 export function eventWindowFromDate(date: string, days: number): TimeWindow {
   if (!/^\d{4}-\d\d-\d\d$/.test(date) || !isDayCount(days)) throw new Error("invalid_event_window");
   if (!isValidDateText(date)) throw new Error("invalid_event_date");
@@ -39,7 +41,7 @@ export function eventWindowFromDate(date: string, days: number): TimeWindow {
   };
 }
 
-/** The last days up to this moment. */
+/** Returns the period of the last `days` days, which ends now. */
 export function newsWindowFromDays(days: number, now: number): TimeWindow {
   if (!isDayCount(days) || !Number.isFinite(now)) throw new Error("invalid_news_window");
   return { von: new Date(now - days * DAY_MS).toISOString(), bis: new Date(now).toISOString() };
@@ -47,5 +49,5 @@ export function newsWindowFromDays(days: number, now: number): TimeWindow {
 
 const isDayCount = (days: number) => Number.isInteger(days) && days >= 1 && days <= MAX_DAYS;
 
-/** Without a zone in the text, the time is a local one. */
+/** The string has no time zone, so it is parsed as local time. */
 const midnight = (date: string) => new Date(`${date}T00:00:00`);

@@ -49,10 +49,13 @@ export type NewsWindow = CheckedWindow<NewsEvent, NewsSource>;
 const isValidNewsEvent: Check<NewsEvent> = (value): value is NewsEvent =>
   hasNewsFields(value) && (value.zeitUtc !== null || !value.zeitGenau);
 
-/** When it was published; when it came, for want of that. */
+/** Returns the time of publication, or the time of receipt if the publication time isn't known. */
 const newsEventTime = (item: NewsEvent): string => item.sourcePublishedAtUtc ?? item.receivedAtUtc;
 
-/** The answer for exactly this window with the newest first, or null. */
+/**
+ * Returns the news, newest first. Returns null if the answer is invalid or covers another period than the requested
+ * one.
+ */
 export function validateNewsWindow(answer: unknown, von: string, bis: string): NewsWindow | null {
   if (!isInstant(von) || !isInstant(bis)) return null;
   const length = Date.parse(bis) - Date.parse(von);

@@ -6,28 +6,28 @@ import { wait } from "../../state/wait";
 import { wallNow } from "../../state/when";
 import type { EventFailure, EventWindowResult } from "./event-client";
 
-/** Quick changes of the question cost one request. */
+/** The delay before a request, so that several quick changes of the period cause only one request. */
 const CHANGE_MS = 250;
-/** A timer can't wait longer. */
+/** The longest delay of a JavaScript timer, in ms. */
 const LONGEST_WAIT_MS = 2_147_483_647;
 
 interface Source<W> {
-  /** Another key is another question: nothing of the last answer is shown any more. */
+  /** Identifies what is requested. When the key changes, the data of the previous key is no longer shown. */
   key: string;
   ask(signal: AbortSignal): Promise<EventWindowResult<W>>;
   everyMs: number;
-  /** Asks no more once the server has said that nobody is signed in. */
+  /** True if polling stops once the server has answered that the user isn't signed in. Default: false. */
   endsSignedOut?: boolean;
 }
 
 export interface EventLoad<W> {
-  /** The last good answer to the present question. */
+  /** The last valid answer for the current key. */
   window: W | null;
-  /** When it came (ms). */
+  /** The time of the last valid answer, in ms. */
   receivedAt: number;
-  /** Why there is nothing newer. */
+  /** Why the last request failed. Null if it succeeded. */
   failure: EventFailure | null;
-  /** After a failure: when the next request goes out by itself (ms); null when none does. */
+  /** The time of the next automatic request after a failure, in ms. Null if no such request is planned. */
   nextTryAt: number | null;
   isLoading: boolean;
   reload(): void;
@@ -40,7 +40,7 @@ interface Events {
 const SIGNED_OUT: EventFailure = { ok: false, reason: "auth" };
 const SERVER_SILENT: EventFailure = { ok: false, reason: "offline" };
 
-/** Asks the server for events, again and again. Each answer belongs to the question and the user that it was asked for. */
+/** Polls the server for events. Returns only answers that belong to the current key and the current user. */
 export function useEventWindow<W extends Events>({
   key,
   ask,
@@ -76,7 +76,7 @@ export function useEventWindow<W extends Events>({
 
   const isOut = !isSignedIn && !isChecking;
   const { failure = null, nextTryAt = null } = (fault ?? {}) as Partial<Pick<EventLoad<W>, "failure" | "nextTryAt">>;
-  // What was known stays beside a failure, with its age; but not for somebody whom the server doesn't know any more.
+  // After a failure, the old data stays visible. But hide it if the server no longer accepts the user's sign-in.
   const shown = failure?.reason === "auth" ? null : value;
   return {
     window: shown?.window ?? null,
@@ -88,7 +88,7 @@ export function useEventWindow<W extends Events>({
   };
 }
 
-/** An event that says what it said before stays the same record: thousands of cards then needn't be drawn anew. */
+/** Reuses the object of each event that hasn't changed, so that React needn't render thousands of cards again. */
 function withKnownEvents<W extends Events>(window: W, last: W | null | undefined): W {
   const known = new Map(last?.ereignisse.map((event) => [event.eventId, event]));
   const ereignisse = window.ereignisse.map((event) => {
@@ -98,6 +98,6 @@ function withKnownEvents<W extends Events>(window: W, last: W | null | undefined
   return { ...window, ereignisse };
 }
 
-/** Whether the server still refuses, so that a press of a button would ask in vain. */
+/** Returns true while the server rejects requests. Buttons that would send a request are then disabled. */
 export const isRateLimited = (failure: EventFailure | null, now: number): boolean =>
   failure?.reason === "rate_limited" && failure.retryAt > now;

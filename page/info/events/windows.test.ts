@@ -19,7 +19,7 @@ const calendar = (events: Loose[], more?: Loose) =>
 const news = (events: Loose[], more?: Loose) => validateNewsWindow(windowOf("news", events, more), FROM, TO);
 const first = (window: CalendarWindow | null) => window?.ereignisse[0];
 
-test("a sound calendar comes through whole, with its explanation and classification", () => {
+test("a valid calendar is returned in full, with its explanations and classifications", () => {
   const window = calendar([calendarEvent()]);
   expect(window).toMatchObject({ incomplete: false, quellen: [{ schicht: "kalender" }] });
   expect(first(window)).toEqual(calendarEvent());
@@ -30,20 +30,20 @@ test("a sound calendar comes through whole, with its explanation and classificat
 test.each<[string, Loose, Loose?]>([
   ["a time without milliseconds", { zeitUtc: "2026-09-16T12:00:00Z" }],
   ["a time outside the window", { zeitUtc: "2026-09-17T12:00:00.000Z" }],
-  ["an exact time that is missing", { zeitUtc: null }],
-  ["a figure that isn't there", { ist: "" }],
+  ["no time although the time is marked as exact", { zeitUtc: null }],
+  ["an empty figure that is marked as present", { ist: "" }],
   ["an unknown impact", { wirkung: "riesig" }],
-  ["a source that the window doesn't list", { quelle: "Ticker" }],
-  ["a country that is none", { land: "USA" }],
-  ["another window", {}, { bis: "2026-09-17T23:59:59.999Z" }],
-  ["a wrong count", {}, { anzahl: 2 }],
-  ["a source without its state", {}, { quellen: [{ ...CALENDAR, letzterFehler: undefined }] }],
-  ["events of a day that is empty", {}, { zustand: "leer_belegt" }],
-])("one fault voids the calendar: %s", (_fault, odd, more) => {
+  ["an event of a source that isn't listed", { quelle: "Ticker" }],
+  ["an invalid country code", { land: "USA" }],
+  ["another period than the requested one", {}, { bis: "2026-09-17T23:59:59.999Z" }],
+  ["a wrong number of events", {}, { anzahl: 2 }],
+  ["a source without one of its fields", {}, { quellen: [{ ...CALENDAR, letzterFehler: undefined }] }],
+  ["events although it is marked as empty", {}, { zustand: "leer_belegt" }],
+])("a calendar is rejected as a whole if it has %s", (_fault, odd, more) => {
   expect(calendar([calendarEvent({ odd })], more)).toBeNull();
 });
 
-test("no event twice, and no more than the server may send", () => {
+test("a calendar is rejected if it has the same event twice or too many events", () => {
   const many = (count: number) => Array.from({ length: count }, (_, at) => calendarEvent({ id: `${at}` }));
   expect(calendar([calendarEvent(), calendarEvent()])).toBeNull();
   expect(calendar(many(5000))).toMatchObject({ incomplete: true });
@@ -56,28 +56,31 @@ const markets = model.urteil.maerkte;
 
 test.each<[string, Loose]>([
   ["made for another figure", { tatsache: { ...model.tatsache, ist: "0.5%" } }],
-  ["with a part of the provenance", { tatsache: { ...model.tatsache, istErfasstUtc: undefined } }],
-  ["official without a source", { tatsache: { ...model.tatsache, istQuelle: "md_kalender" } }],
-  ["of other rules", { regelVersion: "v3" }],
-  ["with scenarios that rest on nothing", { szenarioBasis: null }],
-  ["with a market twice", { szenarien: [model.szenarien[0], model.szenarien[0]] }],
-  ["neutral and yet strong", { urteil: { ...model.urteil, maerkte: [{ ...markets[0], wirkung: "neutral" }] } }],
-  ["sure of itself without the context", { grund: "kontext_unvollstaendig" }],
-])("an unsound classification goes, its event stays: %s", (_fault, change) => {
+  ["only some of the fields about the figure's origin", { tatsache: { ...model.tatsache, istErfasstUtc: undefined } }],
+  ["an official figure without an official source", { tatsache: { ...model.tatsache, istQuelle: "md_kalender" } }],
+  ["another version of the rules", { regelVersion: "v3" }],
+  ["scenarios without a basis", { szenarioBasis: null }],
+  ["the same market twice", { szenarien: [model.szenarien[0], model.szenarien[0]] }],
+  [
+    "a strength although the effect is neutral",
+    { urteil: { ...model.urteil, maerkte: [{ ...markets[0], wirkung: "neutral" }] } },
+  ],
+  ["a clear effect although the context is incomplete", { grund: "kontext_unvollstaendig" }],
+])("an invalid classification is removed, but its event stays: %s", (_fault, change) => {
   expect(first(calendar([{ ...sound, einordnung: { ...model, ...change } }]))).toMatchObject({
     titel: "CPI m/m",
     einordnung: null,
   });
 });
 
-test("an explanation of older figures goes, the rest of its block stays", () => {
+test("an explanation of earlier figures is removed, but the rest of its block stays", () => {
   const changed = calendarEvent({ odd: { ist: "0.7%" } });
   expect(first(calendar([changed]))?.anfaenger).toMatchObject({ erklaerung: null, artHinweis: expect.any(String) });
   const broken = calendarEvent({ odd: { anfaenger: { zahlen: {} } } });
   expect(first(calendar([broken]))?.anfaenger).toBeNull();
 });
 
-test("news come newest first, by their receipt where nobody knows when they were published", () => {
+test("news are sorted by publication time, or by time of receipt if the publication time isn't known", () => {
   const window = news([newsItem("b"), newsItem("a"), newsItem("c", null)]);
   expect(window?.ereignisse.map(({ eventId }) => eventId)).toEqual(["c", "a", "b"]);
   expect(news([newsItem("a")], { quellen: [TICKER, TICKER] })).toBeNull();
@@ -87,7 +90,7 @@ test("news come newest first, by their receipt where nobody knows when they were
   expect(validateNewsWindow(windowOf("news", [], { bis: FROM }), FROM, FROM)).toBeNull();
 });
 
-test("dates are those of the calendar", () => {
+test("dates are checked, and can be moved across the end of a month and a change of the clocks", () => {
   expect(addDays("2024-02-28", 1)).toBe("2024-02-29");
   expect(addDays("2024-01-01", -1)).toBe("2023-12-31");
   expect([addDays("2024-13-01", 1), addDays("2024-01-01", 1.5)]).toEqual(["2024-13-01", "2024-01-01"]);

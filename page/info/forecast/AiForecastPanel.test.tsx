@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-test("the late answer for another timeframe is not shown", async () => {
+test("a late answer for the previous timeframe is not shown", async () => {
   const first = later<unknown>();
   answer = (tf) => (tf === "H1" ? first.promise : { forecast: FORECAST });
   render(<AiForecastPanel />);
@@ -46,11 +46,11 @@ test("the late answer for another timeframe is not shown", async () => {
 
 test.each([
   ["too few candles", 59, () => null, /nicht genug Chartdaten/],
-  ["a model that is away", 60, () => ({ reason: "tavrin_brain_offline" }), /nicht erreichbar/],
-  ["another reason", 60, () => ({ reason: "busy" }), /derzeit nicht verfügbar/],
-  ["a refusal", 60, () => Promise.reject(500), /derzeit nicht verfügbar/],
-  ["half a forecast", 60, () => ({ forecast: { expected: 1 } }), /derzeit nicht verfügbar/],
-])("%s is told, and can be tried again", async (_, count, reply, text) => {
+  ["an offline model", 60, () => ({ reason: "tavrin_brain_offline" }), /nicht erreichbar/],
+  ["a busy model", 60, () => ({ reason: "busy" }), /derzeit nicht verfügbar/],
+  ["a failed request", 60, () => Promise.reject(500), /derzeit nicht verfügbar/],
+  ["an incomplete forecast", 60, () => ({ forecast: { expected: 1 } }), /derzeit nicht verfügbar/],
+])("the panel reports %s, and the user can try again", async (_, count, reply, text) => {
   bars = count;
   answer = reply;
   render(<AiForecastPanel />);

@@ -10,11 +10,11 @@ import { useForecast } from "./use-forecast";
 
 interface Props {
   panelId?: string;
-  /** Shown until the panel's group has another. */
+  /** The initial symbol. It is used until the panel's link group has a symbol. */
   symbol?: string;
 }
 
-/** Where the server's model expects a price to be in a few bars. */
+/** Shows the price that the server's model expects in a few candles. */
 export function AiForecastPanel({ panelId = "ai", symbol: first = "XAUUSD" }: Props) {
   const t = useT();
   const { symbol } = useLinkedSymbol(panelId, first);

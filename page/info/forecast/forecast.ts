@@ -9,11 +9,11 @@ export interface Forecast {
   lower: number;
   upper: number;
   lastClose: number;
-  /** In whole percent. */
+  /** In percent. */
   confidence: number;
   /** The name of the model. */
   backend: string;
-  /** By the computer's clock, in ms. */
+  /** The time of the forecast in ms, by the computer's clock. */
   madeAt: number;
 }
 
@@ -23,7 +23,7 @@ const HORIZON = 5;
 
 export const NO_CANDLES = "ai.errNoData";
 
-/** A forecast for the next bars, or the key of what is said in its place. */
+/** Requests a forecast for the next candles. Returns the text key of the error message if there is no forecast. */
 export async function askForecast(
   symbol: string,
   tf: string,
@@ -54,7 +54,7 @@ export async function askForecast(
 
 const isOffline = (answer: unknown) => isRecord(answer) && answer.reason === "tavrin_brain_offline";
 
-/** A figure that is missing makes the others worthless. */
+/** Returns null if a figure is missing, because the other figures are useless without it. */
 function readForecast(answer: unknown): Forecast | null {
   const { forecast } = isRecord(answer) ? answer : {};
   if (!isRecord(forecast)) return null;

@@ -4,16 +4,16 @@ import { useTold } from "../../state/use-answer";
 import { askForecast, type Forecast, NO_CANDLES } from "./forecast";
 
 interface Shown {
-  /** Both absent while the model works on it. */
+  /** Both fields are missing while the request is running. */
   forecast?: Forecast;
-  /** The key of what is said. */
+  /** The text key of the error message. */
   failure?: string | undefined;
 }
 
-/** Their source may have been slow to answer, or its account late. */
+/** The delay until the candles are requested again, because their source or account may not be ready yet. */
 const RETRY_MS = 10_000;
 
-/** Asks the model once for each market that is shown. */
+/** Requests one forecast for each symbol and timeframe that the panel shows. */
 export function useForecast(panelId: string, symbol: string, timeframe: string): Shown & { again(): void } {
   const loadCandles = useSymbolCandles(panelId, symbol);
   const [attempt, setAttempt] = useState(0);

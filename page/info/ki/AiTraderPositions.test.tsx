@@ -6,7 +6,7 @@ import { KiTerminalStore } from "./ki-terminal-store";
 
 afterEach(cleanup);
 
-test("what the positions bring together says whose price is unknown", () => {
+test("the total profit names the symbols without a current price", () => {
   const position = { id: "1", symbol: "BTCUSD", richtung: "long", menge: 1, entryPreis: 100 } as const;
   const positionen = [position, { ...position, id: "2", symbol: "XAUUSD" }];
   const show = (alterSek: number) =>

@@ -12,13 +12,13 @@ import type { KiPosition } from "./ki-types";
 const NO_PRICES = {};
 const nameOf = ({ symbol }: KiPosition) => symbol;
 
-/** What the server's AI trader holds on its own account. It is only shown: the AI looks after its positions itself. */
+/** Shows the positions of the server's AI trader, which has its own account. The user can't change these positions. */
 export function AiTraderPositions() {
   const t = useT();
   const stand = KiTerminalStore((state) => state.stand);
   const isOld = KiTerminalStore((state) => state.ladeFehler);
   const { aktiv, konto, equity, positionen, kurse, quellen, letzteEntscheidung } = stand;
-  // After a failed poll every price is older than one that still counts.
+  // After a failed refresh, all prices are too old to count as current.
   const current = isOld ? NO_PRICES : kurse;
   const columns = useMemo(
     () => aiPositionColumns({ t, kurse: current, quellen, onOpenChart: showInChart }),

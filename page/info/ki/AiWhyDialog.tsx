@@ -8,7 +8,7 @@ import type { KiPosition } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
 import { aiWhyFigureRows, aiWhyRuleRows, recentDecisionsForSymbol, type WhyRow } from "./why-rows";
 
-/** Why the AI trader holds the position that `KiWarumStore` names. */
+/** Shows why the AI trader opened the position whose id is in `KiWarumStore`. */
 export function AiWhyDialog() {
   const openId = KiWarumStore((state) => state.offenId);
   const position = KiTerminalStore(({ stand }) => stand.positionen.find(({ id }) => id === openId));

@@ -10,7 +10,9 @@ import { KiTerminalStore } from "./ki-terminal-store";
 import type { KiPosition } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
 
-/** What the AI trader holds of the chart's symbol; a click on an entry tells why. */
+/**
+ * Draws the AI trader's positions in the chart's symbol. A click on an entry line shows the reasons for the position.
+ */
 export function KiLines({ symbol, digits, exchangeRecord }: ChartOverlayProps): null {
   const t = useT();
   const { positionen, konto } = KiTerminalStore((state) => state.stand);
@@ -43,7 +45,7 @@ function kiLines(position: KiPosition, name: string, digits: number, hint: strin
   return [
     {
       ...line("entry", entryPreis, title),
-      // A position that may be closed by now wins and loses nothing.
+      // After a failed refresh, the position may already be closed, so show no profit.
       labelAt: (current) => `${title} ${formatPrice(entryPreis, digits)}${old ? ` ${old}` : resultAt(current)} · ?`,
       titleText: `${titleText} — ${hint}`,
       onClick: () => KiWarumStore.getState().oeffne(id),

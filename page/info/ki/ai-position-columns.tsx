@@ -6,11 +6,11 @@ import { formatSignedUsd, kiUnrealizedPnl } from "./ki-positions";
 import type { KiPosition, KiTerminalStand } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
 
-/** What can be missed first in a narrow panel comes first. */
+/** The columns in the order in which they are hidden in a narrow panel. */
 export const SPARED = ["grund", "tp", "sl", "entry", "current", "menge", "side"];
 
 const REASON_LENGTH = 60;
-/** An older price is no longer the current one. */
+/** The maximum age of a price that is shown as the current price. */
 const CURRENT_SECONDS = 30;
 
 interface ColumnOptions extends Pick<KiTerminalStand, "kurse" | "quellen"> {
@@ -23,7 +23,7 @@ function currentPrice(kurse: KiTerminalStand["kurse"], { symbol }: KiPosition): 
   return alterSek != null && alterSek <= CURRENT_SECONDS ? (kurs ?? null) : null;
 }
 
-/** Null while nobody knows what the position is worth now. */
+/** Returns null if the profit isn't known, for example because there is no current price. */
 export const currentProfit = (kurse: KiTerminalStand["kurse"], position: KiPosition): number | null =>
   kiUnrealizedPnl(position, currentPrice(kurse, position));
 
@@ -148,7 +148,7 @@ export function AiProfit({ value }: { value: number | null }) {
   return <b className={colour}>{formatSignedUsd(value)}</b>;
 }
 
-/** Why no new position may be opened in the symbol until this one has ended. */
+/** Shows a warning if the AI trader can't open new positions in the symbol before this one is closed. */
 function SourceMark({ t, reason }: { t: Lookup; reason: string | undefined }) {
   const key =
     reason === "altquelle_offen" ? "kiLegacySource" : reason === "verbindung_abweichend" ? "kiLegacyConnection" : null;

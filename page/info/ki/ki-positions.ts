@@ -2,7 +2,10 @@ import { profitLoss } from "../../trading/crypto/order-rules";
 import { formatProfit } from "../../ui/format";
 import type { KiPosition } from "./ki-types";
 
-/** At the current price, a stop or a target. Null while a part of it is unknown. */
+/**
+ * Returns the profit at `price`, which can be the current price, a stop or a target. Returns null if a value is
+ * missing.
+ */
 export function kiUnrealizedPnl(
   { entryPreis, menge, richtung }: Pick<KiPosition, "entryPreis" | "menge" | "richtung">,
   price: number | null | undefined,

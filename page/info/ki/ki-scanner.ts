@@ -3,7 +3,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 export const KI_ASSET_CLASSES = ["krypto", "rwa", "hebel_etf", "meme", "unbekannt"] as const;
 export type KiAssetClass = (typeof KI_ASSET_CLASSES)[number];
 
-/** What the AI trader's search for candidates has found. */
+/** The markets that the AI trader considers for its next trades. */
 export interface KiScanner {
   modus: "aus" | "beobachten" | "aktiv";
   top: number;
@@ -14,7 +14,7 @@ export interface KiScanner {
 
 export interface KiCandidate {
   symbol: string;
-  /** The exchange's name of the symbol. */
+  /** The symbol's name at the exchange. */
   paar: string | null;
   klasse: KiAssetClass;
   score: number;
@@ -26,7 +26,7 @@ export interface KiCandidate {
 const MAX_CANDIDATES = 200;
 const CANDIDATE_SYMBOL = /^[A-Z0-9]{2,20}USD$/;
 
-/** Null when anything in it is broken: a ranking with holes would mislead. */
+/** Returns null if any part is invalid, because an incomplete ranking would mislead the user. */
 export function parseKiScanner(value: unknown): KiScanner | null {
   if (!isRecord(value)) return null;
   const { modus, top, minScore, slot, kandidaten } = value;

@@ -20,7 +20,7 @@ export const EMPTY_KI_STAND: Readonly<KiTerminalStand> = {
   standIso: null,
 };
 
-/** Repairs each field by itself: what an AI wrote in an odd one must cost neither the position nor the panel. */
+/** Checks each field separately, so that an invalid field from the AI doesn't hide a position or the whole panel. */
 export function readKiStand(answer: unknown): Readonly<KiTerminalStand> {
   if (!isRecord(answer) || answer.aktiv !== true) return EMPTY_KI_STAND;
   const { konto, letzteEntscheidung, geschlossen7T, befehle } = answer;
@@ -110,7 +110,7 @@ const entriesOf = <T>(value: unknown, read: (entry: Raw) => T): Record<string, T
     ),
   );
 
-/** The named fields, each null where it holds something else. */
+/** Returns a function that reads the named fields of a record. A field of another type is read as null. */
 const fieldsOf =
   <V>(read: (value: unknown) => V | null) =>
   <N extends string>(raw: Raw, names: readonly N[]): Record<N, V | null> =>

@@ -21,7 +21,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("the status is polled once, kept over a failure, and emptied when the trader rests", async () => {
+test("the status is polled once, kept after a failed request, and emptied when the AI trader is switched off", async () => {
   stop = store().start();
   store().start()();
   await vi.advanceTimersByTimeAsync(0);
@@ -36,7 +36,7 @@ test("the status is polled once, kept over a failure, and emptied when the trade
   expect(fetch).toHaveBeenCalledTimes(3);
 });
 
-test("without a network the status is said to be old", async () => {
+test("without a network, the status is marked as old", async () => {
   stop = store().start();
   await vi.advanceTimersByTimeAsync(0);
   const onLine = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
@@ -46,7 +46,7 @@ test("without a network the status is said to be old", async () => {
   expect(store()).toMatchObject({ stand: { equity: 5 }, ladeFehler: true });
 });
 
-test("an answer that was asked for before the sign-out does not come back after it", async () => {
+test("an answer to a request from before the sign-out is ignored", async () => {
   let late = (_: unknown) => {};
   fetch.mockReturnValueOnce(new Promise((resolve) => (late = resolve)));
   const end = store().start();
@@ -74,32 +74,32 @@ const candidate = {
 const scanner = { modus: "aktiv", top: 3, minScore: 60, slot: null, kandidaten: [candidate] };
 
 test.each([
-  ["a whole one", {}, {}, true],
-  ["an empty one without pair", {}, { paar: null, rang: null }, true],
-  ["top 0", { top: 0 }, {}, false],
-  ["top 11", { top: 11 }, {}, false],
-  ["a repeated symbol", { kandidaten: [candidate, candidate] }, null, false],
+  ["a complete result is accepted", {}, {}, true],
+  ["a candidate without pair and rank is accepted", {}, { paar: null, rang: null }, true],
+  ["top 0 is rejected", { top: 0 }, {}, false],
+  ["top 11 is rejected", { top: 11 }, {}, false],
+  ["a repeated symbol is rejected", { kandidaten: [candidate, candidate] }, null, false],
   [
-    "too many",
+    "more than 200 candidates are rejected",
     { kandidaten: Array.from({ length: 201 }, (_, at) => ({ ...candidate, symbol: `C${at}USD`, paar: null })) },
     null,
     false,
   ],
-  ["a symbol without USD", {}, { symbol: "BTC", paar: null }, false],
-  ["another pair", {}, { paar: "BTCUSD" }, false],
-  ["a score above 100", {}, { score: 101 }, false],
+  ["a symbol without USD is rejected", {}, { symbol: "BTC", paar: null }, false],
+  ["a pair that doesn't match the symbol is rejected", {}, { paar: "BTCUSD" }, false],
+  ["a score above 100 is rejected", {}, { score: 101 }, false],
 ])("scanner: %s", (_, patch, candidatePatch, accepted) => {
   const kandidaten = candidatePatch ? { kandidaten: [{ ...candidate, ...candidatePatch }] } : {};
   const value = { ...scanner, ...kandidaten, ...patch };
   expect(parseKiScanner(value)).toEqual(accepted ? value : null);
 });
 
-test("scanner: an unknown class is named so, what else is sent is dropped", () => {
+test("scanner: an unknown asset class is marked as unknown, and unknown fields are dropped", () => {
   const value = { ...scanner, more: 1, kandidaten: [{ ...candidate, klasse: "aktie", more: 1 }] };
   expect(parseKiScanner(value)).toEqual({ ...scanner, kandidaten: [{ ...candidate, klasse: "unbekannt" }] });
 });
 
-test("odd fields cost nothing but themselves", () => {
+test("invalid fields are dropped, and the rest of the status is kept", () => {
   const evil = { html: "<b>" };
   const position = { id: "1", symbol: "BTCUSD", richtung: "long", menge: "2", sl: 5, begruendung: evil };
   const stand = readKiStand({
@@ -118,7 +118,7 @@ test("odd fields cost nothing but themselves", () => {
   expect(stand.positionen).toHaveLength(1);
 });
 
-test("a position's result", () => {
+test("the profit of a position is calculated, or null without a price", () => {
   const short = { richtung: "short", entryPreis: 100, menge: 2 } as const;
   expect([kiUnrealizedPnl(short, 90), kiUnrealizedPnl(short, 0), kiUnrealizedPnl(short, undefined)]).toEqual([
     20,

@@ -8,9 +8,11 @@ export const KI_STATUS_POLL_MS = 30_000;
 
 interface KiTerminalState {
   stand: Readonly<KiTerminalStand>;
-  /** The last refresh failed: `stand` may be old. */
+  /** True if the last refresh failed, so `stand` may be old. */
   ladeFehler: boolean;
-  /** Polls until the answered function is called. While a poll runs, a second start and its end do nothing. */
+  /**
+   * Starts polling. Returns a function that stops polling. If polling is already running, both functions do nothing.
+   */
   start(): () => void;
 }
 
@@ -23,7 +25,7 @@ export const KiTerminalStore = createStore<KiTerminalState>((set) => ({
     if (poll) return () => {};
     const own = startPoll({
       everyMs: KI_STATUS_POLL_MS,
-      // Without a network the status grows old, and only a failure says so.
+      // Poll even without a network, because only a failed request marks the status as old.
       worksOffline: true,
       ask: async () => readKiStand(await apiClient.get("/api/ki/terminal-stand")),
       take: (stand) => set({ stand, ladeFehler: false }),
@@ -41,6 +43,6 @@ export const KiTerminalStore = createStore<KiTerminalState>((set) => ({
 
 const NO_SYMBOLS: readonly string[] = [];
 
-/** What the AI trades. */
+/** Returns the symbols that the AI trader trades. */
 export const useKiSymbols = (): readonly string[] =>
   KiTerminalStore((state) => state.stand.konto?.symbole ?? NO_SYMBOLS);

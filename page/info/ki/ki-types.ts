@@ -1,19 +1,19 @@
 import type { KiScanner } from "./ki-scanner";
 
-/** The state of the server's AI trader, which trades an account of its own. */
+/** The state of the server's AI trader, which trades on its own account. */
 export interface KiTerminalStand {
   scanner: KiScanner | null;
   aktiv: boolean;
   konto: KiAccount | null;
   equity: number | null;
   startEquity: number | null;
-  /** By symbol. */
+  /** The prices by symbol. */
   kurse: Record<string, { kurs?: number; alterSek?: number | null }>;
-  /** Remarks on where a symbol's data comes from. */
+  /** Notes about the data source of each symbol. */
   quellen: Record<string, { grund?: string }>;
   positionen: KiPosition[];
   limits: KiLimit[];
-  /** Closed in the last seven days. */
+  /** The trades that were closed in the last seven days. */
   geschlossen7T: unknown[];
   letzteEntscheidung: { lage?: string } | null;
   entscheidungen: KiDecision[];
@@ -39,7 +39,7 @@ export interface KiPosition {
   begruendung?: string | null;
   eroeffnetIso?: string | null;
   datenQuelle?: string | null;
-  /** The decision that opened it. */
+  /** The reasons for opening the position. */
   warum?: KiReasons | null;
 }
 
@@ -47,7 +47,7 @@ export interface KiReasons {
   zeitIso?: string | null;
   slot?: string | null;
   begruendung?: string | null;
-  /** The market as the AI saw it. */
+  /** The market situation, as the AI described it. */
   lage?: string | null;
   vertrauen?: number | null;
   taktArt?: string | null;

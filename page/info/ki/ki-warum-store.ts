@@ -1,7 +1,7 @@
 import { createStore } from "../../state/storage/create-store";
 
 interface KiWarumState {
-  /** The AI position whose reasons are on the screen. */
+  /** The id of the AI position whose reasons are shown. Null while the dialog is closed. */
   offenId: string | null;
   oeffne(id: string): void;
   schliesse(): void;

@@ -7,7 +7,7 @@ import { aiWhyFigureRows, aiWhyRuleRows, recentDecisionsForSymbol } from "./why-
 const figures = (warum: KiReasons | null, sl: number | null = null) =>
   Object.fromEntries(aiWhyFigureRows(t, warum, { symbol: "XAUUSD", entryPreis: 2000, sl }));
 
-test("a position without reasons tells its stop alone", () => {
+test("without reasons, only the distance of the stop is known", () => {
   expect(figures(null, 1990)).toMatchObject({
     "Gesetzter SL-Abstand": "0.50 %",
     Vertrauen: "—",
@@ -17,7 +17,7 @@ test("a position without reasons tells its stop alone", () => {
   expect(aiWhyRuleRows(t, null).map(([, value]) => value)).toEqual(Array(5).fill("—"));
 });
 
-test("what is sent is put into words, and what is no time stays as it is", () => {
+test("codes are translated, and a text that isn't a time is shown unchanged", () => {
   const kennzahlen = {
     trend: "auf",
     trendD1: "toString",
@@ -38,7 +38,7 @@ test("what is sent is put into words, and what is no time stays as it is", () =>
   expect(figures({ kennzahlen: { newsSperreBis: until } })["News-Sperre"]).toBe(`bis ${formatShortDateTime(until)}`);
 });
 
-test("lists the newest decisions about exactly this symbol", () => {
+test("only the newest decisions about exactly this symbol are returned", () => {
   const about = (symbol: string, slot: number): KiDecision => ({ zeitIso: `${slot}`, eintraege: [{ symbol }] });
   const decisions = [about("BTCUSDT", 0), {}, ...Array.from({ length: 9 }, (_, at) => about("BTCUSD", at + 1))];
   expect(recentDecisionsForSymbol(decisions, "BTCUSD").map(({ zeitIso }) => zeitIso)).toEqual([..."12345678"]);

@@ -4,7 +4,6 @@ import { formatShortDateTime } from "../../texts/times";
 import { formatPercent, formatPrice } from "../../ui";
 import type { KiDecision, KiPosition, KiReasons } from "./ki-types";
 
-/** A name and what it is. */
 export type WhyRow = readonly [label: string, value: string];
 
 const NONE = "—";
@@ -13,7 +12,7 @@ const RECENT = 8;
 const orNone = (value: string | number | null | undefined, unit = ""): string =>
   value === null || value === undefined ? NONE : `${value}${unit}`;
 
-/** What the AI trader knew when it opened the position. */
+/** Returns the figures on which the AI trader based its decision to open the position. */
 export function aiWhyFigureRows(
   t: Lookup,
   warum: KiReasons | null | undefined,
@@ -40,7 +39,7 @@ export function aiWhyFigureRows(
   ];
 }
 
-/** What bound it. */
+/** Returns the rules that the AI trader had to follow when it opened the position. */
 export function aiWhyRuleRows(t: Lookup, warum: KiReasons | null | undefined): WhyRow[] {
   const { richtungsFilter, hedgeErlaubt, newsHandel, minVertrauen, atrFaktor } = warum?.regeln ?? {};
   const yesNo = (value: boolean | null | undefined) => choice(value, t("kiWarum.ja"), t("kiWarum.nein"));
@@ -55,7 +54,7 @@ export function aiWhyRuleRows(t: Lookup, warum: KiReasons | null | undefined): W
 
 export type SymbolDecision = NonNullable<KiDecision["eintraege"]>[number] & Pick<KiDecision, "zeitIso">;
 
-/** What was lately decided about a symbol, in the given order. */
+/** Returns the newest decisions about a symbol. `decisions` must begin with the newest one. */
 export function recentDecisionsForSymbol(decisions: readonly KiDecision[], symbol: string): SymbolDecision[] {
   return decisions
     .flatMap(({ zeitIso, eintraege }) => {

@@ -20,7 +20,7 @@ const FAILURES = {
   offline: "newsFeed.offline",
 };
 
-/** What the server's sources have reported in the last days, the newest first. */
+/** Shows the news of the last days, newest first. */
 export function NewsFeedPanel() {
   const t = useT();
   const now = useNow(CLOCK_MS);

@@ -4,7 +4,7 @@ import { LabelLine, UtcLocalStamp } from "../events/EventParts";
 import { isPaused } from "../events/event-window";
 import type { NewsSource } from "../events/news-window";
 
-/** How each source's own retrieval goes. */
+/** Shows for each source when it was last fetched, and whether it has a problem. */
 export function NewsSources({ sources, now, zone }: { sources: readonly NewsSource[]; now: number; zone: string }) {
   const t = useT();
   if (sources.length === 0) return <p>{t("newsFeed.noSource")}</p>;

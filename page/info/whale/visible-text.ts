@@ -1,6 +1,6 @@
 /**
- * A text of the service as it is, with nothing hidden: signs that can't be seen, lie over others or turn the order of what is
- * read around stand there as JSON may write them too.
+ * Makes a text from the service safe to read. Characters that are invisible, that cover other characters or that change
+ * the reading direction are replaced by escapes such as "\u202e".
  */
 export const visible = (text: string): string =>
   text.replace(/[\p{C}\p{M}\p{Zl}\p{Zp}\u115f\u1160\u3164\uffa0]/gu, (sign) =>

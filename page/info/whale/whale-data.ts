@@ -2,7 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
 
-/** What the server has seen of large traders. Times are texts as the server writes them. */
+/** What the server knows about large traders. Times are strings in the server's format. */
 export interface WhaleFeed {
   sammlung: { laeuft: boolean; letzterTrade: string | null; tradesGesamt: number | null };
   ballungen: WhaleCluster[];
@@ -10,7 +10,7 @@ export interface WhaleFeed {
   trades: WhaleTrade[];
 }
 
-/** Many large trades of one side within a short time. */
+/** Several large purchases, or several large sales, within a short time. */
 export interface WhaleCluster {
   coin: string;
   seite: string;
@@ -42,13 +42,13 @@ export interface WhaleTrade {
   usd: number;
 }
 
-/** Of the last 24 hours, for one coin or all. */
+/** Loads the data of the last 24 hours, for one coin or for all coins. */
 export async function fetchWhaleFeed(coin?: string): Promise<WhaleFeed> {
   const query = new URLSearchParams({ ...(coin && { coin }), stunden: "24" });
   return readWhaleFeed(await apiClient.get(`/api/whale/wale?${query}`));
 }
 
-/** An entry without what it is about is left out; an answer without its lists is none. */
+/** Throws if one of the lists is missing. Clusters and trades without an amount are left out. */
 export function readWhaleFeed(answer: unknown): WhaleFeed {
   const { sammlung, ballungen, positionen, trades } = isRecord(answer) ? answer : {};
   if (!Array.isArray(ballungen) || !Array.isArray(positionen) || !Array.isArray(trades))

@@ -10,7 +10,7 @@ import { SetUpStep } from "./SetUpStep";
 import { type Link, useWhaleIntents } from "./use-whale-service";
 import styles from "./WhaleAlarm.module.css";
 
-/** The open trade intents of a device that is set up. */
+/** Shows the trades that the whale service proposes. Needs a registered device. */
 export function AlarmView({ device, onRegistered }: { device: RegisteredDevice; onRegistered: () => void }) {
   const t = useT();
   const { client, link, intents } = useWhaleIntents(device);
@@ -20,7 +20,7 @@ export function AlarmView({ device, onRegistered }: { device: RegisteredDevice; 
   const shown = intents.filter(
     ({ intent_id }) => !ignored.has(intent_id) && !sent[intent_id]?.isDone && intent_id !== preview?.payload.intent_id,
   );
-  // Whoever opens the panel later finds no old preview and no old news.
+  // Close the preview when the panel closes, so that the panel doesn't open with an old preview or an old message.
   useEffect(() => cancelConfirmation, []);
 
   return (

@@ -16,14 +16,14 @@ interface Props {
   outcome: Outcome;
 }
 
-/** The very text that is signed, and the button that signs and sends it. */
+/** Shows exactly the text that will be signed, and the button that signs and sends this text. */
 export function ConfirmationPreview({ client, preview, outcome }: Props) {
   const t = useT();
   const hasRoom = usePanelFits();
   const { intent_id, nonce } = preview.payload;
   const earlier = SentConfirmations.store(({ commands }) => commands[intent_id]);
   const isSending = outcome.kind === "sending";
-  // It stands above the alerts, perhaps out of sight of the one that was pressed.
+  // The preview is above the list of trades and may be out of view, so scroll to the preview.
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
     section.current?.focus({ preventScroll: true });
@@ -62,5 +62,5 @@ export function ConfirmationPreview({ client, preview, outcome }: Props) {
   );
 }
 
-/** One line for each member; a quotation mark within a text has a backslash before it. */
+/** Puts each field on its own line. Quotation marks inside a value can't match, because they follow a backslash. */
 const linesOf = (json: string) => json.split(/(?<=,)(?="\w+":)/);

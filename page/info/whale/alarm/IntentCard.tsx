@@ -9,14 +9,14 @@ import styles from "./WhaleAlarm.module.css";
 interface Props {
   intent: WhaleIntent;
   device: RegisteredDevice;
-  /** A confirmation of it got no answer. */
+  /** True if a confirmation of this trade was sent but not answered. */
   isUnclear: boolean;
-  /** The service hasn't been heard since. */
+  /** True while there is no connection to the service, so the trade may be outdated. */
   isOld: boolean;
   onIgnore: () => void;
 }
 
-/** One trade that waits for the user. */
+/** Shows a proposed trade, which the user can confirm or ignore. */
 export function IntentCard({ intent, device, isUnclear, isOld, onIgnore }: Props) {
   const t = useT();
   const hasPreview = ConfirmationDesk(({ preview }) => preview !== null);

@@ -4,7 +4,7 @@ import type { WhaleIntent } from "../protocol/trade-intent";
 import { visible } from "../visible-text";
 import styles from "./WhaleAlarm.module.css";
 
-/** What is traded: with how much, how far, and whether with real money. */
+/** Shows the amount, the stop and the target of a proposed trade, and whether it uses real money. */
 export function IntentTerms({ intent }: { intent: WhaleIntent }) {
   const t = useT();
   const { symbol, modus, betrag_cents, sl_bp, tp_bp, verbindung_id, intent_id } = intent;

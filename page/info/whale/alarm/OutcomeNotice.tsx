@@ -2,7 +2,7 @@ import { useT } from "../../../texts";
 import { Notice } from "../../../ui";
 import type { Outcome } from "./confirmation-desk";
 
-/** What became of the last confirmation. */
+/** Shows the outcome of the last confirmation. */
 export function OutcomeNotice({ outcome }: { outcome: Outcome }) {
   const t = useT();
   switch (outcome.kind) {

@@ -5,7 +5,7 @@ import { isUnreachable, messageOf } from "../protocol/whale-error";
 import { CODE_LENGTH, KEY_EXISTS, setUpDevice } from "./set-up";
 import styles from "./WhaleAlarm.module.css";
 
-/** Registers this computer with the whale service by a one-time code. */
+/** Registers this computer with the whale service. The user needs a one-time code. */
 export function SetUpStep({ onDone }: { onDone: () => void }) {
   const t = useT();
   const [code, setCode] = useState("");

@@ -10,12 +10,15 @@ import { SetUpStep } from "./SetUpStep";
 import { useKeyStatus, useServiceHealth } from "./use-whale-service";
 import styles from "./WhaleAlarm.module.css";
 
-/** Trades that the whale service proposes, to be confirmed with this computer's key; and what large traders do. */
+/**
+ * Shows the trades that the whale service proposes, the automatic trading, and what large traders do. The user confirms
+ * a proposed trade with this computer's key.
+ */
 export function WhaleAlarmPanel() {
   const t = useT();
   const { status, failure, ask } = useKeyStatus();
   const isRunning = useServiceHealth();
-  // A new registration is a new device, also for the same user: the service is asked at once.
+  // Memoized, so that the client of the whale service isn't created again with each rendering.
   const device = useMemo(() => (status ? registeredIn(status) : null), [status]);
 
   if (failure !== undefined)

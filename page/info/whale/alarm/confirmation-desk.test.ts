@@ -27,7 +27,7 @@ const client = { intents: vi.fn<WhaleClient["intents"]>(), confirm: vi.fn<WhaleC
 const LOST = new WhaleError("aborted", null, true);
 const REFUSED = new WhaleError("Nonce schon verwendet", 409);
 
-/** Opens the preview anew and answers its nonce. */
+/** Opens a new preview and returns its nonce. */
 const nonceOfNext = () => {
   cancelConfirmation();
   prepareConfirmation(intent, device);
@@ -50,14 +50,14 @@ afterEach(() => {
   client.confirm.mockReset();
 });
 
-test("a refused confirmation is made anew; one without an answer keeps its nonce, also once the service refuses it", async () => {
+test("a rejected confirmation gets a new nonce, but one without an answer keeps its nonce, even if the service rejects it later", async () => {
   const first = nonceOfNext();
   await sendWith(REFUSED);
   const second = nonceOfNext();
   expect(second).not.toBe(first);
   await sendWith(LOST);
   expect(nonceOfNext()).toBe(second);
-  // It may be refused because the first one arrived.
+  // The service may reject this confirmation because the first one has arrived.
   await sendWith(REFUSED);
   expect(nonceOfNext()).toBe(second);
   vi.advanceTimersByTime(300_000);
@@ -66,10 +66,10 @@ test("a refused confirmation is made anew; one without an answer keeps its nonce
   expect(nonceOfNext()).not.toBe(second);
 });
 
-test("nothing is repeated while the open intents can't be read, or when the intent is gone", async () => {
+test("a confirmation is not repeated if the open trades can't be loaded, or if the trade is no longer open", async () => {
   nonceOfNext();
   await sendWith(LOST);
-  // The warning that it may have been done stands there; "not sent" would be false.
+  // The user already sees a warning that the trade may have been made. The message "not sent" would be wrong.
   expect(ConfirmationDesk.getState().outcome.kind).toBe("none");
   client.intents.mockRejectedValueOnce(new WhaleError("down", null));
   await sendConfirmation(client);
@@ -80,7 +80,7 @@ test("nothing is repeated while the open intents can't be read, or when the inte
   expect(ConfirmationDesk.getState()).toEqual({ preview: null, outcome: { kind: "gone" } });
 });
 
-test("two presses send once, and what was confirmed stays known while the service still lists it", async () => {
+test("two presses send one confirmation, and a confirmed trade is remembered while the service still lists it", async () => {
   nonceOfNext();
   await Promise.all([sendConfirmation(client), sendConfirmation(client)]);
   expect(client.confirm).toHaveBeenCalledTimes(1);
@@ -91,7 +91,7 @@ test("two presses send once, and what was confirmed stays known while the servic
   expect(SentConfirmations.get(intent.intent_id)).toBeUndefined();
 });
 
-test("the next user of this computer can't confirm anew what may have been done; a new service's first intent is shown", async () => {
+test("an unclear confirmation keeps its nonce for the next user of this computer, and a new registration forgets confirmed trades", async () => {
   handStorageTo("a");
   const nonce = nonceOfNext();
   await sendWith(LOST);

@@ -7,7 +7,9 @@ import type { WhaleIntent } from "../protocol/trade-intent";
 import type { RegisteredDevice, WhaleClient } from "../protocol/whale-client";
 import { isUnreachable, messageOf, WhaleError } from "../protocol/whale-error";
 
-/** A confirmation that left, or is about to. Without an answer it may have been traded, or may still be. */
+/**
+ * A confirmation that was sent or is about to be sent. Until its answer comes, the trade may or may not have been made.
+ */
 interface SentConfirmation {
   nonce: string;
   ablauf_ts: string;
@@ -15,8 +17,8 @@ interface SentConfirmation {
 }
 
 /**
- * By intent. One that was confirmed is never offered again, whatever the service still lists. They are this computer's, as
- * its key is: whoever signs in next meets the same service, and the same intents.
+ * The confirmations by the id of their trade. A confirmed trade is never offered again, even if the service still lists
+ * it. All users of this computer share the confirmations, because they also share its key and see the same trades.
  */
 export const SentConfirmations = storedCommands<SentConfirmation>("terminal.whale-confirmations", (entry) => {
   const { nonce, ablauf_ts, isDone } = isRecord(entry) ? entry : {};
@@ -27,7 +29,7 @@ export const SentConfirmations = storedCommands<SentConfirmation>("terminal.whal
 
 export type Outcome =
   | { kind: "none" | "sending" | "sent" | "expired" | "unreachable" }
-  /** The answer got lost, and now the intent is no longer open. */
+  /** A confirmation got no answer, and its trade is no longer open, so the trade may have been made. */
   | { kind: "gone" }
   | { kind: "failed"; reason: string };
 
@@ -36,17 +38,20 @@ interface Desk {
   outcome: Outcome;
 }
 
-/** After that no service lists an intent again. */
+/** How long an expired confirmation is remembered. After this time, the service no longer lists its trade. */
 const REMEMBERED_MS = 7 * 86_400_000;
 
 const EMPTY: Desk = { preview: null, outcome: { kind: "none" } };
 
-/** One for the whole page: two panels must not confirm the same intent twice. */
+/** The open preview and its outcome. All panels share them, so that two panels can't confirm the same trade twice. */
 export const ConfirmationDesk = createStore<Desk>(() => EMPTY);
 
 const { getState, setState } = ConfirmationDesk;
 
-/** Shows what would be signed. An intent that may have been confirmed keeps its nonce, so that it counts only once. */
+/**
+ * Opens a preview of what will be signed. If an earlier confirmation of the trade got no answer, the preview reuses its
+ * nonce, so that the service accepts only one of the two.
+ */
 export function prepareConfirmation(intent: WhaleIntent, { userId, geraetId }: RegisteredDevice): void {
   if (getState().preview) return;
   const now = wallNow();
@@ -67,7 +72,7 @@ export function prepareConfirmation(intent: WhaleIntent, { userId, geraetId }: R
   }
 }
 
-/** Nothing is given up while it is on its way. */
+/** Closes the preview, unless a confirmation is being sent. */
 export function cancelConfirmation(): void {
   if (getState().outcome.kind !== "sending") setState(EMPTY);
 }
@@ -85,22 +90,26 @@ async function send(client: WhaleClient, preview: Confirmation): Promise<Partial
   try {
     if (isRepeated && !isListed(await client.intents(), intent_id)) return settleGone(intent_id);
     if (Date.parse(ablauf_ts) <= wallNow()) return { outcome: { kind: "expired" } };
-    // Before it leaves: a page that is loaded anew meanwhile must know of it.
+    // Store the confirmation before it is sent, because the page may be reloaded before the answer comes.
     SentConfirmations.note(intent_id, { nonce, ablauf_ts, isDone: false });
     await client.confirm(preview);
   } catch (error) {
-    // Another error came up before anything was sent; and a refusal of the second try says nothing of the first.
+    // Forget a confirmation that certainly had no effect. But keep a repeated one, because the first confirmation may
+    // have arrived.
     const isUnclear = error instanceof WhaleError && error.isUnclear;
     if (!isUnclear && !isRepeated) SentConfirmations.forget(intent_id);
     if (!isUnreachable(error)) return { outcome: { kind: "failed", reason: messageOf(error) } };
-    // That it may have been carried out is said as long as that is so.
+    // If the outcome is unclear, the panel already warns that the trade may have been made, so add no other message.
     return { outcome: { kind: isUnclear ? "none" : "unreachable" } };
   }
   SentConfirmations.change(intent_id, { isDone: true });
   return { preview: null, outcome: { kind: "sent" } };
 }
 
-/** What is open now tells what became of confirmations without an answer. */
+/**
+ * Compares the confirmations with the open trades. If a trade is no longer open, its unanswered confirmation counts as
+ * done.
+ */
 export function settleBy(intents: readonly WhaleIntent[]): void {
   if (getState().outcome.kind === "sending") return;
   for (const [id, { isDone, ablauf_ts }] of Object.entries(SentConfirmations.store.getState().commands)) {
@@ -112,7 +121,10 @@ export function settleBy(intents: readonly WhaleIntent[]): void {
   }
 }
 
-/** A service that takes this device anew may be a new one too, and count its intents from the beginning. */
+/**
+ * Forgets the confirmed trades, but not those with an unclear outcome. Call this after a registration, because the
+ * service may be a new one that uses the same ids again.
+ */
 export const forgetConfirmed = (): void =>
   SentConfirmations.replace((all) => Object.fromEntries(Object.entries(all).filter(([, { isDone }]) => !isDone)));
 

@@ -2,15 +2,18 @@ import { device } from "../protocol/device";
 import { registerDevice } from "../protocol/whale-client";
 import { forgetConfirmed } from "./confirmation-desk";
 
-/** The shortest code that a service gives out. */
+/** The minimum length of a one-time code. */
 export const CODE_LENGTH = 16;
 
-/** The host's words for a key that it can't use, and replaces only when the user wants it. */
+/**
+ * The main process returns this error if this computer has a key that can't be used. Such a key is replaced only if the
+ * user agrees.
+ */
 export const KEY_EXISTS = "Geraeteschluessel existiert bereits";
 
 /**
- * Makes this computer's key, unless an earlier try has, and has the service enter it for the user of the code. Each step
- * that was done stays done, so that the next try goes on from there.
+ * Creates a key for this computer if there is none, and registers it with the service for the owner of the one-time
+ * code. After an error, the next call continues with the step that failed.
  */
 export async function setUpDevice(code: string, replacesKey = false): Promise<void> {
   const { identitaet, publicKeyB64 } = await device.status();

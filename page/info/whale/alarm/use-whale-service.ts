@@ -9,7 +9,7 @@ import { ConfirmationDesk, settleBy } from "./confirmation-desk";
 
 const POLL_MS = 10_000;
 
-/** What this computer has of its own; asked for once, and again on demand. */
+/** Returns whether this computer has a key and is registered. Call `ask` to load this status again. */
 export function useKeyStatus() {
   const [known, setKnown] = useState<{ status?: WhaleKeyStatus; failure?: string }>({});
   const ask = useCallback(async () => {
@@ -23,7 +23,7 @@ export function useKeyStatus() {
   return { ...known, ask };
 }
 
-/** Null while unknown. */
+/** Returns whether the service is running, or null while that isn't known. */
 export function useServiceHealth(): boolean | null {
   const { value, fault } = useAnswer("", { everyMs: POLL_MS, ask: isServiceRunning });
   return fault === null ? value : false;
@@ -31,13 +31,13 @@ export function useServiceHealth(): boolean | null {
 
 export type Link =
   | { state: "asking" | "connected" | "unreachable" }
-  /** The service knows this device not, or no longer. */
+  /** The service doesn't know this device, or no longer accepts it. */
   | { state: "refused"; reason: string };
 
 interface Alarm {
   client: WhaleClient;
   link: Link;
-  /** The last that were heard of. */
+  /** The trades of the last successful answer. */
   intents: readonly WhaleIntent[];
 }
 
@@ -45,7 +45,8 @@ const NO_INTENTS: readonly WhaleIntent[] = [];
 
 export function useWhaleIntents(registered: RegisteredDevice): Alarm {
   const client = useMemo(() => createWhaleClient(registered), [registered]);
-  // What became of a confirmation that got no answer is asked for at once.
+  // Polling pauses while a confirmation is being sent. Then it starts again immediately, which clears up a confirmation
+  // without an answer.
   const isSending = ConfirmationDesk(({ outcome }) => outcome.kind === "sending");
   const source = { everyMs: POLL_MS, ask: client.intents, take: settleBy };
   const { value, fault } = useAnswer(JSON.stringify(registered), isSending ? null : source);
@@ -54,7 +55,8 @@ export function useWhaleIntents(registered: RegisteredDevice): Alarm {
 }
 
 function linkAfter(error: unknown): Link {
-  // Any other answer says nothing of this device, and the next one may be a good one.
+  // Only these two codes mean that the service doesn't accept this device. After any other error, the next request may
+  // succeed.
   const isRefused = error instanceof WhaleError && (error.status === 401 || error.status === 403);
   return isRefused ? { state: "refused", reason: messageOf(error) } : { state: "unreachable" };
 }

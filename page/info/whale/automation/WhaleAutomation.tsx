@@ -5,7 +5,7 @@ import { useAutomation } from "./use-automation";
 import styles from "./WhaleAutomation.module.css";
 import { WhaleBacktest } from "./WhaleBacktest";
 
-/** Whether and how the server trades along with large traders by itself. */
+/** Shows the settings of the automatic trading, in which the server copies the trades of large traders. */
 export function WhaleAutomation() {
   const t = useT();
   const { settings, isOld, edits, saving, edit, save } = useAutomation();
@@ -46,7 +46,7 @@ export function WhaleAutomation() {
               key={name}
               label={t(label)}
               {...rulesOf(name)}
-              // The answer takes the place of all that was typed.
+              // The server's answer will replace everything that was typed.
               readOnly={isBusy}
               value={textIn(name, settings, edits)}
               error={edits[name] === "" ? t("typed.whole") : undefined}

@@ -5,7 +5,7 @@ import { Button, formatPrice, formatUsdShort, Notice, Select, type Tone } from "
 import { BACKTEST_DAYS, type Backtest, type BacktestTrade, fetchBacktest } from "./backtest";
 import styles from "./WhaleAutomation.module.css";
 
-/** What the automation would have brought in the last days. */
+/** Shows what the automatic trading would have earned in the last days. */
 export function WhaleBacktest() {
   const t = useT();
   const [days, setDays] = useState(14);
@@ -34,7 +34,7 @@ export function WhaleBacktest() {
   );
 }
 
-/** Only the run that was started last counts. */
+/** Runs backtests. Only the result of the last one that was started is shown. */
 function useBacktest() {
   const [result, setResult] = useState<Backtest | null>(null);
   const [state, setState] = useState<"idle" | "running" | "failed">("idle");

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { type NumberRules, plainNumber, readTyped } from "../../../ui";
 
-/** The numbers that the user sets, in the order of the form, with the keys of their labels. */
+/** The numbers that the user can set, in the order of the form. Each has the text key of its label. */
 export const FIELDS = [
   ["einsatzUsd", "walAuto.einsatz"],
   ["hebel", "walAuto.hebel"],
@@ -11,20 +11,20 @@ export const FIELDS = [
   ["minTrades", "walAuto.minTrades"],
 ] as const;
 
-/** Above that, and for all other numbers, the server alone knows the limits. */
+/** The form accepts no higher leverage. All other upper limits are checked by the server only. */
 const MOST_LEVERAGE = 150;
 
 export type FieldName = (typeof FIELDS)[number][0];
 
-/** What the server is asked to keep. */
+/** The settings that are sent to the server. */
 export type WantedSettings = Record<FieldName, number> & { automatikAn: boolean };
 
 export type AutomationSettings = WantedSettings & {
-  /** Whether the server trades by itself at all. */
+  /** True if the server is able to trade automatically. */
   ausfuehrungBereit: boolean;
 };
 
-/** What was typed and not saved yet. */
+/** What the user has typed into each field but not saved yet. */
 export type Edits = Readonly<Partial<Record<FieldName, string>>>;
 
 export function readAutomation(answer: unknown): AutomationSettings {
@@ -45,8 +45,8 @@ export const rulesOf = (name: FieldName): NumberRules => ({
 });
 
 /**
- * What was typed, and the press of the switch if there was one, laid over the settings; null while a number is none. That never
- * keeps the automation on: what can't be read stays as it was then.
+ * Returns the settings with the user's changes, or null if a changed number is invalid. When the user switches the
+ * automation off, invalid numbers are ignored, because switching off must always work.
  */
 export function wantedBy(settings: AutomationSettings, edits: Edits, isOn: boolean | undefined): WantedSettings | null {
   const numbers = FIELDS.map(([name]) => {

@@ -48,7 +48,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("the switch saves the whole form, and nothing while a number is none", async () => {
+test("the switch saves the whole form, but nothing if a number is invalid", async () => {
   type("Leverage", "1,5");
   await press("OFF", "switch");
   expect(screen.getByRole("status").textContent).toContain("Not saved");
@@ -56,7 +56,7 @@ test("the switch saves the whole form, and nothing while a number is none", asyn
   type("Leverage", "5");
   await press("OFF", "switch");
   expect(stored).toMatchObject({ ...FRESH, automatikAn: true, hebel: 5 });
-  // Getting out waits for no number.
+  // An invalid number doesn't prevent switching off.
   type("Leverage", "x");
   await press("ON", "switch");
   expect(stored).toMatchObject({ automatikAn: false, hebel: 5 });
@@ -70,27 +70,27 @@ test.each([
   ["Max. trades per day", "2.5", "Please enter a whole number."],
   ["Leverage", "", "Please enter a whole number."],
   ["Leverage", "3x", "“3x” is not a number."],
-])("as %s, %j isn't saved, and the field says why", async (name, text, why) => {
+])("the field %s rejects %j and shows the reason", async (name, text, why) => {
   type(name, text);
   await press("Save");
   expect(screen.getAllByRole("alert")[0]?.textContent).toContain(why);
   expect(stored).toMatchObject(FRESH);
 });
 
-test("a threshold with marks that can be read in one way alone is saved as it was meant", async () => {
+test("a number whose separators have only one meaning is saved correctly", async () => {
   type("Whale threshold (USD)", "1'500'000");
   await press("Save");
   expect(stored.schwelleUsd).toBe(1_500_000);
 });
 
-test("takes no number while the others are saved, which the answer would undo", async () => {
+test("the fields are read-only while saving, because the answer replaces their values", async () => {
   fireEvent.click(screen.getByRole("button", { name: "Save" }));
   expect(field("Leverage").readOnly).toBe(true);
   await pass();
   expect(field("Leverage").readOnly).toBe(false);
 });
 
-test("what another computer switched off isn't switched on again by saving a number", async () => {
+test("saving a number doesn't switch the automation on again if another computer has switched it off", async () => {
   await press("OFF", "switch");
   type("Leverage", "5");
   stored = { ...stored, automatikAn: false, minTrades: 9 };
@@ -99,7 +99,7 @@ test("what another computer switched off isn't switched on again by saving a num
   expect(stored).toMatchObject({ automatikAn: false, minTrades: 9, hebel: 5 });
 });
 
-test("what another computer has changed a moment ago is shown before the automation trades with it, and never undone", async () => {
+test("changes from another computer are shown before the automation is switched on, and are never overwritten", async () => {
   stored = { ...stored, einsatzUsd: 50, hebel: 2 };
   type("Cluster from … trades", "5");
   await press("OFF", "switch");
@@ -108,13 +108,13 @@ test("what another computer has changed a moment ago is shown before the automat
   expect([field("Margin per trade (USD)").value, field("Leverage").value]).toEqual(["50", "2"]);
   await press("OFF", "switch");
   expect(stored).toMatchObject({ automatikAn: true, einsatzUsd: 50, hebel: 2, minTrades: 5 });
-  // Getting out asks nothing, and leaves the other one's numbers alone.
+  // Switching off needs no second press, and keeps the numbers from the other computer.
   stored = { ...stored, einsatzUsd: 20 };
   await press("ON", "switch");
   expect(stored).toMatchObject({ automatikAn: false, einsatzUsd: 20, hebel: 2 });
 });
 
-test("without a look at what holds now, the automation goes off and never on", async () => {
+test("if the current settings can't be loaded, the automation can be switched off, but not on", async () => {
   isDeaf = true;
   await press("OFF", "switch");
   expect(stored.automatikAn).toBe(false);
@@ -132,7 +132,7 @@ test("without a look at what holds now, the automation goes off and never on", a
 test.each([
   [0, "Saved."],
   [400, "Not saved"],
-])("after the answer %i to a save the server itself is asked what holds", async (status, text) => {
+])("after a save fails with status %i, the stored settings are loaded from the server", async (status, text) => {
   afterSaving = status;
   await press("OFF", "switch");
   await pass();
@@ -140,7 +140,7 @@ test.each([
   expect(screen.getByRole("switch").textContent).toBe(status === 0 ? "ON" : "OFF");
 });
 
-test("only the backtest that was asked for last is shown", async () => {
+test("only the result of the last backtest is shown", async () => {
   await press("Compute");
   fireEvent.change(screen.getByRole("combobox", { name: "Backtest" }), { target: { value: "3" } });
   await pass();

@@ -23,7 +23,7 @@ const NUMBERS = [
   "gebuehrenUsd",
 ] as const;
 
-/** What the stored settings would have brought. */
+/** What the stored settings would have earned. */
 export type Backtest = Record<(typeof NUMBERS)[number], number> & { trades: BacktestTrade[] };
 
 export interface BacktestTrade {

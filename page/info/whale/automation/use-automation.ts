@@ -15,7 +15,7 @@ import {
 } from "./automation-settings";
 
 const ROUTE = "/api/whale/automatik";
-/** Another computer of the user may change them too. */
+/** Polling is needed because the user can also change the settings on another computer. */
 const POLL_MS = 30_000;
 const LOOK_LIMIT_MS = 4_000;
 
@@ -23,7 +23,7 @@ const look = async () => readAutomation(await apiClient.get(ROUTE));
 
 type Saving =
   | { state: "idle" | "saving" | "saved" | "wrongInput" | "refused" | "changed" | "unsent" }
-  /** No answer: the next look at the server tells. */
+  /** No answer came. The next poll shows whether the settings were saved. */
   | { state: "unclear"; wanted: WantedSettings };
 
 export function useAutomation() {
@@ -31,7 +31,7 @@ export function useAutomation() {
   const [saving, setSaving] = useState<Saving>({ state: "idle" });
   const isSaving = saving.state === "saving";
 
-  /** What a change has brought; an answer from before it would take it back. */
+  /** The settings from the last save. They replace the answer to any poll that was sent earlier. */
   const [changed, setChanged] = useState<{ settings: AutomationSettings; at: number } | null>(null);
   const take = (settings: AutomationSettings) => setChanged({ settings, at: steadyNow() });
   const source = {
@@ -47,14 +47,14 @@ export function useAutomation() {
   const { value, askedAt, fault } = useAnswer("", isSaving ? null : source);
   const settings = changed && changed.at > (askedAt ?? 0) ? changed.settings : value;
 
-  // What is stored now may change elsewhere.
+  // Forget the typed numbers after saving, so that the fields show later changes from another computer.
   useEffect(() => {
     if (saving.state === "saved") setEdits({});
   }, [saving.state]);
 
   return {
     settings,
-    /** The last look at the server failed. */
+    /** True if the last poll failed. */
     isOld: fault !== null,
     edits,
     saving,
@@ -62,7 +62,10 @@ export function useAutomation() {
       setEdits({ ...edits, [name]: text });
       setSaving({ state: "idle" });
     },
-    /** Without `isOn` the switch stays as it is. The server takes all settings at once: those that nobody typed are read anew. */
+    /**
+     * Saves the settings. If `isOn` is undefined, the switch keeps its state. The server accepts only all settings at
+     * once, so those that the user hasn't changed are loaded again first.
+     */
     async save(isOn?: boolean) {
       const pressedAt = steadyNow();
       const shown = settings && wantedBy(settings, edits, isOn);
@@ -70,7 +73,7 @@ export function useAutomation() {
       setSaving({ state: "saving" });
       const stored = await soonOrFailed(look(), LOOK_LIMIT_MS).catch(() => null);
       const wanted = (stored && wantedBy(stored, edits, isOn)) ?? shown;
-      // Getting out waits for nothing.
+      // These checks don't apply to switching off, because that must always be possible.
       if (isOn !== false) {
         if (!stored || isTooLate(pressedAt)) return setSaving({ state: "unsent" });
         if (!areSame(shown, wanted)) {

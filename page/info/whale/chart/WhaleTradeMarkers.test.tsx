@@ -15,7 +15,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("marks outlast two failures, go with the third, and come only where an exchange trades the coin", async () => {
+test("markers stay after two failed requests, disappear after the third, and are shown only if an exchange with the coin is connected", async () => {
   vi.useFakeTimers();
   const trade = { zeit: new Date(300_000).toISOString(), coin: "BTC", seite: "kauf", usd: 2e6 };
   let fails = false;

@@ -14,10 +14,10 @@ import { whaleMarkers } from "./whale-markers";
 
 const POLL_MS = 60_000;
 const KNOWN_FOR_MS = 600_000;
-/** While newer answers fail. */
+/** How long the last data is shown while newer requests fail. */
 const HOLDS_MS = 3 * POLL_MS;
 
-/** Where large traders bought and sold the chart's coin, and the choice of how much of it is shown. */
+/** Marks the trades of large traders in the chart's coin, and lets the user choose which of them are shown. */
 export function WhaleTradeMarkers(chart: ChartOverlayProps) {
   const coin = chart.crypto.connected && isCoin(chart.symbol) ? requestCoinOf(chart.symbol) : null;
   return coin && <CoinMarkers key={coin} coin={coin} chart={chart} />;
@@ -48,10 +48,10 @@ function CoinMarkers({ coin, chart }: { coin: string; chart: ChartOverlayProps }
   );
 }
 
-/** What was heard last of each coin, for a chart that is opened again. */
+/** The last data of each coin, so that a chart that is opened again shows its markers immediately. */
 const heard = new Map<string, { feed: WhaleFeed; at: number }>();
 
-/** Null when the server has had nothing to say for a while. */
+/** Returns null if there is no recent data. */
 function useCoinFeed(coin: string, isWanted: boolean): WhaleFeed | null {
   const ask = async () => {
     const feed = await fetchWhaleFeed(coin);

@@ -3,7 +3,10 @@ import { readText, writeText } from "../../../state/storage/local-storage";
 
 const KEY = "wal.chart.anzeige";
 
-/** From how many dollars on a single trade is shown; null: none is. In the order of the list, with the keys of their texts. */
+/**
+ * The choices, in the order of the list. `from` is the smallest single trade that is shown, in USD. Null means that no
+ * single trades are shown. `text` is the text key of the choice.
+ */
 const MODES = {
   aus: { from: null, text: "walChart.aus" },
   ballungen: { from: null, text: "walChart.ballungen" },
@@ -21,6 +24,6 @@ export const leastUsdOf = (mode: WhaleChartMode): number | null => MODES[mode].f
 const normalised = (text: string | null): WhaleChartMode =>
   text !== null && Object.hasOwn(MODES, text) ? (text as WhaleChartMode) : "1m";
 
-/** How much is shown on all charts. */
+/** The choice applies to all charts. */
 export const WhaleChartStore = createStore<{ mode: WhaleChartMode }>(() => ({ mode: normalised(readText(KEY)) }));
 WhaleChartStore.subscribe(({ mode }) => void writeText(KEY, mode));

@@ -24,7 +24,7 @@ const trade = (usd: number, minute = 6) => ({
 const feedOf = (ballungen: unknown[], trades: unknown[]) => readWhaleFeed({ ballungen, trades, positionen: [] });
 const BARS = [{ time: 120 }, { time: 180 }];
 
-test("sixty marks at most: ten clusters, then the largest trades", () => {
+test("at most sixty markers are shown: ten clusters, and the largest trades", () => {
   const clusters = Array.from({ length: 12 }, () => cluster(1_900_000, 5));
   const trades = Array.from({ length: 80 }, (_, number) => trade(499 + number * 1000));
   const shown = whaleMarkers(feedOf(clusters, trades), "alle", BARS);
@@ -46,7 +46,7 @@ test.each([
   expect(marker?.text).toBe(text);
 });
 
-test("what has no time, no place on the chart or no amount costs only itself", () => {
+test("trades without a valid time or amount and trades before the first candle are skipped", () => {
   const trades = [trade(2e6), { ...trade(2e6), zeit: "soon" }, trade(2e6, 1), { ...trade(2e6), usd: "2" }, null];
   expect(whaleMarkers(feedOf([], trades), "1m", BARS)).toHaveLength(1);
   expect(() => readWhaleFeed({ trades })).toThrow();

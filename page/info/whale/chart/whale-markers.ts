@@ -9,7 +9,10 @@ const MOST_CLUSTERS = 10;
 const MOST_MARKERS = 60;
 const MILLION = 1_000_000;
 
-/** Clusters as circles and the largest single trades as arrows, ascending; what lies before the bars is left out. */
+/**
+ * Returns circles for clusters and arrows for the largest single trades, sorted by time. Trades before the first candle
+ * are left out.
+ */
 export function whaleMarkers(
   feed: WhaleFeed,
   mode: WhaleChartMode,

@@ -3,7 +3,7 @@ import styles from "./WhaleLiveFeed.module.css";
 
 const HEX_ADDRESS = /^0x[0-9a-fA-F]{40}$/;
 
-/** A wallet, which the block explorer shows where it knows it. */
+/** Shows a wallet address. If a block explorer can show the address, a click opens this explorer. */
 export function WalletAddressLink({ address }: { address: string }) {
   const short = address.length > 12 ? `${address.slice(0, 8)}…${address.slice(-4)}` : address;
   if (!HEX_ADDRESS.test(address)) return <span className={styles.address}>{short}</span>;

@@ -11,7 +11,7 @@ import styles from "./WhaleLiveFeed.module.css";
 
 const POLL_MS = 30_000;
 
-/** What large traders have done in the last 24 hours. */
+/** Shows what large traders have done in the last 24 hours. */
 export function WhaleLiveFeed() {
   const t = useT();
   const { feed, failure } = useWhaleFeed();
@@ -134,7 +134,7 @@ const Side = ({ isUp, children }: { isUp: boolean; children: ReactNode }) => (
   </span>
 );
 
-/** `failure` names the text that says why the last request brought nothing; what was known stays. */
+/** `failure` is the text key of the error message if the last request failed. `feed` then keeps the last data. */
 function useWhaleFeed() {
   const { value, fault } = useAnswer("", { everyMs: POLL_MS, ask: () => fetchWhaleFeed(), restsHidden: true });
   const text = refusalOf(fault)?.status === 401 ? "walLive.nichtAngemeldet" : "walLive.nichtErreichbar";

@@ -3,8 +3,8 @@ import { isRecord } from "../../../../src/page-api/is-record";
 export class CanonicalJsonError extends Error {}
 
 /**
- * The one JSON text of a value, as RFC 8785 lays it out: what is signed must read the same on both sides. Numbers and the
- * escapes within texts are those of `JSON.stringify`, which the RFC takes over.
+ * Returns the JSON text of a value in the standard form of RFC 8785. A signature is valid only if both sides produce
+ * exactly the same text. Numbers and escapes are written by `JSON.stringify`, as the RFC requires.
  */
 export function canonicalJson(value: unknown): string {
   if (value === null || typeof value === "boolean") return String(value);
@@ -15,7 +15,7 @@ export function canonicalJson(value: unknown): string {
   }
   if (Array.isArray(value)) return `[${Array.from(value, canonicalJson).join()}]`;
   if (!isRecord(value)) throw new CanonicalJsonError("kein JCS-darstellbarer JSON-Typ");
-  // Sorted without a comparer: by UTF-16 units.
+  // Without a comparer, `sort` compares UTF-16 units, as the RFC requires.
   const names = Object.keys(value).sort();
   return `{${names.map((name) => `${textOf(name)}:${canonicalJson(value[name])}`).join()}}`;
 }

@@ -7,12 +7,13 @@ test.each([
   [{ b: [3, 1], a: null }, '{"a":null,"b":[3,1]}'],
   [[-0, 100, 0.5, 1e21, 1e-6, 1e-7], "[0,100,0.5,1e+21,0.000001,1e-7]"],
   ['\u0001\n"\\/€\u007f', '"\\u0001\\n\\"\\\\/€\u007f"'],
-  // By UTF-16 units: a sign beyond the first plane comes before U+FB33.
+  // Names are sorted by UTF-16 units, so the emoji comes before U+FB33.
   [{ "\ufb33": 1, "😀": 2 }, '{"😀":2,"\ufb33":1}'],
-])("writes %j in its one form", (value, text) => expect(canonicalJson(value)).toBe(text));
+])("writes %j in the standard form", (value, text) => expect(canonicalJson(value)).toBe(text));
 
-test.each([[Number.NaN], ["\ud800"], [{ "\udc00": 1 }], [{ a: undefined }], [1n]])("has no form for %o", (value) =>
-  expect(() => canonicalJson(value)).toThrow(),
+test.each([[Number.NaN], ["\ud800"], [{ "\udc00": 1 }], [{ a: undefined }], [1n]])(
+  "throws for %o, which has no JSON form",
+  (value) => expect(() => canonicalJson(value)).toThrow(),
 );
 
 const intent = {
@@ -35,7 +36,7 @@ test.each([
   { tp_bp: 2001 },
   { symbol: "SOLUSDT" },
   { modus: "LIVE" },
-])("takes an intent as it is or not at all: %o", (change) => {
+])("accepts an intent only if all its fields are valid: %o", (change) => {
   const check = () => validateWhaleIntent({ ...intent, ...change });
   if (Object.keys(change).length === 0) expect(check()).toEqual(intent);
   else expect(check).toThrow(/^Ungueltige Intent-/);
@@ -46,7 +47,7 @@ test.each([
   ["ablauf_ts", "2026-01-01T00:00:00.000"],
   ["ablauf_ts", "2026-01-01T00:00:00.0000000000Z"],
   ["user_id", ""],
-])("signs no payload whose %s is %j", (field, value) => {
+])("doesn't accept a confirmation whose %s is %j", (field, value) => {
   const payload = {
     aktionstyp: "confirmation",
     nonce: "f".repeat(32),

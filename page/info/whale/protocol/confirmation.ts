@@ -3,21 +3,21 @@ import { bytesToHex, utf8 } from "./bytes";
 import { assertWellFormed, CanonicalJsonError, canonicalJson } from "./canonical-json";
 import { hasExactly, INTENT_RULES, isIdText, isText, type WhaleIntent } from "./trade-intent";
 
-/** What the user signs to have one intent traded. */
+/** What the user signs to confirm a proposed trade. */
 export interface ConfirmationPayload extends WhaleIntent {
   aktionstyp: "confirmation";
-  /** The service takes each only once. */
+  /** A random value. The service accepts each value only once. */
   nonce: string;
   user_id: string;
   geraet_id: string;
-  /** Afterwards the service refuses it. */
+  /** The service rejects the confirmation after this time. */
   ablauf_ts: string;
 }
 
 const VALID_MS = 5 * 60_000;
 const EXPIRY = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,9})?Z$/;
 
-/** In the order in which a fault is named. */
+/** The fields are checked in this order, and the error names the first invalid field. */
 const RULES = {
   aktionstyp: (value: unknown) => value === "confirmation",
   nonce: isText(16),
@@ -27,7 +27,10 @@ const RULES = {
   ...INTENT_RULES,
 } satisfies Record<keyof ConfirmationPayload, (value: unknown) => boolean>;
 
-/** The text is shown, and its very bytes are signed and sent. */
+/**
+ * A confirmation that can be signed. `text` is shown to the user, and `bytes` is the same text, which is signed and
+ * sent.
+ */
 export interface Confirmation {
   readonly payload: Readonly<ConfirmationPayload>;
   readonly text: string;

@@ -5,7 +5,10 @@ import { base64ToBytes, bytesToBase64 } from "./bytes";
 
 const SIGNATURE_BYTES = 64;
 
-/** This computer's key, which the host keeps: the page sees its public half and its signatures. */
+/**
+ * Gives access to this computer's key. The main process stores the private key, so the page gets only the public key
+ * and signatures.
+ */
 export const device = {
   status: (): Promise<WhaleKeyStatus> => fromHost((whale) => whale.status()),
   makeKey: (replaces: boolean): Promise<WhaleNewKey> => fromHost((whale) => whale.keyErzeugen(replaces)),
@@ -19,7 +22,7 @@ export const device = {
   },
 };
 
-/** The host answers a failure as a record. */
+/** Calls the main process. Throws if the main process returns an error. */
 export async function fromHost<T>(ask: (whale: TerminalApi["whale"]) => Promise<T>): Promise<T> {
   const whale = window.terminal?.whale;
   if (!whale) throw new Error("page API missing");

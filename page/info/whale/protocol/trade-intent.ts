@@ -1,24 +1,24 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { hasLoneSurrogate } from "./canonical-json";
 
-/** A trade that the whale service proposes. A confirmation takes over all of it as it is. */
+/** A trade that the whale service proposes. The user can only confirm it unchanged. */
 export interface WhaleIntent {
   intent_id: string;
   /** The trading connection that the service would use. */
   verbindung_id: string;
   symbol: "BTCUSDT" | "ETHUSDT";
-  /** The stake in hundredths of a USDT. */
+  /** The amount in hundredths of a USDT. */
   betrag_cents: number;
-  /** Distances of stop and target in hundredths of a percent. */
+  /** The distances of the stop (`sl_bp`) and the target (`tp_bp`), in hundredths of a percent. */
   sl_bp: number;
   tp_bp: number;
-  /** Real money or practice. */
+  /** "live" uses real money, "paper" only simulates the trade. */
   modus: "live" | "paper";
 }
 
 type Rule = (value: unknown) => boolean;
 
-/** A text as service and device count it: by code points. */
+/** Returns a check for the length of a string, counted in Unicode code points. The service counts in the same way. */
 export const isText =
   (least = 1, most = 128) =>
   (value: unknown): value is string => {
@@ -55,7 +55,7 @@ export function validateWhaleIntent(value: unknown): WhaleIntent {
   return value as unknown as WhaleIntent;
 }
 
-/** A field more than known could change what is traded. */
+/** Returns true if the record has exactly the known fields. An unknown field could change what is traded. */
 export function hasExactly(value: Record<string, unknown>, rules: Readonly<Record<string, Rule>>): boolean {
   const names = Object.keys(rules);
   return Object.keys(value).length === names.length && names.every((name) => Object.hasOwn(value, name));

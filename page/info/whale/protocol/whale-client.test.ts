@@ -14,7 +14,7 @@ import { device } from "./device";
 import type { WhaleIntent } from "./trade-intent";
 import { createWhaleClient, type WhaleClient } from "./whale-client";
 
-// The host's own modules run here, without their shell.
+// This test runs the real modules of the main process, but without Electron.
 vi.mock("electron", () => ({ app: undefined }));
 
 const storage = {
@@ -27,11 +27,11 @@ let folder: string;
 let geraetId: string;
 let services: WhaleService[];
 let client: WhaleClient;
-/** What happens to a request on its way. */
+/** Can change a request before it reaches the service. */
 let onTheWay: (request: WhaleHttpRequest) => WhaleHttpRequest;
 let sent: WhaleHttpRequest[];
 
-/** The one that runs beside this terminal. */
+/** Returns the service that the terminal uses. */
 const service = () => services[0] as WhaleService;
 const headersOf = (at: number) => sent.filter(({ url }) => url.endsWith("/intent"))[at]?.headers ?? {};
 const confirmationOf = (intent: WhaleIntent, change = {}) =>
@@ -80,7 +80,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-test("each request is signed with a challenge of its own", async () => {
+test("each request is signed with its own challenge", async () => {
   const intent = service().propose();
   expect(await client.intents()).toEqual([intent]);
   await client.intents();
@@ -90,7 +90,7 @@ test("each request is signed with a challenge of its own", async () => {
   await expect(client.intents()).rejects.toThrow("Ungueltige Intent-Werte");
 });
 
-/** Another byte in what is sent, in place of what was signed. */
+/** Changes the body of a confirmation after it was signed. */
 const forge = (change: (body: Record<string, string>) => void) => (request: WhaleHttpRequest) => {
   if (!request.url.endsWith("bestaetigung")) return request;
   const body = JSON.parse(Buffer.from(request.bodyB64 ?? "", "base64").toString());
@@ -98,7 +98,7 @@ const forge = (change: (body: Record<string, string>) => void) => (request: Whal
   return { ...request, bodyB64: Buffer.from(JSON.stringify(body)).toString("base64") };
 };
 
-test("a changed byte, a used nonce, a late confirmation and another service all end in a refusal", async () => {
+test("the service rejects a changed byte, a used nonce, an expired confirmation, and a confirmation for another service", async () => {
   const intent = service().propose() as WhaleIntent;
   const confirmation = confirmationOf(intent);
   onTheWay = forge((body) => {
@@ -116,13 +116,13 @@ test("a changed byte, a used nonce, a late confirmation and another service all 
   await expect(client.confirm(confirmation)).rejects.toThrow("Nonce schon verwendet");
   expect(service().traded).toHaveLength(1);
 
-  // What one service was sent means nothing to the other.
+  // The other service doesn't know this device.
   services.reverse();
   await expect(client.confirm(confirmationOf(intent))).rejects.toMatchObject({ status: 403 });
   expect(service().traded).toEqual([]);
 });
 
-test("only what may have arrived is called unclear", async () => {
+test("an error is unclear only if the request may have arrived", async () => {
   const intent = service().propose() as WhaleIntent;
   service().fail("/api/whale/challenge", { drop: true, times: 1 });
   await expect(client.confirm(confirmationOf(intent))).rejects.toMatchObject({ status: null, isUnclear: false });
@@ -133,7 +133,7 @@ test("only what may have arrived is called unclear", async () => {
   expect(service().traded).toHaveLength(1);
 });
 
-test("the words of a refusal can't turn around what stands beside them, nor push it away", async () => {
+test("an error message of the service is shortened, and its invisible characters are escaped", async () => {
   const fehler = `\u202E${"long ".repeat(9000)}`;
   service().fail("/api/whale/intent", { status: 400, body: { fehler } });
   await expect(client.intents()).rejects.toThrow(/^\\u202e[long ]{299}$/);

@@ -9,26 +9,26 @@ import { device, fromHost } from "./device";
 import { isIdText, validateWhaleIntent, type WhaleIntent } from "./trade-intent";
 import { messageOf, WhaleError } from "./whale-error";
 
-/** A device that the service knows, with the user it belongs to. */
+/** A device that is registered with the service, and the user that it belongs to. */
 export type RegisteredDevice = Pick<WhaleIdentity, "geraetId" | "keyId"> & { userId: string };
 
 export interface WhaleClient {
-  /** The trades that wait for the user. One that isn't valid fails them all. */
+  /** Returns the trades that wait for a confirmation. Throws if any of them is invalid. */
   intents(): Promise<WhaleIntent[]>;
-  /** Signs exactly these bytes and has the service trade what they say. */
+  /** Signs exactly these bytes and sends them. The service then makes the trade. */
   confirm(confirmation: Confirmation): Promise<void>;
 }
 
 const JSON_TYPE = { "content-type": "application/json" };
 const CHALLENGE = /^[A-Za-z0-9_-]{43}$/;
-/** More would push the buttons out of sight. */
+/** A longer error message is cut off, because it would push the buttons out of view. */
 const LONGEST_REASON = 300;
 const NOTHING = new Uint8Array(0);
 
 export function createWhaleClient(identity: RegisteredDevice): WhaleClient {
   const { userId, geraetId, keyId } = identity;
 
-  /** Each is good for one request. */
+  /** Requests a challenge. Each challenge is valid for only one request. */
   async function newChallenge(): Promise<string> {
     const body = jsonBytes({ user_id: userId, geraet_id: geraetId, key_id: keyId });
     const { status, data } = await ask("POST", "challenge", JSON_TYPE, body);
@@ -49,7 +49,7 @@ export function createWhaleClient(identity: RegisteredDevice): WhaleClient {
       "x-whale-signature": bytesToBase64Url(await device.sign(utf8(lines.join("\n")))),
       ...(body && JSON_TYPE),
     };
-    // Without an answer it may have arrived all the same.
+    // If no answer comes, the error is marked as unclear, because the request may have arrived.
     const { status, data } = await ask(method, route, headers, body, true);
     if (!isOk(status)) throw new WhaleError(reasonIn(data) ?? "Anfrage abgelehnt", status, status >= 500);
     return data;
@@ -74,7 +74,7 @@ export async function isServiceRunning(): Promise<boolean> {
   return isOk(status);
 }
 
-/** Makes the device known to the service, for the user whom the one-time code belongs to. */
+/** Registers the device with the service, for the owner of the one-time code. */
 export async function registerDevice(
   code: string,
   { geraetId, keyId, publicKeyB64 }: { geraetId: string; keyId: string; publicKeyB64: string },
@@ -96,7 +96,10 @@ type Method = "GET" | "POST";
 
 const pathOf = (route: string) => `/api/whale/${route}`;
 
-/** The host alone reaches the service, and only by its own short list of requests. */
+/**
+ * Sends a request through the main process. Only the main process can reach the service, and it allows only certain
+ * requests.
+ */
 async function ask(
   method: Method,
   route: string,

@@ -1,10 +1,10 @@
-/** What came between the terminal and the whale service. */
+/** An error in a request to the whale service. */
 export class WhaleError extends Error {
   constructor(
     message: string,
-    /** Of the service's answer; null when there was none. */
+    /** The HTTP status of the answer. Null if there was no answer. */
     readonly status: number | null,
-    /** What was asked for may have been done all the same. */
+    /** True if the request may have been carried out despite the error. */
     readonly isUnclear = false,
   ) {
     super(message);
