@@ -9,9 +9,9 @@ import type {
   JournalScreenshot,
 } from "../state/server/journal-routes";
 
-/** What is usable of the server's answers: an odd entry costs itself alone. */
+/** These functions read the server's answers about the journal. They skip invalid entries and return the others. */
 
-/** Null for an answer that is no analysis. */
+/** Returns null if the answer isn't an analysis. */
 export function readAnalysis(answer: unknown): JournalAnalysis | null {
   if (!isRecord(answer) || !Array.isArray(answer.positionen)) return null;
   return {
@@ -84,6 +84,6 @@ const listIn = (answer: unknown, field: string) =>
 
 const textOf = (value: unknown): string => (typeof value === "number" ? String(value) : (textOrNull(value) ?? ""));
 
-/** Amounts may come as texts. */
+/** Also accepts numbers as strings, because the server may send amounts that way. */
 const numberOrNull = (value: unknown): number | null =>
   typeof value === "string" && value.trim() !== "" ? finiteOrNull(Number(value)) : finiteOrNull(value);

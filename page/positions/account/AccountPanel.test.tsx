@@ -37,7 +37,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("one lost answer doesn't make an account poorer, but says from when its money is", async () => {
+test("after a failed request, the last balance stays, and the panel shows the time of the balance", async () => {
   render(<AccountPanel />);
   await settle();
   expect([figure("Saldo"), figure("Freie Margin"), figure("P&L offen")]).toEqual(["1'200.00", "250.00", "−7.50"]);
@@ -48,13 +48,13 @@ test("one lost answer doesn't make an account poorer, but says from when its mon
   await settle(10_000);
   expect(figure("Saldo")).toBe("1'200.00");
   expect(screen.getByText(/^Stand/)).toBeTruthy();
-  // Nor does the server's word that it doesn't reach the exchange.
+  // The balance also stays if the server loses its connection to the exchange.
   act(() => BrokerStore.getState().setConnections([{ ...exchange, state: "connecting" }]));
   await settle();
   expect(figure("Saldo")).toBe("1'200.00");
 });
 
-test("an account that tells nothing isn't on its way for ever", async () => {
+test("the panel doesn't show 'loading' for ever if an account sends no data", async () => {
   BrokerStore.getState().setConnections([
     { ...exchange, id: "a", platform: "mt5", broker: "Nordwind", state: "error" },
   ]);
@@ -65,7 +65,7 @@ test("an account that tells nothing isn't on its way for ever", async () => {
   expect(screen.getByText(/Nordwind/)).toBeTruthy();
 });
 
-test("an exchange that comes or goes costs the others nothing of what is known of them", async () => {
+test("the figures of an exchange stay when another exchange is added or removed", async () => {
   const other = { ...exchange, id: "crypto-okx", broker: "OKX" };
   render(<AccountPanel />);
   await settle();
@@ -81,7 +81,7 @@ test("an exchange that comes or goes costs the others nothing of what is known o
   expect([figure("Saldo"), screen.queryByLabelText("Konto wählen")]).toEqual(["1'200.00", null]);
 });
 
-test("what was booked yesterday is no profit of today, also right after a night's sleep", async () => {
+test("yesterday's profit doesn't count as today's, even right after the computer slept through the night", async () => {
   vi.setSystemTime(new Date(2026, 2, 4, 20));
   const figures = pushChannel<BridgeAccountEvent>();
   const deal = { ticket: "1", time: Date.now() / 1000 - 3600, symbol: "EURUSD", type: 1, entry: 1, profit: 350 };
@@ -97,13 +97,13 @@ test("what was booked yesterday is no profit of today, also right after a night'
   };
   await push(5);
   expect(figure(t("account.plToday"))).toBe("+355.00");
-  // Its timers slept, too.
+  // The computer slept, so no timer ran at midnight.
   vi.setSystemTime(new Date(2026, 2, 5, 8));
   await push(-2);
   expect(figure(t("account.plToday"))).toBe("−2.00");
 });
 
-test("a broker's own clock carries no trade of yesterday into today", async () => {
+test("yesterday's deals don't count as today's, even if the broker's clock is ahead", async () => {
   vi.setSystemTime(new Date(2026, 2, 5, 0, 30));
   AccountClockStore.setState({ ahead: { mt: 3 * 3600 } });
   const dealt = (minutesAgo: number, profit: number) => {
@@ -119,14 +119,14 @@ test("a broker's own clock carries no trade of yesterday into today", async () =
   render(<AccountPanel />);
   act(() => figures.send({ connection_id: "mt", balance: 1000, equity: 1000, profit: 0 } as BridgeAccountEvent));
   await settle(100);
-  // They may as well be new ones, and this computer behind.
+  // Without the server's time, new deals don't prove that the broker's clock is ahead: the computer's may be slow.
   expect(AccountClockStore.getState().ofDeals).toEqual({});
   serverClock.hear(Date.now());
   await settle(60_000);
   expect(figure(t("account.plToday"))).toBe("+5.00");
 });
 
-test("accounts that keep their answers back hide nobody else's day", async () => {
+test("today's profit of an account is shown even if other accounts don't answer", async () => {
   const deal = { ticket: "1", time: Date.now() / 1000, symbol: "EURUSD", type: 1, entry: 1, profit: 350 };
   const answer = { ok: true, result: { deals: [deal] } } as const;
   const historyDeals = ({ connection_id }: { connection_id: string }) =>
@@ -138,15 +138,15 @@ test("accounts that keep their answers back hide nobody else's day", async () =>
 });
 
 test.each([
-  ["all accounts told", {}, "-", { "P&L heute (realisiert + offen)": "+700.00" }],
-  ["one of them is silent", { silent: "Nordwind" }, "ohne Nordwind", { Saldo: "2'000.00" }],
+  ["nothing, because all accounts have sent data", {}, "-", { "P&L heute (realisiert + offen)": "+700.00" }],
+  ["an account without data", { silent: "Nordwind" }, "ohne Nordwind", { Saldo: "2'000.00" }],
   [
-    "an exchange, of which nobody knows what it realised today",
+    "an exchange, because its realised profit is unknown",
     { exchange: true },
     "ohne Bitget (weitere Konten)",
     { "P&L offen": "−7.50", "P&L heute (realisiert + offen) ohne Bitget": "+700.00" },
   ],
-  ["one that can't list its deals", { cut: "B" }, "-", { "P&L heute (realisiert + offen) ohne B": "+350.00" }],
+  ["an incomplete list of deals", { cut: "B" }, "-", { "P&L heute (realisiert + offen) ohne B": "+350.00" }],
 ])("the total says what it lacks: %s", async (_, { silent, exchange: hasExchange, cut }: Gaps, lacks, figures) => {
   const deal = { ticket: "1", time: Date.now() / 1000, symbol: "EURUSD", type: 1, entry: 1, profit: 350 };
   const push = pushChannel<BridgeAccountEvent>();

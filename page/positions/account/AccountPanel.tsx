@@ -27,10 +27,10 @@ import { useMissingMoney } from "./use-missing-money";
 import { useRealisedToday } from "./use-realised-today";
 import { useShownAccount } from "./use-shown-account";
 
-/** Whoever has told nothing by then may be signed out for days. */
+/** If an account sends no data within this time, the panel stops saying that it is loading. */
 const PATIENCE_MS = 4000;
 
-/** The money of one account, or of all together where they count in the same currency. */
+/** Shows the money of one account, or the sum of all accounts if they have the same currency. */
 export function AccountPanel() {
   const t = useT();
   const nameOf = useAccountName();
@@ -39,7 +39,7 @@ export function AccountPanel() {
   const isMixed = hasMixedCurrencies(accounts);
   const { account: chosen, hasVanished, choose } = useShownAccount(accounts, isMixed);
   const [only, ...others] = accounts;
-  // The total of a single account lacks what else is known of it.
+  // If there is only one account, show the account itself, because the total has no list of the account's parts.
   const account = chosen ?? (others.length === 0 ? only : undefined);
   const summed = account ? [account] : accounts;
   const swap = useOpenSwap(summed.map(({ connectionId }) => connectionId));

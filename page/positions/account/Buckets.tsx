@@ -7,7 +7,7 @@ interface Props extends Pick<CryptoAccountSummary, "buckets"> {
   isOld: boolean;
 }
 
-/** What an exchange account is made of. */
+/** Lists the parts of an exchange account and their values. */
 export function Buckets({ buckets: { rows, missing }, isOld }: Props) {
   const t = useT();
   return (

@@ -7,12 +7,12 @@ import { formatTimeOfDay } from "../../texts/times";
 import styles from "./AccountPanel.module.css";
 import type { CryptoAccount } from "./follow-crypto-account";
 
-/** A MetaTrader account, or an exchange's with what that one has beside. */
+/** A MetaTrader account or an exchange account. Only exchange accounts have `buckets` and `toldAt`. */
 export type AccountRow = ConnectionAccountSummary & { isCurrent: boolean } & Partial<
     Pick<CryptoAccount, "buckets" | "toldAt">
   >;
 
-/** From when figures are that nobody confirms any more. */
+/** Shows when the account's figures were last confirmed. */
 export function OldFigures({ row, name }: { row: AccountRow; name: string | null }) {
   const t = useT();
   const confirmedAt = useAccountNews(({ figuresToldAt }) => figuresToldAt.get(row.connectionId)) ?? row.toldAt;

@@ -1,11 +1,11 @@
 import { TOTAL_ROW_ID } from "./account-total";
 
-/** How long a chosen account that nobody names any more stays chosen. */
+/** How long an account stays chosen after it has disappeared from the list. */
 export const VANISHED_ACCOUNT_GRACE_MS = 10_000;
 
 export interface AccountChoice {
   id: string;
-  /** When the chosen account was first missed, by `steadyNow`. */
+  /** When the chosen account disappeared from the list, as a `steadyNow` time. Null if the account is in the list. */
   vanishedAt: number | null;
 }
 
@@ -14,7 +14,7 @@ export const ALL_ACCOUNTS: AccountChoice = { id: TOTAL_ROW_ID, vanishedAt: null 
 export const isAccountGraceOver = (vanishedAt: number | null, now: number): boolean =>
   vanishedAt !== null && now - vanishedAt >= VANISHED_ACCOUNT_GRACE_MS;
 
-/** What is chosen now. The same record while nothing changes. */
+/** Returns the choice after a change of the list. Returns the same object if the choice stays the same. */
 export function settleChoice(
   choice: AccountChoice,
   ids: readonly string[],

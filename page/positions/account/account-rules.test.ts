@@ -6,14 +6,14 @@ import { ALL_ACCOUNTS, settleChoice } from "./account-choice";
 import { commonCurrency, hasMixedCurrencies } from "./account-total";
 import { summarizeCryptoAccount } from "./crypto-account";
 
-test("names a currency only when all count in it", () => {
+test("accounts have a common currency only if no account has another one", () => {
   const inDollars = [{ currency: "USD" }, { currency: null }];
   expect([hasMixedCurrencies(inDollars), commonCurrency(inDollars)]).toEqual([false, "USD"]);
   const mixed = [...inDollars, { currency: "EUR" }];
   expect([hasMixedCurrencies(mixed), commonCurrency(mixed)]).toEqual([true, null]);
 });
 
-test("today's result holds all costs, and no money that was paid in", () => {
+test("today's profit includes all costs, but no deposits", () => {
   const deal = { time: 100, type: 1, entry: 1, profit: 20, commission: -1, swap: -0.5, fee: -0.25 };
   const deals = [
     deal,
@@ -24,7 +24,7 @@ test("today's result holds all costs, and no money that was paid in", () => {
   expect(sumDealProfitSince(deals, 100)).toBe(17);
 });
 
-test("an order that costs nothing and adds to the position that is held is seen as a deal", () => {
+test("a deal that doesn't change the balance is detected by the change of the open lots", () => {
   const markOf = (...volumes: number[]) => {
     const held = volumes.map((volume) => ({ volume }));
     return dealMark({ summaries: new Map(), positions: withPushedPositions(new Map(), "A", held, 0, null) }, "A");
@@ -33,7 +33,7 @@ test("an order that costs nothing and adds to the position that is held is seen 
   expect(markOf(0.3)).toBe(markOf(0.3));
 });
 
-test("a chosen account that is missed stays for ten seconds, then all accounts take its place", () => {
+test("a chosen account that disappears stays chosen for ten seconds, then all accounts are chosen", () => {
   const chosen = { id: "A", vanishedAt: null };
   const missed = settleChoice(chosen, ["B"], false, 1000);
   expect(missed).toEqual({ id: "A", vanishedAt: 1000 });
@@ -43,7 +43,7 @@ test("a chosen account that is missed stays for ten seconds, then all accounts t
   expect(settleChoice(missed, ["B"], true, 11_000).id).toBe("B");
 });
 
-test("an exchange account is worth all its parts, or else what its positions tell", () => {
+test("an exchange account is worth the sum of its parts, or of its coins and positions if the parts are unknown", () => {
   const reply = {
     ok: true,
     spot: { assets: [{ coin: "BTC", available: 1, valueUsdt: 100 }] },
@@ -79,9 +79,9 @@ test("an exchange account is worth all its parts, or else what its positions tel
     balance: 175,
     buckets: { missing: ["weitere Konten", "NEW"] },
   });
-  // Who tells nothing has told no zero.
+  // Without any data, the balance is unknown and not 0.
   expect(summarizeCryptoAccount("c", "c", { ok: true }, null)).toMatchObject({ balance: null, equity: null });
-  // No list of positions is not the word that there are none, nor is a profit that isn't told one of 0.
+  // The profit is unknown if the list of positions is missing, or if the profit of one position is missing.
   expect(summarizeCryptoAccount("c", "c", { ok: true }, balances)).toMatchObject({ profit: null, margin: null });
   const odd = { ok: true, futures: { positions: [{ marginSize: 50, unrealizedPL: -7.5 }, { marginSize: 25 }] } };
   expect(summarizeCryptoAccount("c", "c", odd as CryptoPositionsReply, balances)).toMatchObject({ profit: null });

@@ -1,6 +1,6 @@
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
 
-/** The id of the row that sums all accounts. */
+/** The id of the entry that stands for the sum of all accounts. */
 export const TOTAL_ROW_ID = "__total__";
 
 type WithCurrency = readonly Pick<ConnectionAccountSummary, "currency">[];
@@ -8,7 +8,7 @@ type WithCurrency = readonly Pick<ConnectionAccountSummary, "currency">[];
 const currenciesOf = (summaries: WithCurrency) =>
   new Set(summaries.map(({ currency }) => currency).filter((currency) => Boolean(currency)));
 
-/** Dollars and euros make no sum together. */
+/** Returns true if the accounts have different currencies, so that their money can't be added up. */
 export const hasMixedCurrencies = (summaries: WithCurrency): boolean => currenciesOf(summaries).size > 1;
 
 export function commonCurrency(summaries: WithCurrency): string | null {

@@ -5,10 +5,10 @@ import { t } from "../../texts";
 import { allPositions } from "../../trading/crypto/positions/position-figures";
 import { toCents } from "../history/deals";
 
-/** A part of an exchange account, such as what lies in savings. */
+/** A part of an exchange account, such as the savings or the money for futures. */
 export interface AccountBucket {
   type: string;
-  /** Null when the exchange didn't tell. */
+  /** Null if the exchange didn't report the value. */
   usdtValue: number | null;
 }
 
@@ -25,7 +25,7 @@ export interface CryptoAccountSummary extends ConnectionAccountSummary {
 
 export const bucketName = (type: string): string => t(`account.bucket_${type}`, type);
 
-/** The money of an exchange account: what all its parts are worth, or else what its positions alone tell. */
+/** Returns the figures of an exchange account. If the values of its parts are unknown, uses its coins and positions. */
 export function summarizeCryptoAccount(
   connectionId: string,
   label: string,
@@ -34,7 +34,7 @@ export function summarizeCryptoAccount(
 ): CryptoAccountSummary {
   const { spot } = reply;
   const positions = allPositions(reply);
-  // No list of positions is not the word that there are none.
+  // Without a list of positions, the sum is unknown and not 0.
   const sum = (pick: (position: CryptoPosition) => unknown) =>
     positions ? wholeSumOf({ rows: positions, missing: [] }, pick) : null;
   const margin = sum(({ marginSize }) => marginSize);

@@ -17,15 +17,18 @@ const POLL_MS = 10_000;
 
 export interface CryptoAccount extends CryptoAccountSummary {
   isCurrent: boolean;
-  /** When the figures were last current, by `steadyNow`. */
+  /** The last time when the figures were current, as a `steadyNow` time. */
   toldAt: number | undefined;
 }
 
-/** Null for an exchange that has nothing to tell. */
+/**
+ * Calls `tell` with the account's figures on every change, or with null if the exchange doesn't report them. Returns a
+ * function that ends the subscription.
+ */
 export function followCryptoAccount(connectionId: string, tell: (account: CryptoAccount | null) => void): () => void {
   const exchange = exchangeOfConnection(connectionId) ?? "";
   let positions: CryptoPositionsReply | null | undefined;
-  /** Undefined until the exchange has answered or refused. */
+  /** Undefined before the first answer or error. Null if no balances are available. */
   let balances: BalancesReply | null | undefined;
   let arePositionsLive = false;
   let areBalancesOld = false;
@@ -39,7 +42,7 @@ export function followCryptoAccount(connectionId: string, tell: (account: Crypto
       tell({ ...summary, isCurrent, toldAt });
     }
   };
-  // The same positions as in every other panel: two readings of one account would disagree.
+  // Use the same list of positions as all other panels, because a separate request could give other figures.
   const endPositions = subscribeCryptoPositions((reply) => {
     positions = reply;
     publish();
@@ -57,7 +60,7 @@ export function followCryptoAccount(connectionId: string, tell: (account: Crypto
       publish();
     },
     failed: (error) => {
-      // One lost answer must not make an account poorer by all that lies outside its positions.
+      // Keep the last balances, so that the account doesn't seem to lose all money outside its positions.
       balances = isNotOffered(error) ? null : (balances ?? null);
       areBalancesOld = balances !== null;
       publish();

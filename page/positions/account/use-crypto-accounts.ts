@@ -5,12 +5,12 @@ import { type CryptoAccount, followCryptoAccount } from "./follow-crypto-account
 
 type CryptoAccounts = ReadonlyMap<string, CryptoAccount>;
 
-/** The money of every linked exchange account that tells it; one that has fallen silent keeps its last figures. */
+/** Returns the figures of all linked exchange accounts. Accounts without new data keep their last figures. */
 export function useCryptoAccountSummaries(): readonly CryptoAccount[] {
   const linked = exchangeAccounts(useConnections(), {}).shown.map(({ id }) => id);
   const ids = JSON.stringify([...linked].sort());
   const [accounts, setAccounts] = useState<CryptoAccounts>(new Map());
-  // Each goes on while others come and go: what has been read of it must not be lost.
+  // Don't restart the other subscriptions when an account is added or removed, because that would lose their figures.
   const followed = useRef(new Map<string, () => void>());
   useEffect(() => {
     const wanted = new Set(JSON.parse(ids) as string[]);

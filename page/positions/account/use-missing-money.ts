@@ -4,7 +4,7 @@ import { useConnections } from "../../state/accounts/broker-store";
 import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 
-/** What all these accounts together lack: others of the user's, and parts of an exchange's. */
+/** Returns what a sum of these accounts lacks: the names of other accounts, and of parts whose value is unknown. */
 export function useMissingMoney(accounts: readonly AccountRow[]): readonly string[] {
   const t = useT();
   const nameOf = useAccountName();

@@ -5,25 +5,25 @@ import { useToday } from "../../state/use-now";
 import { dealMark, readDeals, sumDealProfitSince } from "../history/deals";
 
 const READ_EVERY_MS = 60_000;
-/** Since local midnight, which a broker's day may begin before. */
+/** One day isn't enough, because the broker's day may begin at another time than the local day. */
 const READ_DAYS = 2;
 
 type Booked = ReadonlyMap<string, number>;
 
 const NOTHING: Booked = new Map();
 
-/** What each of these accounts has booked since midnight, by its id; none for one that doesn't tell. */
+/** Returns the realised profit since local midnight, by account id. Accounts with incomplete data are left out. */
 export function useRealisedToday(ids: readonly string[]): Booked {
-  // Yesterday's sum is none of today: after a night's sleep it would stand there until the next poll.
+  // `midnight` is part of the key below, so yesterday's profit disappears at once, even after the computer slept.
   const midnight = useToday();
-  // What has just been closed is no longer open profit: until it is read as booked, it would be missing.
+  // Load again after each deal: a closed position has no open profit any more, but its realised profit must count.
   const marks = useAccountNews((news) => ids.map((id) => dealMark(news, id)).join());
   const ask = () => realisedSince(midnight, ids);
   const source = ids.length === 0 ? null : { everyMs: READ_EVERY_MS, holdsMs: 0, ask };
   return useAnswer(JSON.stringify({ ids, midnight }), source, marks).value ?? NOTHING;
 }
 
-/** All at once: silent accounts, one after the other, would outlast the question, and nobody's sum would be known. */
+/** Loads all accounts at the same time. One after the other, accounts that don't answer would take too long. */
 async function realisedSince(midnight: number, ids: readonly string[]): Promise<Booked> {
   const booked = new Map<string, number>();
   const read = async (id: string) => {

@@ -3,10 +3,10 @@ import type { ConnectionAccountSummary } from "../../state/accounts/account-figu
 import { steadyNow } from "../../state/when";
 import { ALL_ACCOUNTS, settleChoice, VANISHED_ACCOUNT_GRACE_MS } from "./account-choice";
 
-/** Null stands for all accounts together. */
+/** The account that the panel shows. `account` is null if the panel shows all accounts together. */
 export interface ShownAccount<A> {
   account: A | null;
-  /** It isn't named any more, and may be back in a moment. */
+  /** True if the account has disappeared from the list. It is still shown for a while, because it may come back. */
   hasVanished: boolean;
   choose(id: string): void;
 }

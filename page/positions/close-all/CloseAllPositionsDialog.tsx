@@ -20,12 +20,12 @@ import {
 } from "./close-all-desk";
 import { openNow } from "./open-now";
 
-/** Answers the command that closes every MetaTrader position at once. */
+/** The dialog of the command that closes all MetaTrader positions at once. Shows the question, then the progress. */
 export function CloseAllPositionsDialog() {
   const t = useT();
   const { step, total, isHidden } = CloseAllStore();
   useEvent("brantel:close-all-positions", () => void askToCloseAll());
-  // The positions must be known by the time that somebody asks.
+  // Follow the accounts all the time, so that their positions are already known when the user chooses the command.
   useEffect(() => followAccounts(() => {}), []);
   if (step === "confirm") return <Question />;
   return (
@@ -41,7 +41,7 @@ export function CloseAllPositionsDialog() {
   );
 }
 
-/** Goes on showing what is open now: nobody knows for how long it stands there. */
+/** Asks the user before all positions are closed. The figures stay current while the question is open. */
 function Question() {
   const t = useT();
   const positions = useAccountNews((news) => news.positions);

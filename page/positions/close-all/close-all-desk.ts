@@ -12,15 +12,15 @@ import { nextBridgeAnswer, openNow } from "./open-now";
 
 interface CloseAllState {
   step: "idle" | "loading" | "confirm" | "closing";
-  /** How many are being closed. */
+  /** The number of positions that are being closed. */
   total: number;
-  /** The user has put the dialog away while they close. */
+  /** True if the user has closed the dialog while the positions are still being closed. */
   isHidden: boolean;
 }
 
 const IDLE: CloseAllState = { step: "idle", total: 0, isHidden: false };
 
-/** From the command to the result; a further command meanwhile changes nothing. */
+/** The current step, from the command to the result. Until then, another command only shows the dialog again. */
 export const CloseAllStore = createStore<CloseAllState>(() => IDLE);
 const { getState, setState: go } = CloseAllStore;
 
@@ -29,13 +29,13 @@ export async function askToCloseAll(): Promise<void> {
   toast.dismiss(CLOSE_ALL);
   go({ ...IDLE, step: "loading" });
   await nextBridgeAnswer();
-  // Put away meanwhile.
+  // The user closed the dialog while the positions were being loaded.
   if (getState().step !== "loading") return;
   const news = accountNewsNow();
   const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
   if (tradeable.length > 0) return go({ step: "confirm" });
   go(IDLE);
-  // Some are open, and none can be reached.
+  // Positions that are still known belong to accounts which aren't listed now, so they can't be closed.
   const isAnyOpen = openMtPositions(news).length > 0;
   if (isAnyOpen || !hasHeardOfPositions(news) || ServerAccountsStore.getState().known !== "known")
     show({ text: t("closeAll.loadFailed"), tone: "warning" });
@@ -45,7 +45,7 @@ export async function askToCloseAll(): Promise<void> {
 
 export const putAway = (): void => go(getState().step === "closing" ? { isHidden: true } : IDLE);
 
-/** Exactly those that the question named. */
+/** Closes exactly the positions that the question has shown. */
 export async function closeAll(positions: readonly CloseAllPosition[]): Promise<void> {
   if (getState().step !== "confirm") return;
   go({ step: "closing", total: positions.length });
@@ -56,7 +56,7 @@ export async function closeAll(positions: readonly CloseAllPosition[]): Promise<
   }
 }
 
-/** A page that is loaded anew while they close tells how it went on. */
+/** Shows the outcome of closes that were still running when the page was reloaded. */
 export const resumeCloseAll = { [CLOSE_ALL]: (command: OpenCommand) => resumeClosing(command, tellResult) };
 
 const tellResult = (closed: readonly ClosedPosition[]): void => show(resultOf(closed));
@@ -64,7 +64,7 @@ const tellResult = (closed: readonly ClosedPosition[]): void => show(resultOf(cl
 export const silentText = (ids: readonly string[]): string =>
   t("closeAll.silent", { accounts: ids.map(nameOf).join(", ") });
 
-/** Of positions that an earlier command may still be closing. */
+/** Returns a warning that names the positions which an earlier command may still be closing. */
 export const unclearText = (positions: readonly CloseAllPosition[]): string =>
   t("closeAll.mayBeClosing", {
     positions: namedTogether(
@@ -72,7 +72,7 @@ export const unclearText = (positions: readonly CloseAllPosition[]): string =>
     ).join("; "),
   });
 
-/** Null when no exchange is connected. */
+/** Returns a note that positions at exchanges aren't closed, or null if there are no exchange accounts. */
 export const exchangesText = (): string | null =>
   BrokerStore.getState().connections.some(({ platform }) => platform === "crypto") ? t("closeAll.exchanges") : null;
 
@@ -99,12 +99,12 @@ function resultOf(all: readonly ClosedPosition[]): ToastOptions {
       .flat()
       .join("\n"),
     tone: isAllClosed ? "success" : "warning",
-    // The trader would believe that he is out.
+    // Keep the message until the user closes it, because otherwise the user may think that all positions are closed.
     duration: null,
   };
 }
 
-/** With the positions that are left, while they are seen. */
+/** Shows the message in the positions panel, or over the page if that panel isn't visible. */
 const show = (message: ToastOptions): void => void toast.show({ ...message, id: CLOSE_ALL, place: "positions" });
 
 const nameOf = (id: string) => nameOfAccount(id, id);

@@ -2,16 +2,16 @@ import type { MtPosition } from "../../state/accounts/mt-position";
 import type { Connection } from "../../state/types";
 import type { CommandResult } from "../../trading/commands/outcome";
 
-/** An open position that can be named to its broker. */
+/** An open position that can be closed, because its ticket is known. */
 export type CloseAllPosition = Pick<MtPosition, "connectionId" | "symbol" | "profit" | "currency"> & { ticket: string };
 
-/** What became of one position. "gone": it was closed before anything was sent, or by somebody else meanwhile. */
+/** The outcome for one position. "gone" means that something else had already closed the position. */
 export interface ClosedPosition {
   position: CloseAllPosition;
-  /** What it is called: by now it may have left the list. */
+  /** The account's name. It is stored here because the account may leave the list. */
   account: string;
   result: CommandResult | "gone";
-  /** Why it wasn't closed, or why nobody knows. */
+  /** Why the position wasn't closed, or why the outcome is unclear. */
   message: string;
   isRelayed: boolean;
 }
@@ -21,7 +21,7 @@ export const closable = (rows: readonly MtPosition[]): CloseAllPosition[] =>
     ticket === null ? [] : [{ connectionId, ticket, symbol, profit, currency }],
   );
 
-/** `blockedRemote` belongs to accounts that aren't in the list now: on no road would they be reached. */
+/** Splits the positions. Those of accounts that aren't in the list now can't be closed (`blockedRemote`). */
 export function splitTradeablePositions(
   positions: readonly CloseAllPosition[],
   connections: readonly Pick<Connection, "id">[],
@@ -33,7 +33,7 @@ export function splitTradeablePositions(
   };
 }
 
-/** Those of one account with one message in one entry: "EURUSD, 2 × XAUUSD · Nordwind: Markt geschlossen". */
+/** Returns a text for each account and message, such as "EURUSD, 2 × XAUUSD · Nordwind: Markt geschlossen". */
 export function namedTogether(closed: readonly Pick<ClosedPosition, "position" | "account" | "message">[]): string[] {
   const groups = new Map<string, { symbols: Map<string, number>; account: string; message: string }>();
   for (const { position, account, message } of closed) {

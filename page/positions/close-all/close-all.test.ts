@@ -20,13 +20,13 @@ const OFFICE = account("Office", false);
 
 const pushes = pushChannel<BridgePositionsEvent>();
 const sent: string[] = [];
-/** By ticket; "done" when absent. */
+/** The bridge's answers to closes, by ticket. Default: `DONE`. */
 let answers: Record<string, BridgeCallResult | Promise<BridgeCallResult>>;
 let office: object[];
-/** It takes commands and says nothing of them. */
+/** True if the account "Office" accepts commands but never reports their outcome. */
 let isOfficeDeaf: boolean;
 let server: ReturnType<typeof serverOf>;
-/** Of the account at home. */
+/** The deals in the history of the account "Home". */
 let deals: object[];
 let stop: () => void;
 
@@ -96,19 +96,19 @@ const confirm = async (waitMs = 4000) => {
 };
 const told = () => toast.list().map(({ title, text }) => [title, text].filter(Boolean).join("\n"));
 
-test("positions of this computer and of others are closed once each, and only after the question", async () => {
+test("the positions of all accounts are closed once each, and only after the question", async () => {
   push("1", "2");
   office = held("3");
   await ask();
   expect([CloseAllStore.getState().step, sent]).toEqual(["confirm", []]);
-  // A double click.
+  // Confirm twice, as with a double click.
   void confirm(0);
   await confirm();
   expect(sent.sort()).toEqual(["1", "2", "3"]);
   expect(told()).toEqual(["3 position(s) closed. · via server"]);
 });
 
-test("one account is dead: the others are closed, and what is left is named", async () => {
+test("if one account is disconnected, the others are closed, and the remaining positions are named", async () => {
   push("1", "2");
   office = held("3");
   answers = { 1: { ok: false, error: "not_connected" }, 2: { ok: false, error: "not_connected" } };
@@ -119,7 +119,7 @@ test("one account is dead: the others are closed, and what is left is named", as
   ]);
 });
 
-test("a lost answer is unclear, and what it was about is closed again the next time, until it is known", async () => {
+test("a close without an answer is unclear, and the next command closes the position again", async () => {
   push("1", "2");
   answers = { 1: { ok: false, error: "RPC timeout: method=trade" } };
   await ask();
@@ -136,7 +136,7 @@ test("a lost answer is unclear, and what it was about is closed again the next t
   expect(told()).toEqual(["1 position(s) closed."]);
 });
 
-test("a close that the other machine swallowed doesn't keep the next one back", async () => {
+test("a close that another computer has received but never reported doesn't block the next one", async () => {
   office = held("3");
   await vi.advanceTimersByTimeAsync(2000);
   isOfficeDeaf = true;
@@ -149,7 +149,7 @@ test("a close that the other machine swallowed doesn't keep the next one back", 
   expect([sent, told()]).toEqual([["3", "3"], ["1 position(s) closed. · via server"]]);
 });
 
-test("a stop on its way keeps no close back, and half of one only until it is done", async () => {
+test("a close doesn't wait for a stop that is being moved, but for a partial close", async () => {
   push("1", "2");
   await ask();
   const half = later<void>();
@@ -162,7 +162,7 @@ test("a stop on its way keeps no close back, and half of one only until it is do
   expect([sent, told()]).toEqual([["1", "2"], ["2 position(s) closed."]]);
 });
 
-test("a close that had to wait for half of one isn't sent when the computer has slept over it", async () => {
+test("a close that had to wait for a partial close isn't sent if the computer slept meanwhile", async () => {
   push("2");
   await ask();
   const half = later<void>();
@@ -174,7 +174,7 @@ test("a close that had to wait for half of one isn't sent when the computer has 
   expect([sent, told()]).toEqual([[], [expect.stringContaining("nothing was sent")]]);
 });
 
-test("late news of an earlier time don't hide what is still open", async () => {
+test("a late outcome of an earlier command doesn't hide the positions that are still open", async () => {
   push("1");
   answers = { 1: { ok: false, error: "RPC timeout: method=trade" }, 2: REFUSED };
   await ask();
@@ -187,7 +187,7 @@ test("late news of an earlier time don't hide what is still open", async () => {
   expect(told()).toEqual(["1/2 closed\nNot closed: S2 · Home: Ungültige Anfrage\nClosed: S1 · Home"]);
 });
 
-test("what was closed in part is named, and its rest is closed the next time", async () => {
+test("a position that was closed only in part is named, and the next command closes the rest", async () => {
   push("1");
   answers = { 1: { ok: true, result: { success: false, error: "retcode_10010" } } };
   await ask();
@@ -202,7 +202,7 @@ test("what was closed in part is named, and its rest is closed the next time", a
   expect([sent, told()]).toEqual([["1", "1"], ["1 position(s) closed."]]);
 });
 
-test("an account that nobody has heard of since the start is named", async () => {
+test("an account that has sent no data since the start is named", async () => {
   BrokerStore.getState().setConnections([HOME, OFFICE, account("Attic", true)]);
   push("1");
   office = held("3");
@@ -210,7 +210,7 @@ test("an account that nobody has heard of since the start is named", async () =>
   expect(openNow(accountNewsNow(), BrokerStore.getState().connections).silent).toEqual(["Attic"]);
 });
 
-test("a position that was closed elsewhere is no failure; one that the broker refuses to close is", async () => {
+test("a position that was closed elsewhere doesn't count as failed, but a refused close does", async () => {
   push("1", "2");
   answers = { 1: REFUSED, 2: REFUSED };
   await ask();
@@ -220,7 +220,7 @@ test("a position that was closed elsewhere is no failure; one that the broker re
   expect(told()).toEqual(["0/2 closed\nNot closed: S2 · Home: Ungültige Anfrage\nAlready closed before: S1 · Home"]);
 });
 
-test("an account that leaves the list after the question is asked through the server", async () => {
+test("if an account leaves the list after the question, its position is closed through the server", async () => {
   push("1");
   await ask();
   const { tradeable } = openNow(accountNewsNow(), [HOME]);
@@ -231,7 +231,7 @@ test("an account that leaves the list after the question is asked through the se
   expect(sent).toEqual(["1"]);
 });
 
-test("a position that is being closed already is left alone", async () => {
+test("a position that another command is already closing is skipped", async () => {
   push("1", "2");
   await ask();
   void whileFree({ account: "Home", ticket: "1" }, { action: "close" }, () => new Promise(() => {}));
@@ -240,7 +240,7 @@ test("a position that is being closed already is left alone", async () => {
   expect(told()[0]).toContain("Not closed: S1 · Home");
 });
 
-test("nothing open is said only when the accounts said so", async () => {
+test("'no open positions' is shown only if every account has confirmed it", async () => {
   push();
   await ask();
   expect(told()).toEqual(["No open positions to close."]);
@@ -251,7 +251,7 @@ test("nothing open is said only when the accounts said so", async () => {
   expect(told()[0]).toMatch(/No current data from .*Home.* more may be open there/);
 });
 
-test("fifty relayed closes ask for their results no more often than one", async () => {
+test("fifty closes through the server ask for their results no more often than a single one", async () => {
   office = held(...Array.from({ length: 50 }, (_, at) => String(at)));
   await ask();
   await vi.advanceTimersByTimeAsync(2000);

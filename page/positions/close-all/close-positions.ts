@@ -19,8 +19,8 @@ type Tell = (closed: readonly ClosedPosition[]) => void;
 type Note = (outcome: ClosedPosition) => void;
 
 /**
- * What came of each position the last time that all were closed. What is learned late of an earlier time joins it: told
- * alone, it would take the place of what is still open.
+ * The latest outcome of each position. An outcome that arrives late, from an earlier command, is added to this list. If
+ * it were shown alone, it would replace the message that names the positions which are still open.
  */
 const outcomes = new Map<string, ClosedPosition & { round: number }>();
 let isClosing = false;
@@ -28,9 +28,9 @@ let rounds = 0;
 let leaveAccounts = () => {};
 
 /**
- * Closes them all at once, each by its own ticket, also those of which an earlier close may still run: only what is being
- * closed at this moment is left alone. `tell` is called when every answer is there, and again whenever something more has
- * become known.
+ * Closes all these positions at the same time, each by its ticket. A position is closed again if the outcome of an
+ * earlier close is unclear, but not while another close is running. `tell` is called when all answers have arrived, and
+ * again whenever a later outcome becomes known.
  */
 export async function closePositionsBulk(positions: readonly CloseAllPosition[], tell: Tell): Promise<void> {
   const note = noteFor(tell);
@@ -43,7 +43,7 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   tell([...outcomes.values()]);
 }
 
-/** Takes up one that was being closed when the page ended; answers who hears what is learned of it. */
+/** Reports a close as unclear if it was running when the page ended. Returns the function that takes the outcome. */
 export function resumeClosing({ sent, accountName = sent.account }: OpenCommand, tell: Tell): (found: Learned) => void {
   const { account, ticket = "", symbol, action } = sent;
   const one = {
@@ -60,9 +60,9 @@ function noteFor(tell: Tell): Note {
   return (outcome) => {
     const key = ticketKey(outcome.position.connectionId, outcome.position.ticket);
     const known = outcomes.get(key);
-    // What a later command has closed is no news any more.
+    // The position is closed, so any other outcome is outdated.
     if (known?.result === "done") return;
-    // That an earlier close failed says nothing of the later one.
+    // The position has the outcome of a newer command. An older command matters only if it has closed the position.
     if (known && known.round > round && outcome.result !== "done") return;
     outcomes.set(key, { ...outcome, round });
     if (!isClosing) tell([...outcomes.values()]);
@@ -86,12 +86,12 @@ async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
     if (isTooLate(pressedOnceFree(pressedAt))) return told("unsent", t("trade.tooLate"));
     if (!(await whileFree(place, { action: "close" }, close))) told("unsent", t("chart.posBusy"));
   } catch (error) {
-    // It may have been sent by then.
+    // The command may have been sent before the error.
     told("unclear", error instanceof Error ? error.message : String(error));
   }
 }
 
-/** What is left once the part is closed must be closed, too. */
+/** Resolves when no partial close of the position is running any more, so that the rest can be closed. */
 const partClosed = (place: CommandPlace): Promise<void> =>
   new Promise((resolve) => {
     const isOver = (state: Parameters<typeof runningAt>[0]) => runningAt(state, place)?.action !== "part";
@@ -110,10 +110,13 @@ function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "i
   return { result: found ? (found.ran ? "done" : "refused") : "gone", message: "", isRelayed: false };
 }
 
-/** By then every source has left out what is closed. */
+/** After this time, no account lists a closed position any more. */
 const LISTED_MS = 10_000;
 
-/** A broker refuses to close what was closed elsewhere meanwhile: the account's next lists tell the two apart. */
+/**
+ * A broker also refuses to close a position that was closed elsewhere in the meantime. This function changes the
+ * outcome of such a position to "gone" once the position is missing in the account's next lists.
+ */
 function findGone(note: Note): void {
   if (![...outcomes.values()].some(({ result }) => result === "refused")) return;
   const leave = followAccounts(({ positions, now }) => {

@@ -7,7 +7,7 @@ import { type CloseAllPosition, closable, splitTradeablePositions } from "./clos
 export interface OpenNow {
   tradeable: readonly CloseAllPosition[];
   blockedRemote: readonly CloseAllPosition[];
-  /** Ids of accounts that may hold more than is known. */
+  /** The ids of accounts that may have more open positions than the terminal knows. */
   silent: readonly string[];
 }
 
@@ -18,10 +18,10 @@ export function openNow(news: Pick<AccountNews, "positions" | "now">, connection
   };
 }
 
-/** An account of this computer doesn't wait for a silent server. */
+/** How long to wait for the server. After that, the accounts on this computer can be closed without the server. */
 const PATIENCE_MS = 3000;
 
-/** Asks the server anew; resolves once it has answered, or won't soon. */
+/** Asks the server for new data. Resolves after the answer, a failure or `PATIENCE_MS`. */
 export function nextBridgeAnswer(): Promise<void> {
   return new Promise((resolve) => {
     let isFirst = true;

@@ -26,14 +26,14 @@ import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 import { DEALS_DAYS, useDeals } from "./use-deals";
 
-/** The deals of one account, with what each has brought after all costs. */
+/** Lists the deals of one account, with the profit of each deal after all costs. */
 export function HistoryPanel() {
   const t = useT();
   const nameOf = useAccountName();
   const connections = useConnections();
   const [chosenId, choose] = useState<string | null>(null);
   const [first] = connections;
-  // The list finds its order while the sources answer: the account on the screen must not change with it.
+  // Keep the first account chosen, so that the panel doesn't switch accounts when the list changes its order.
   if (chosenId === null && first) choose(first.id);
   const account = connections.find(({ id }) => id === chosenId) ?? first;
   const { error, loading, refresh, ...told } = useDeals(account?.id ?? null);

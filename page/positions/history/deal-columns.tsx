@@ -6,7 +6,7 @@ import { formatOrderPrice } from "../pending/pending-formats";
 import { type BookedDeal, netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 
-/** What can be missed first in a narrow panel comes first. */
+/** The columns that a narrow panel leaves out, in this order. */
 export const SPARED = ["price", "volume"];
 
 const ENTRY_KEYS: Readonly<Record<number, string>> = { 0: "history.entryIn", 1: "history.entryOut" };
@@ -55,7 +55,7 @@ function Side({ t, deal: { type, entry } }: { t: Lookup; deal: BookedDeal }) {
   );
 }
 
-/** Half of all deals only open a position: the results must stand out between them. */
+/** Shows the profit after costs. Opening deals are greyed out, so that the results of closed positions stand out. */
 function Net({ deal }: { deal: BookedDeal }) {
   const net = netOf(deal);
   return <b className={classes(gainColour(net >= 0), deal.entry === 0 && styles.opening)}>{formatProfit(net)}</b>;

@@ -3,16 +3,16 @@ import type { AccountNews } from "../../state/accounts/account-news";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import type { MtDeal } from "../../state/types";
 
-/** A deal as its account's broker booked it. */
+/** A change of the account that the broker has booked: a trade, or for example a deposit. */
 export interface BookedDeal {
   ticket: string;
-  /** Unix seconds; 0 when it isn't known. */
+  /** In Unix seconds. 0 if the time is unknown. */
   time: number;
-  /** Empty for what is no trade, such as a deposit. */
+  /** Empty if the deal isn't a trade, but for example a deposit. */
   symbol: string;
-  /** 0 buys, 1 sells; others move money. */
+  /** 0 for a buy, 1 for a sell. Any other number means that the deal isn't a trade. */
   type: number;
-  /** 0 opens, 1 closes. */
+  /** 0 if the deal opened a position, 1 if it closed one. */
   entry: number;
   volume: number;
   price: number;
@@ -22,7 +22,7 @@ export interface BookedDeal {
   fee: number;
 }
 
-/** What an account has told of its deals, with their time by UTC. */
+/** Returns the account's deals, with their times converted to UTC. */
 export const readDeals = (connectionId: string, deals: readonly MtDeal[]): BookedDeal[] =>
   deals.map(readDeal).map((deal) => ({ ...deal, time: dealTime(connectionId, deal.time) }));
 
@@ -43,20 +43,20 @@ export function readDeal(deal: MtDeal): BookedDeal {
   };
 }
 
-/** What it cost to hold and to trade. */
+/** Returns the costs of a deal. They are usually negative, so add them to the profit. */
 const costOf = ({ swap, commission, fee }: BookedDeal): number => swap + commission + fee;
 
 export const netOf = (deal: BookedDeal): number => deal.profit + costOf(deal);
 
 export const toCents = (amount: number): number => Math.round(amount * 100) / 100;
 
-/** What trading has brought since then, in whole cents. An opening deal has only costs yet. */
+/** Returns the trading profit since the given time, rounded to cents. Of opening deals, only the costs count. */
 export function sumDealProfitSince(deals: readonly BookedDeal[], sinceSeconds: number): number {
   const traded = deals.filter(({ time, type }) => time >= sinceSeconds && (type === 0 || type === 1));
   return toCents(traded.reduce((sum, deal) => sum + (deal.entry === 0 ? costOf(deal) : netOf(deal)), 0));
 }
 
-/** Another text after every deal of the account: its balance moves, or the lots that it holds. */
+/** Returns a text that changes after every deal of the account, because the balance or the open lots change. */
 export function dealMark({ summaries, positions }: Pick<AccountNews, "summaries" | "positions">, id: string): string {
   const lots = positions.get(id)?.rows.map(({ volume }) => volume) ?? [];
   return [summaries.get(id)?.balance, ...lots].join(" ");

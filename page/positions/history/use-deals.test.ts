@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("trades that couldn't be read, as while the computer wakes up, come by themselves, and once", async () => {
+test("after an error, the deals are loaded again automatically, and only once", async () => {
   const deal = { ticket: "1", time: 1, symbol: "EURUSD", type: 1, entry: 1, profit: 5 };
   const historyDeals = vi.fn(async () => ({ ok: true as const, result: { deals: [deal] } }));
   historyDeals.mockRejectedValueOnce(new Error("RPC timeout"));
@@ -22,7 +22,7 @@ test("trades that couldn't be read, as while the computer wakes up, come by them
   expect(historyDeals).toHaveBeenCalledTimes(2);
 });
 
-test("who hasn't traded for weeks sees no older trades among those of the last 30 days", async () => {
+test("the deals are loaded again at midnight, so that the list only contains the last 30 days", async () => {
   vi.setSystemTime(new Date(2026, 2, 5, 23, 59, 30));
   const historyDeals = vi.fn(async () => ({ ok: true as const, result: { deals: [] } }));
   installHost({ bridge: { historyDeals } });

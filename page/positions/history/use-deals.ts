@@ -15,7 +15,7 @@ export interface AccountDeals extends Told<BookedDeal> {
 export const DEALS_DAYS = 30;
 const NOTHING: Told<BookedDeal> = { rows: [], missing: [] };
 
-/** The trades of one account in the last days, read anew after each deal and each day: the oldest are no longer among them. */
+/** Returns the account's trades of the last `DEALS_DAYS` days. Loads them again after each deal, and at midnight. */
 export function useDeals(connectionId: string | null): AccountDeals {
   const mark = useAccountNews((news) => (connectionId === null ? "" : dealMark(news, connectionId)));
   const ask = async (): Promise<Told<BookedDeal>> => {

@@ -14,7 +14,7 @@ interface Props {
   onPicture: (picture: JournalScreenshot) => void;
 }
 
-/** The pictures and notes of a position, to stand under it: there may be any number of them. Null when there are none. */
+/** Returns the pictures and notes of a position, to be shown below its row, or null if there are none. */
 export function attachedTo(position: JournalPosition, index: JournalIndex, onPicture: Props["onPicture"]): ReactNode {
   const now = worldTime();
   const pictures = index.screenshotsForPosition(position, now);

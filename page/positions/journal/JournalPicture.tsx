@@ -14,11 +14,11 @@ interface Props {
   onClose: () => void;
 }
 
-/** Lies over the whole panel; a press anywhere puts it away. */
+/** Shows a picture over the whole panel. A click anywhere closes the picture. */
 export function JournalPicture({ picture, onClose }: Props) {
   const t = useT();
   const { id, symbol, zeitMs } = picture;
-  /** Nothing until it has arrived, null when there is none. */
+  /** Undefined while the picture is being loaded, null if it can't be loaded. */
   const [address, setAddress] = useState<string | null>();
   useEffect(() => {
     let isWanted = true;

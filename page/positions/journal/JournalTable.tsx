@@ -31,7 +31,7 @@ export function JournalTable({ journal, positions, search, nameOf, onPicture }: 
       searchText(position, nameOf(accountOf(position)), index.matchJournalNotes(position, now)),
     );
   }, [positions, index, nameOf]);
-  // The letters appear at once; the rows follow when there is time.
+  // Update the rows with a lower priority than the text field, so that typing stays fast.
   const wanted = useDeferredValue(search.trim());
   const rows = useMemo(
     () => (wanted ? positions.filter((_, at) => hasWords(texts[at] ?? "", wanted)) : positions),
@@ -104,7 +104,7 @@ function useColumns(
         width: 48,
         fixed: true,
         cell: (position) => {
-          // Who doesn't see his old note would write over it.
+          // Without the position's old note, don't offer the editor, because saving would replace that note.
           const isKnown = (since: number) => position.eroeffnetMs >= since;
           if (!isKnown(notesSince)) return <span data-tooltip={t("tagebuch.notizenUnbekannt")}>…</span>;
           const own = index.matchJournalNotes(position, worldTime()).eigene;

@@ -61,7 +61,7 @@ const reload = async () => {
 };
 const editors = () => screen.queryAllByRole("button", { name: /Notiz zu dieser Position/ }).length;
 
-test("while the notes can't be read nobody writes over one, and later failures keep what is known", async () => {
+test("notes can be edited only after they were loaded, and known notes stay when later requests fail", async () => {
   notes = () => Promise.reject(502);
   await open();
   expect([screen.queryByText("EURUSD") !== null, editors()]).toEqual([true, 0]);
@@ -75,7 +75,7 @@ test("while the notes can't be read nobody writes over one, and later failures k
   expect(screen.getByRole("alert").textContent).toMatch(/nicht erreichbar/);
 });
 
-test("a saved note stands there at once, and no older reading takes it back", async () => {
+test("a saved note is shown at once, and the answer to an earlier request doesn't remove it", async () => {
   await open();
   const old = later<unknown>();
   notes = () => old.promise;
@@ -95,13 +95,13 @@ test("a saved note stands there at once, and no older reading takes it back", as
   expect(document.querySelector("table")?.textContent).toContain("Geduld und Plan");
 });
 
-test("the note of a position that was opened before the period is asked for, too", async () => {
+test("notes are loaded back to the opening of the oldest position, even if that was before the period", async () => {
   analysis = () => ({ positionen: [{ ...POSITION, eroeffnetMs: OPENED - 100 * 86_400_000 }] });
   await open();
   expect(server.asked).toContain("GET /api/personal-journal/notiz?tage=180");
 });
 
-test("accounts whose names couldn't be read get them without a press", async () => {
+test("if the accounts' names can't be loaded, they are requested again automatically", async () => {
   const names = accounts;
   accounts = () => Promise.reject(502);
   await open();
@@ -110,7 +110,7 @@ test("accounts whose names couldn't be read get them without a press", async () 
   expect(screen.getByRole("option", { name: "Nordwind" })).toBeTruthy();
 });
 
-test("who isn't signed in is told so", async () => {
+test("a user who isn't signed in sees a message that says so", async () => {
   analysis = () => Promise.reject(401);
   await open();
   expect(screen.getByRole("alert").textContent).toMatch(/Bitte im Terminal anmelden/);
@@ -119,7 +119,7 @@ test("who isn't signed in is told so", async () => {
 test.each([
   ["Konto", "1"],
   ["Zeitraum", "0"],
-])("with another %s nothing stands there of the one before, however long the server is silent", async (label, at) => {
+])("after a change of '%s', the former data disappears, even if the server doesn't answer", async (label, at) => {
   accounts = () => ({ kind: "accounts", accounts: [{ id: "B", name: "Bergstein" }] });
   await open();
   analysis = () => new Promise(() => {});
@@ -134,7 +134,7 @@ test.each([
   ]);
 });
 
-test("of more notes than one answer holds the newest are read, and no older one is written over", async () => {
+test("if one answer can't hold all notes, the newest are loaded, and older notes can't be replaced", async () => {
   const old = { ...POSITION, schluessel: "p0", eroeffnetMs: OPENED - 60 * 86_400_000 };
   analysis = () => ({ positionen: [POSITION, old], abgeschlossen: 2, offen: 0, kennzahlen: [] });
   const { fetch } = server;

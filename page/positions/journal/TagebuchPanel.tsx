@@ -29,7 +29,7 @@ import { useJournalAccounts } from "./use-journal-accounts";
 
 const DEFAULT_DAYS = 90;
 
-/** The user's trades with what he wrote about them, and the charts of their moments. */
+/** Shows the user's trades, with notes and with pictures of the charts. */
 export function TagebuchPanel() {
   const t = useT();
   const [days, setDays] = useState<number>(DEFAULT_DAYS);
@@ -41,7 +41,7 @@ export function TagebuchPanel() {
   const { analysis, error, isLoading, reload } = journal;
   const loadNow = () => {
     reload();
-    // By itself the server hears of a trade that was just closed up to a minute later.
+    // Upload the latest deals now, because the automatic upload may be up to a minute away.
     void syncMtDealsToJournal().then(({ abgelegt }) => abgelegt > 0 && reload());
   };
   return (
@@ -100,7 +100,7 @@ export function TagebuchPanel() {
   );
 }
 
-/** One group of figures for each currency: dollars and euros make no figure together. */
+/** The summary has separate figures for each currency, because dollars and euros can't be added up. */
 interface SummaryProps extends Pick<Journal, "isLoading" | "missing"> {
   analysis: JournalAnalysis;
 }
@@ -109,7 +109,7 @@ function Summary({ analysis, isLoading, missing }: SummaryProps) {
   const t = useT();
   const today = useToday();
   const { abgeschlossen, offen, kennzahlen, standIso, positionen } = analysis;
-  // The journal begins with its first upload: a period may reach further back than it does.
+  // The journal begins with its first upload, so it may not cover the whole period. Show when its first trade ended.
   const first = positionen.reduce(
     (at, { geschlossenMs }) => Math.min(at, geschlossenMs ?? at),
     Number.POSITIVE_INFINITY,

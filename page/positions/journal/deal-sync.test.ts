@@ -48,7 +48,7 @@ afterEach(() => vi.useRealTimers());
 
 const days = () => asked.splice(0).map(([, count]) => count);
 
-test("only this computer's accounts are copied, in parts that the server takes", async () => {
+test("only accounts on this computer are copied, in parts that the server accepts", async () => {
   deals = Array.from({ length: 401 }, (_, ticket) => ({ ticket }));
   expect(await syncMtDealsToJournal()).toEqual({ konten: 1, deals: 401, abgelegt: 401, fehler: [] });
   expect(parts.map((part) => [part.teil, part.teile, part.total, part.deals.length])).toEqual([
@@ -58,7 +58,7 @@ test("only this computer's accounts are copied, in parts that the server takes",
   expect(asked).toEqual([["A", 90]]);
 });
 
-test("one day is read after a clean run, and everything again after a long pause", async () => {
+test("after a successful run, only one day is read, but after a long pause everything", async () => {
   deals = [];
   await syncMtDealsToJournal();
   vi.advanceTimersByTime(19 * HOUR);
@@ -69,7 +69,7 @@ test("one day is read after a clean run, and everything again after a long pause
   expect(parts[0]).toMatchObject({ total: 0, teil: 1, teile: 1, deals: [] });
 });
 
-test("a part that fails has everything read again, and the rest waits until then", async () => {
+test("if one part fails, the next parts aren't sent, and the next run reads everything again", async () => {
   deals = Array.from({ length: 900 }, (_, ticket) => ({ ticket }));
   answer = ({ teil }) => (teil === 2 ? Promise.reject(500) : { abgelegt: 400 });
   expect(await syncMtDealsToJournal()).toMatchObject({ abgelegt: 400, fehler: [expect.stringMatching(/^A: /)] });
@@ -78,7 +78,7 @@ test("a part that fails has everything read again, and the rest waits until then
   expect(days()).toEqual([90, 90]);
 });
 
-test("runs follow each other with a minute between them, until they are stopped", async () => {
+test("there is a minute between two runs, until the sync is stopped", async () => {
   const log = vi.fn();
   const stop = startJournalDealSync(log);
   await vi.advanceTimersByTimeAsync(10_000);

@@ -11,23 +11,23 @@ const DEAL_SYNC_INTERVAL_MS = 60_000;
 const DEAL_SYNC_FULL_DAYS = 90;
 const DEAL_SYNC_RECENT_DAYS = 1;
 const DEAL_SYNC_PART_SIZE = 400;
-/** One day back reaches over a pause of this length, whatever the broker's clock says. */
+/** After a pause of up to this length, one day of deals is enough, even if the broker's clock is hours ahead. */
 const RECENT_ENOUGH_MS = 20 * 3_600_000;
 
 export interface JournalSyncReport {
-  /** Accounts that were read. */
+  /** The number of accounts that were tried. */
   konten: number;
   deals: number;
-  /** Deals that the server didn't know yet. */
+  /** The number of deals that the server didn't know yet. */
   abgelegt: number;
   fehler: string[];
 }
 
-/** By account: when the last run without an error began. */
+/** When the last run without an error began, by account key, as a `steadyNow` time. */
 const cleanSince = new Map<string, number>();
 let isRunning = false;
 
-/** Copies the closed deals of this computer's MetaTrader accounts into the journal, every minute. Answers how to stop. */
+/** Copies this computer's MetaTrader deals to the journal every minute. Returns a function that stops the copying. */
 export function startJournalDealSync(log: (line: string) => void = () => {}): () => void {
   let hasEnded = false;
   const run = async () => {
@@ -46,7 +46,7 @@ function lineOf({ konten, deals, abgelegt, fehler }: JournalSyncReport): string 
   return fehler.length > 0 ? `${line}, Fehler: ${fehler.join("; ")}` : line;
 }
 
-/** Never rejects; while another run is under way it does nothing. */
+/** Copies the deals once. Never rejects: errors are part of the report. Does nothing if another run is in progress. */
 export async function syncMtDealsToJournal(): Promise<JournalSyncReport> {
   const report: JournalSyncReport = { konten: 0, deals: 0, abgelegt: 0, fehler: [] };
   if (isRunning) return report;
@@ -69,7 +69,7 @@ const isOfThisComputer = ({ local, enabled, platform }: Connection) =>
 
 async function syncAccount({ id, platform }: Connection, report: JournalSyncReport): Promise<void> {
   const [began, account] = [steadyNow(), accountKey(id)];
-  // The terminal stays open for weeks, and the computer sleeps over the weekend.
+  // After a long pause, read everything again: the computer may have slept over the weekend.
   const isRecent = began - (cleanSince.get(account) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
   const tage = isRecent ? DEAL_SYNC_RECENT_DAYS : DEAL_SYNC_FULL_DAYS;
   const { rows: deals, missing, error } = await loadHistoryDeals(id, tage);
@@ -82,7 +82,7 @@ async function syncAccount({ id, platform }: Connection, report: JournalSyncRepo
     const truncated = missing.length > 0;
     const head = { connectionId: id, plattform: platform, tage, total: deals.length, truncated, teil, teile };
     const sent = journalApi.addDeals({ ...head, deals: part });
-    // An empty part only tells that the account is there.
+    // An empty part only tells the server that the account exists, so an error doesn't matter.
     const answer = await (deals.length === 0 ? sent.catch(() => null) : sent);
     report.abgelegt += Number(answer?.abgelegt) || 0;
   }

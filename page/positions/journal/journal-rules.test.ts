@@ -24,7 +24,7 @@ const picture = (id: string, zeitMs: number, more: object = {}) => ({
   ...more,
 });
 
-test("pictures belong to a position by account, coin and time, oldest first; an open one goes on gathering", () => {
+test("pictures are matched to a position by account, symbol and time, and open positions get further pictures", () => {
   const index = new JournalIndex(
     [
       picture("last", CLOSED + AROUND),
@@ -43,7 +43,7 @@ test("pictures belong to a position by account, coin and time, oldest first; an 
   expect(found({ ...POSITION, geschlossenMs: null })).toEqual(["first", "last", "too late"]);
 });
 
-test("of trades within minutes of each other each has its own pictures, and an open one none of a close", () => {
+test("trades within minutes of each other have separate pictures", () => {
   const trade = (schluessel: string, eroeffnetMs: number, geschlossenMs: number | null) =>
     ({ ...POSITION, schluessel, eroeffnetMs, geschlossenMs }) as JournalPosition;
   const trades = [trade("a", 0, 60_000), trade("b", 70_000, 130_000), trade("c", 135_000, null)];
@@ -61,7 +61,7 @@ test("of trades within minutes of each other each has its own pictures, and an o
   ]);
 });
 
-test("a position has its own note whenever it was written, and never another position's", () => {
+test("a position's own note is found whatever its time, and isn't shown for other positions", () => {
   const note = (id: string, positionKey: string | null, zeitMs = OPENED) =>
     ({ ...picture(id, zeitMs), positionKey, notiz: id, tags: [] }) as unknown as JournalNote;
   const index = new JournalIndex([], [note("near", null), note("other", "p2"), note("own", "p1", 0)], []);
@@ -75,11 +75,11 @@ test.each([
   [59, "59 min"],
   [90, "1.5 h"],
   [2880, "2 d"],
-])("%d minutes are told as %s", (minutes, expected) => {
+])("%d minutes are shown as %s", (minutes, expected) => {
   expect(formatJournalDuration({ eroeffnetMs: 0, geschlossenMs: minutes * 60_000 }, "open")).toBe(expected);
 });
 
-test("an odd entry costs itself alone, and what is no list is none, not an empty one", () => {
+test("an invalid entry is skipped, and an answer without a list doesn't count as an empty list", () => {
   const odd = [null, 7, { instrument: "X" }, { schluessel: "a", ergebnis: { betrag: "-3.5", waehrung: "EUR" } }];
   expect(readAnalysis({ positionen: odd })?.positionen).toMatchObject([
     { schluessel: "a", geschlossenMs: null, ergebnis: { betrag: -3.5, waehrung: "EUR" } },

@@ -2,21 +2,21 @@ import { instrumentOf } from "../../state/accounts/symbols/instrument";
 import type { JournalNote, JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
 import { formatSize } from "../../ui/format";
 
-/** What was noted or photographed this long before the opening or after the close still belongs to the position. */
+/** Notes and pictures from up to this long before the opening or after the close also belong to the position. */
 const AROUND_MS = 180_000;
 
-/** `eigene`: written about this very position. `weitere`: about its symbol, while it was open. */
+/** `eigene` is the note about this position. `weitere` are notes about its symbol from the time when it was open. */
 export interface PositionNotes {
   eigene: JournalNote | null;
   weitere: readonly JournalNote[];
 }
 
-/** The account's id may carry a further part. */
+/** Returns the account's id without the "|" and everything after it. */
 export const accountOf = ({ kontoId }: Pick<JournalPosition, "kontoId">): string => kontoId.split("|", 1)[0] as string;
 
 /**
- * Finds what belongs to a position without looking through everything: a year has thousands of each. Open positions go on
- * gathering until `now`.
+ * Finds the pictures and notes of a position. They are grouped by account and symbol first, because a year can have
+ * thousands of them. For an open position, all pictures and notes until `now` count.
  */
 export class JournalIndex {
   private readonly _screenshots: ReadonlyMap<string, readonly JournalScreenshot[]>;
@@ -41,7 +41,7 @@ export class JournalIndex {
     return during(this._screenshots, position, now).filter((picture) => this._belongsTo(picture, position));
   }
 
-  /** Of several trades at the same time, an automatic picture shows the one that was opened or closed nearest to it. */
+  /** If several trades are close together, an automatic picture belongs to the one opened or closed nearest to it. */
   private _belongsTo({ ereignis, zeitMs }: JournalScreenshot, position: JournalPosition): boolean {
     const field = ereignis === "offen" ? "eroeffnetMs" : ereignis === "geschlossen" ? "geschlossenMs" : null;
     if (!field) return true;
@@ -70,7 +70,7 @@ const placeOf = (account: string, symbol: string) => `${account}|${instrumentOf(
 
 const placeOfPosition = (position: JournalPosition) => placeOf(accountOf(position), position.instrument);
 
-/** Oldest first. */
+/** Groups the entries by account and symbol. The oldest entry comes first. */
 const byPlace = <E extends Dated>(entries: readonly E[]): Map<string, E[]> =>
   grouped(
     [...entries].sort((a, b) => a.zeitMs - b.zeitMs),
@@ -99,7 +99,7 @@ function during<E extends Dated>(
   return group.filter(({ zeitMs }) => zeitMs >= from && zeitMs <= to);
 }
 
-/** `openText` while the position is open; else in the unit that fits, such as "45 min", "3.5 h" or "2.0 d". */
+/** Returns the duration in a suitable unit, such as "45 min", "3.5 h" or "2 d", or `openText` for an open position. */
 export function formatJournalDuration(
   { eroeffnetMs, geschlossenMs }: Pick<JournalPosition, "eroeffnetMs" | "geschlossenMs">,
   openText: string,
@@ -111,7 +111,7 @@ export function formatJournalDuration(
   return minutes < 1440 ? `${formatSize(minutes / 60, 1)} h` : `${formatSize(minutes / 1440, 1)} d`;
 }
 
-/** All that a row shows in words, in small letters, to be searched while somebody types. */
+/** Returns all words of the position's row and notes in lower case, for the search. */
 export function searchText(position: JournalPosition, account: string, notes: PositionNotes): string {
   const written = [notes.eigene, ...notes.weitere].flatMap((note) =>
     note ? [note.notiz, ...note.tags.map((tag) => `#${tag}`)] : [],
@@ -119,7 +119,7 @@ export function searchText(position: JournalPosition, account: string, notes: Po
   return [position.instrument, position.richtung, account, ...written].join("\n").toLowerCase();
 }
 
-/** Every word must be there, in any order. */
+/** Returns true if the text contains every word of the search, in any order. */
 export function hasWords(text: string, search: string): boolean {
   return search
     .toLowerCase()
@@ -127,6 +127,6 @@ export function hasWords(text: string, search: string): boolean {
     .every((word) => text.includes(word));
 }
 
-/** The key of its text. */
+/** Returns the text key of the picture's name. */
 export const pictureName = ({ ereignis }: Pick<JournalScreenshot, "ereignis">): string =>
   ereignis === "offen" ? "tagebuch.bildOffen" : ereignis === "geschlossen" ? "tagebuch.bildZu" : "tagebuch.bildManuell";

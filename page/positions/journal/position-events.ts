@@ -4,10 +4,10 @@ import { allPositions } from "../../trading/crypto/positions/position-figures";
 
 export type JournalSide = "long" | "short" | "unbekannt";
 
-/** A position that was opened or closed. */
+/** An event for the journal: a position was opened or closed. */
 export interface JournalPositionEvent {
   quelle: "mt4" | "mt5" | "bitget-futures";
-  /** The MetaTrader connection or the exchange. */
+  /** The connection id of a MetaTrader account, or the name of an exchange. */
   kontoId: string;
   symbol: string;
   seite: JournalSide;
@@ -15,7 +15,7 @@ export interface JournalPositionEvent {
   positionKey: string;
 }
 
-/** The open positions of one account by their keys. */
+/** An account's open positions, by position key. */
 export type HeldPositions = ReadonlyMap<string, Pick<JournalPositionEvent, "symbol" | "seite">>;
 
 export function normaliseJournalSide(value: unknown): JournalSide {
@@ -24,7 +24,7 @@ export function normaliseJournalSide(value: unknown): JournalSide {
   return side === "sell" || side === "short" ? "short" : "unbekannt";
 }
 
-/** Without a ticket a position is told by what it is. */
+/** Returns the positions by ticket. A position without a ticket gets a key that consists of its data. */
 export const heldOnMetaTrader = (rows: readonly MtPosition[]): HeldPositions =>
   new Map(
     rows.map(({ ticket, symbol, type, openPrice, volume }) => [
@@ -33,7 +33,7 @@ export const heldOnMetaTrader = (rows: readonly MtPosition[]): HeldPositions =>
     ]),
   );
 
-/** Null when the exchange hasn't said what is open. */
+/** Returns null if the exchange's answer has no list of positions. */
 export function heldOnExchange(reply: CryptoPositionsReply | null): HeldPositions | null {
   const positions = allPositions(reply);
   if (!Array.isArray(positions)) return null;
@@ -45,7 +45,7 @@ export function heldOnExchange(reply: CryptoPositionsReply | null): HeldPosition
   );
 }
 
-/** Opened ones first; a position whose symbol nobody named can't be photographed. */
+/** Compares two lists. Returns the opened positions, then the closed ones. Skips positions without a symbol. */
 export function positionEvents(
   { quelle, kontoId }: Pick<JournalPositionEvent, "quelle" | "kontoId">,
   last: HeldPositions,

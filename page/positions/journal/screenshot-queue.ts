@@ -5,23 +5,23 @@ import { journalApi } from "../../state/server/journal-routes";
 import { steadyNow, worldTime } from "../../state/when";
 import type { JournalPositionEvent } from "./position-events";
 
-/** By then the chart shows the position. */
+/** The time from the event to the picture. The chart needs a moment to show the position. */
 const SNAPSHOT_DELAY_MS = 1500;
 const SNAPSHOT_MAX_PER_MINUTE = 12;
-/** For this long a picture waits until no dialog or other window covers the chart. */
+/** How long a picture waits if a dialog or another window covers the chart. */
 const COVERED_PATIENCE_MS = 120_000;
 const MIN_WIDTH = 120;
 
-/** When the last pictures were tried; shared, because a new sign-in must not double them. */
+/** The times of the last attempts. All queues share them, so that a new sign-in doesn't allow more pictures. */
 let attempts: number[] = [];
 
-/** Takes one picture for each event, a moment after it. Every outcome is logged, and nothing is tried twice. */
+/** Takes one picture for each event, a moment after the event. Logs every result. Never repeats a failed picture. */
 export class ScreenshotQueue {
   private readonly _pending = new Map<string, ReturnType<typeof setTimeout>>();
 
   constructor(private readonly _log: (line: string) => void) {}
 
-  /** `connectionId`: where it was seen. By the time of the picture that may have turned out to be another account's. */
+  /** Plans a picture. The picture isn't taken if another account uses the connection by then. */
   add(event: JournalPositionEvent, connectionId: string): void {
     const account = accountKey(connectionId);
     const key = [event.quelle, event.kontoId, event.positionKey, event.ereignis].join("|");
@@ -48,7 +48,7 @@ export class ScreenshotQueue {
     attempts = attempts.filter((time) => now - time < 60_000);
     if (attempts.length >= SNAPSHOT_MAX_PER_MINUTE) return this._log(`uebersprungen (Limit): ${symbol} ${ereignis}`);
     attempts.push(now);
-    // The position that it belongs to is found by the time that its broker stamped.
+    // The picture is matched to its position by time, so don't use the computer's clock, which may be wrong.
     const zeitMs = worldTime();
     const chart = chartsOf(symbol).find(isSeen);
     if (!chart)
@@ -69,7 +69,7 @@ export class ScreenshotQueue {
   }
 }
 
-/** The charts that show this symbol under any of its names, in the order of the page. */
+/** Returns the charts that show this symbol, even under another name, in the order of the page. */
 function chartsOf(symbol: string): Element[] {
   return [...document.querySelectorAll("[data-tagebuch-symbol]")].filter((chart) => {
     const shown = chart.getAttribute("data-tagebuch-symbol") ?? "";
@@ -77,7 +77,7 @@ function chartsOf(symbol: string): Element[] {
   });
 }
 
-/** Its middle and its newest bars. A picture takes what lies over the chart, too. */
+/** Returns true if nothing covers the chart's middle and its newest bars, because the picture would show the cover. */
 function isSeen(chart: Element): boolean {
   const { left, top, width, height } = chart.getBoundingClientRect();
   const panel = chart.closest("section") ?? chart;

@@ -5,7 +5,7 @@ import { useConnections } from "../../state/accounts/broker-store";
 import type { JournalAccount } from "../../state/server/journal-routes";
 import type { Option } from "../../ui";
 
-/** An account that is connected is called here as everywhere; the others as the journal knows them. */
+/** Returns the names of all accounts. A connected account has the same name here as everywhere in the terminal. */
 export function useJournalAccounts(journal: readonly JournalAccount[]): {
   nameOf(id: string): string;
   options: readonly Option<string>[];

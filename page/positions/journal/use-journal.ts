@@ -20,23 +20,26 @@ export const ALL_ACCOUNTS = "alle";
 const EACH_MINUTE = { everyMs: 60_000, restsHidden: true };
 
 export interface Journal {
-  /** The last good answer for this period and account, kept through failures. */
+  /** The last successful answer for this period and account. It stays while later requests fail. */
   analysis: JournalAnalysis | null;
   index: JournalIndex;
-  /** From when on it is known what was noted (ms); Infinity while nobody knows. Before, a new note would replace an old one. */
+  /**
+   * All notes since this time are known, in ms. Infinity if no notes are known. The notes of older positions can't be
+   * edited, because saving would replace a note that the user can't see.
+   */
   notesSince: number;
-  /** Older notes and pictures than one answer holds. */
+  /** Texts that say which older notes and pictures are missing because one answer couldn't hold them. */
   missing: readonly string[];
   accounts: readonly JournalAccount[];
-  /** Names the text that says what went wrong. */
+  /** The key of the text that says what went wrong. */
   error: "tagebuch.anmelden" | "tagebuch.fehler" | null;
   isLoading: boolean;
   reload(): void;
-  /** Shows a note that was just saved, whatever an answer says that was asked for before. */
+  /** Shows a note that was just saved. Answers to earlier requests don't replace it. */
   noteSaved(note: JournalNote): void;
 }
 
-/** The user's journal as the server keeps it, read again every minute. */
+/** Loads the user's journal from the server, and again every minute. */
 export function useJournal(days: number, account: string): Journal {
   const [saved, setSaved] = useState<readonly SavedNote[]>([]);
   const [reloads, setReloads] = useState(0);
@@ -54,7 +57,7 @@ export function useJournal(days: number, account: string): Journal {
     },
     reloads,
   );
-  // The note of a position that was opened earlier is as old as that: who doesn't see it would write over it.
+  // A note has the opening time of its position. Load the notes of all positions, so that none is replaced unseen.
   const noteDays = Math.max(days, periodSince(analysis.value?.positionen ?? []));
   const notes = useAnswer(
     `${noteDays} ${account}`,
@@ -98,13 +101,13 @@ export function useJournal(days: number, account: string): Journal {
 
 interface Newest<T> {
   rows: readonly T[];
-  /** Nothing older fitted into the answer (ms); -Infinity where nothing is missing. */
+  /** Rows from before this time, in ms, didn't fit into the answer. -Infinity if nothing is missing. */
   since: number;
 }
 
 /**
- * Asks for so many days, or for as many as one answer holds. How many that are is remembered for the account, as it is asked
- * again each minute.
+ * Returns a function that loads the rows of the last `days` days, or of fewer days if one answer can't hold them. That
+ * smaller number is kept for the account, so that the next request doesn't fail first.
  */
 function useNewest<T>(
   account: string,
@@ -139,7 +142,7 @@ interface SavedNote {
   at: number;
 }
 
-/** A position has one note of its own. The newest come first. */
+/** Puts the saved notes in front of the others. A saved note replaces the former note of the same position. */
 function withSaved(notes: readonly JournalNote[], saved: readonly SavedNote[]): readonly JournalNote[] {
   const newest = saved.filter(({ note }, at) => saved.findIndex((other) => isOfSame(other.note, note)) === at);
   const isReplaced = (old: JournalNote) => newest.some(({ note }) => isOfSame(note, old));
@@ -153,7 +156,7 @@ const isOfSame = (one: JournalNote, other: JournalNote): boolean =>
 
 const DAY_MS = 86_400_000;
 
-/** The shortest one that reaches back to every opening. */
+/** Returns the shortest period that goes back to the opening of every position, but at most 365 days. */
 function periodSince(positions: readonly JournalPosition[]): number {
   const oldest = positions.reduce((time, { eroeffnetMs }) => Math.min(time, eroeffnetMs || time), worldTime());
   return JOURNAL_PERIODS.find((days) => worldTime() - oldest < days * DAY_MS) ?? 365;

@@ -39,7 +39,7 @@ beforeEach(async () => {
     '<section><div data-tagebuch-symbol="BTCUSD"></div></section><section><div data-tagebuch-symbol="EURUSD"></div></section>';
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue({ ...new DOMRect(0, 0, 400, 300), width: 400 });
   seen = null;
-  // By default every chart is in front.
+  // `seen` is the element in front. By default there is none, so no chart counts as visible.
   document.elementFromPoint = () => seen;
   AuthStore.setState({ authenticated: true, userId: "me" });
   const account = (id: string, platform = "mt5") => ({ id, platform, enabled: true }) as Connection;
@@ -62,7 +62,7 @@ const push = (...tickets: string[]) => {
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const chartOf = (symbol: string) => document.querySelector(`[data-tagebuch-symbol="${symbol}"]`);
 
-test("what opens and closes is photographed once; what was open at the start isn't new", async () => {
+test("one picture is taken when a position opens or closes, and none for positions that were open at the start", async () => {
   seen = chartOf("EURUSD");
   await push("1");
   await push("1", "2");
@@ -72,7 +72,7 @@ test("what opens and closes is photographed once; what was open at the start isn
   expect(filed).toEqual(["A EURUSD short offen", "A EURUSD short geschlossen", "A EURUSD short offen"]);
 });
 
-test("an account that can't be read has closed nothing", async () => {
+test("an account that can't be read hasn't closed its positions", async () => {
   seen = chartOf("EURUSD");
   for (const away of [{ status: "offline", positions: [] }, { positions: null }]) {
     office = { connectionId: "B", ...away };
@@ -88,13 +88,13 @@ test("an account that can't be read has closed nothing", async () => {
   expect(filed).toEqual(["B EURUSD short geschlossen"]);
 });
 
-test("an account that is signed in in another one's place has closed and opened nothing", async () => {
+test("if another account signs in, no position counts as opened or closed", async () => {
   const signedIn = (currency: string) =>
     figures.send({ connection_id: "A", balance: 100, currency } as BridgeAccountEvent);
   seen = chartOf("EURUSD");
   signedIn("USD");
   await push("1", "2");
-  // Its positions come first.
+  // The new account's positions arrive first. Only its currency, which comes later, shows that the account has changed.
   await push("7");
   signedIn("JPY");
   await push("7");
@@ -105,7 +105,7 @@ test("an account that is signed in in another one's place has closed and opened 
   expect(filed).toEqual(["A EURUSD short offen"]);
 });
 
-test("an exchange's position is found on a chart of its coin, as soon as nothing covers it", async () => {
+test("a position at an exchange is photographed on a chart of its coin, once nothing covers the chart", async () => {
   seen = document.body;
   futures = { positions: [{ symbol: "BTCUSDT", holdSide: "long", size: 1, cTime: 5 }] };
   await pass(10_000);
@@ -115,7 +115,7 @@ test("an exchange's position is found on a chart of its coin, as soon as nothing
   expect(filed).toEqual(["okx BTCUSDT long offen"]);
 });
 
-test("no more than twelve pictures are tried in a minute", async () => {
+test("at most twelve pictures are taken in a minute", async () => {
   await pass(300_000);
   seen = chartOf("EURUSD");
   await push();

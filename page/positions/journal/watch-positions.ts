@@ -8,8 +8,8 @@ import { type HeldPositions, heldOnExchange, heldOnMetaTrader, positionEvents } 
 import { ScreenshotQueue } from "./screenshot-queue";
 
 /**
- * Has a chart photographed for the journal whenever a position is opened or closed, on whatever account. Answers how to
- * end it. What an account holds when it is first heard of was opened before.
+ * Takes a picture of a chart for the journal whenever a position is opened or closed, on any account. Positions in the
+ * first list of an account don't count as opened. Returns a function that stops the pictures.
  */
 export function watchJournalPositionEvents(log: (line: string) => void = () => {}): () => void {
   const queue = new ScreenshotQueue(log);
@@ -22,10 +22,10 @@ function followMetaTrader(queue: ScreenshotQueue): () => void {
     for (const [kontoId, { rows, toldAt }] of positions) {
       const account = accountKey(kontoId);
       const last = known.get(account);
-      // Only the account's own word counts: while it is away, its positions are neither closed nor opened.
+      // Use only new lists from the account itself: an account that is disconnected hasn't closed its positions.
       if (toldAt === undefined || toldAt === last?.toldAt) continue;
       const held = heldOnMetaTrader(rows);
-      // Also before the list of accounts has come: what is opened right after the start is new.
+      // Store the list even if the platform is still unknown, so that the next position counts as opened.
       known.set(account, { toldAt, held });
       const quelle = platformOf(kontoId);
       if (last && (quelle === "mt4" || quelle === "mt5"))

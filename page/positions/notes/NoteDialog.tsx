@@ -29,7 +29,7 @@ interface NoteDialogProps {
   onClose(): void;
 }
 
-/** Begins anew each time: what was typed before and not saved is back. */
+/** The editor for notes. Each time it opens, it restores the text that the user typed but didn't save. */
 export function NoteDialog({ open, request, onClose }: NoteDialogProps) {
   return open && request && <Editor key={draftKey(request)} request={request} onClose={onClose} />;
 }
@@ -76,13 +76,13 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
     if (!positionKey && note.notiz === "" && note.tags.length <= 1) return;
     const stored = storedDraft(request);
     if (!isSame(stored, base)) {
-      // Written anew while this editor was open: nothing takes its place before it was seen.
+      // The stored note was changed while this editor was open. Show the new text, so that it isn't overwritten unseen.
       setOpened({ draft: stored, base: stored, outdated: draft });
       return;
     }
     setSaving(true);
     try {
-      // A position has one note, which is only written anew.
+      // An earlier attempt may have reached the server. Look for its note, because saving again would add a second one.
       const taken = !positionKey && sentAt !== undefined ? await takenNote(note) : undefined;
       noteDraftSent(request, note.zeitMs);
       const answer = taken ? { ok: true, id: taken.id } : await journalApi.addNote(note);
@@ -174,30 +174,30 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
   );
 }
 
-/** Fails when nobody can tell. */
+/** Returns the note if the server has already stored it. Throws if the notes can't be read. */
 async function takenNote({ zeitMs, notiz }: NewJournalNote): Promise<JournalNote | undefined> {
   const notes = readNotes(await journalApi.notes(LISTED_DAYS));
   if (!notes) throw new Error("the notes can't be read");
   return notes.find((note) => note.zeitMs === zeitMs && note.notiz === notiz);
 }
 
-/** It was deleted before, and only the answer got lost. */
+/** Ignores the error if the note no longer exists: it was deleted before, but the answer got lost. */
 function unlessGone(error: unknown): void {
   if (refusalOf(error)?.status !== 404) throw error;
 }
 
 type ChangeNotes = (change: (list: readonly JournalNote[]) => readonly JournalNote[]) => void;
 
-/** Undefined when they couldn't be read, which is not the word that there are none. */
+/** The notes to list. Null while they are being loaded, undefined if they couldn't be loaded. */
 type Listed = readonly JournalNote[] | null | undefined;
 
-/** The newest notes about the same; null while they are on their way. A position's own note stands in the fields. */
+/** Loads the latest notes about the symbol. Loads nothing for a position's own note, which is in the text field. */
 function useNotes(request: NoteRequest): [Listed, ChangeNotes] {
   const [notes, setNotes] = useState<Listed>(null);
   useEffect(() => {
     if (request.positionKey) return;
     const take = (loaded: readonly JournalNote[] | undefined) =>
-      // What was saved meanwhile may be missing in the answer.
+      // The answer may lack a note that was saved during the request, so keep that note in the list.
       setNotes((saved) => (saved ? [...saved, ...(loaded ?? []).filter(({ id }) => !hasNote(saved, id))] : loaded));
     journalApi.notes(LISTED_DAYS).then(
       (answer) => take(notesForTarget(readNotes(answer) ?? [], request)),

@@ -7,7 +7,7 @@ interface Props extends NoteRequest {
   klein?: boolean;
 }
 
-/** Opens the editor for a note about a position, or about its symbol. */
+/** A button that opens the editor for a note about a position, or about its symbol. */
 export function PositionNoteEditor({ klein = false, ...request }: Props) {
   const t = useT();
   return (

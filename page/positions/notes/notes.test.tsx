@@ -60,11 +60,11 @@ test.each([
     "long",
     ["long", ...Array.from({ length: 19 }, (_, at) => `${at}`)],
   ],
-] as const)("the tags %s of a position that is %s", (typed, side, tags) => {
+] as const)("the tags for the typed text %s and the side %s", (typed, side, tags) => {
   expect(parseNoteTags(typed, side)).toEqual(tags);
 });
 
-test("exchanges share their notes, MetaTrader accounts don't", () => {
+test("notes are shared between exchanges, but not between MetaTrader accounts", () => {
   const crypto = { quelle: "bitget-futures" };
   const notes = [note("a"), note("bb", { kontoId: "B" }), note("c", crypto), note("dd", { ...crypto, kontoId: "okx" })];
   const idsFor = (target: NoteRequest) => notesForTarget(notes, target).map(({ id }) => id);
@@ -72,7 +72,7 @@ test("exchanges share their notes, MetaTrader accounts don't", () => {
   expect(idsFor({ ...TARGET, quelle: "bitget-futures" })).toEqual(["dd", "c"]);
 });
 
-test("a note that wasn't taken keeps its words, also for the next opening, until it is saved", async () => {
+test("a note that couldn't be saved stays in the editor, even after the editor was closed, until it is saved", async () => {
   await open(TARGET);
   expect(screen.getByText(/text a/)).toBeTruthy();
   expect(screen.queryByText(/text b/)).toBeNull();
@@ -91,7 +91,7 @@ test("a note that wasn't taken keeps its words, also for the next opening, until
   expect(sent("DELETE").at(-1).url).toContain(`notiz?id=${encodeURIComponent("a/1&x")}`);
 });
 
-test("a position's own note is changed in place, also to nothing", async () => {
+test("a position's own note is replaced when it is saved, even by an empty text", async () => {
   const onGespeichert = vi.fn();
   const vorbelegung = { notiz: "old", tags: ["short", "plan"] };
   await open({ ...TARGET, positionKey: "k", vorbelegung, onGespeichert });
@@ -102,7 +102,7 @@ test("a position's own note is changed in place, also to nothing", async () => {
   expect([onGespeichert.mock.calls.length, screen.queryByRole("dialog")]).toEqual([1, null]);
 });
 
-test("a draft never takes the place of a note that was written anew meanwhile", async () => {
+test("a draft never overwrites a note that was changed in the meantime", async () => {
   const own = { ...TARGET, positionKey: "k" };
   const stored = (notiz: string) => ({ notiz, tags: ["short"] });
   const type = (value: string) => fireEvent.change(field(), { target: { value } });
@@ -114,7 +114,7 @@ test("a draft never takes the place of a note that was written anew meanwhile", 
   type("first!");
   type("first");
   await press("Schliessen");
-  // Typed and taken back: nothing is left to offer.
+  // The user changed the text and then restored it, so there is no draft.
   expect(await opened("second")).toEqual(["second", false]);
   type("mine");
   await press("Schliessen");
@@ -122,7 +122,7 @@ test("a draft never takes the place of a note that was written anew meanwhile", 
   await press("Entwurf übernehmen");
   expect(field().value).toBe("mine");
 
-  // It is written anew while the editor is open.
+  // The stored note changes while the editor is open.
   let newest = stored("third");
   act(closeNote);
   await open({ ...own, neueste: () => newest });
@@ -134,13 +134,13 @@ test("a draft never takes the place of a note that was written anew meanwhile", 
   expect(sent("POST").at(-1).body).toMatchObject({ notiz: "mine" });
 });
 
-test("a note about a position without an opening time is one of now", async () => {
+test("a note about a position without an opening time gets the current time", async () => {
   await open({ ...TARGET, positionKey: "k", zeitMs: Number.NaN });
   await press("Speichern");
   expect(sent("POST").at(-1).body.zeitMs).toBeGreaterThan(0);
 });
 
-test("a note saved before the list came stays on top of it; a list that fails doesn't say that there is none", async () => {
+test("a note that was saved before the list arrived stays on top, and a failed list isn't shown as empty", async () => {
   const list = later<unknown>();
   fetch.mockReturnValueOnce(list.promise);
   await open(TARGET);
@@ -157,7 +157,7 @@ test("a note saved before the list came stays on top of it; a list that fails do
   expect(screen.queryByText(/^(Noch keine Notiz|…)/)).toBeNull();
 });
 
-test("a note whose answer was lost is there once after the second press, and a deleted one gone after the second", async () => {
+test("after a lost answer, saving again doesn't add a second note, and deleting again succeeds", async () => {
   const stored: JournalNote[] = [];
   let isAnswerLost = true;
   fetch.mockImplementation(async ({ method, body }) => {

@@ -3,7 +3,7 @@ import { Cut, formatAge } from "../../ui";
 import styles from "./AccountHeading.module.css";
 import type { AccountLine } from "./account-lines";
 
-/** Whose positions follow, and how old the news of them are. */
+/** Shows the account's name and currency above its positions, and how old the positions are if they are outdated. */
 export function AccountHeading({ line: { name, currency, age, isEmpty } }: { line: AccountLine }) {
   const t = useT();
   const isOld = age !== null;

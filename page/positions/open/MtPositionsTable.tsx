@@ -24,7 +24,7 @@ import type { PositionDesk } from "./position-desk";
 
 interface MtPositionsTableProps {
   lines: readonly PositionLine[];
-  /** Accounts whose positions are old news. */
+  /** The accounts whose positions are outdated, by connection id. */
   silent: ReadonlyMap<string, unknown>;
   desk: PositionDesk;
 }
@@ -58,24 +58,24 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   );
 }
 
-/** What can be missed first in a narrow panel comes first: a close needs side and lots more than the profit. */
+/** The columns that a narrow panel leaves out, in this order. Side and volume go last: a close needs them most. */
 const SPARED = ["tp", "sl", "openPrice", "currentPrice", "profit", "side", "volume"];
 const TINY_WIDTH = 360;
 
 const lineKey = (line: PositionLine) => (isAccountLine(line) ? `account ${line.account}` : rowKey(line));
 
 const rowKey = (row: MtPosition) =>
-  // Rows without a ticket can't be told apart by anything but what they are.
+  // Without a ticket, only the data of a position can identify its row.
   ticketKey(row.connectionId, row.ticket ?? `${row.symbol} ${row.type} ${row.openTime} ${row.openPrice}`);
 
-/** An account's line has one cell over the whole width. */
+/** Returns columns that can also show an account's heading, which is a single cell across the whole table. */
 const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLine>[] =>
   columns.map(({ sortBy: _, ...column }, at) => ({
     ...column,
     cell: (line) => (isAccountLine(line) ? at === 0 && <AccountHeading line={line} /> : column.cell(line)),
   }));
 
-/** A name that lost its end may be another symbol's; beyond that the tooltip has it. */
+/** Returns a width that fits the symbol names, up to a limit, because a cut name could look like another symbol. */
 const symbolWidth = (letters: number) => Math.min(130, Math.max(66, 12 + 9 * letters));
 
 function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): Column<MtPosition>[] {
@@ -83,7 +83,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): 
   const isTiny = room.width < TINY_WIDTH;
   const text = textSizeIn(room);
   const actions = isTiny ? 4 * room.press : isCompact ? 6.4 * room.press : 138 + 4 * room.press;
-  /** Without side and lots beside it, nobody knows what a button closes. */
+  /** True if side and volume don't fit beside the buttons. The user then can't see what a button would close. */
   const isBlind = room.width < 122 + actions;
   const price = (id: "openPrice" | "currentPrice" | "sl" | "tp", key: string): Column<MtPosition> => ({
     id,

@@ -19,15 +19,15 @@ import { halfOf } from "./position-rules";
 interface PositionActionsProps {
   row: MtPosition;
   desk: PositionDesk;
-  /** Marks in place of words. */
+  /** True if there is only room for small buttons, with an icon instead of the word "close". */
   isCompact: boolean;
-  /** Closing stands in the row, the rest in a popover. */
+  /** True if only the buttons for a full or partial close fit into the row. The other actions are in a popover. */
   isTiny: boolean;
-  /** There is no room to show what the buttons act on. */
+  /** True if side and volume aren't visible. All buttons are disabled then, because the user must see what they do. */
   isBlind: boolean;
 }
 
-/** The buttons of one position. A command on its way locks those that it is in the way of, in every panel. */
+/** Shows the buttons of one position. A running command disables the buttons that it blocks, in every panel. */
 export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: PositionActionsProps) {
   const t = useT();
   const { ticket, connectionId, symbol, type, volume, openPrice, currentPrice } = row;
@@ -45,7 +45,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: Posit
 
   const connection = connections.find(({ id }) => id === connectionId);
   const isRelayed = !isLocalOrCrypto(connection);
-  // In a narrow row the tooltip alone says it.
+  // The cloud marks an account that is connected through the server. In a narrow row, only the tooltip says so.
   const cloud = isRelayed && !isCompact && <Cloud />;
   const lacksCloud = !isRelayed && !isCompact && styles.cloudless;
   const isLockedFor = (action: CommandAction) => ticket === null || isInTheWay(running, action) || isBlind;
@@ -132,7 +132,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: Posit
   );
 }
 
-/** The field that had the focus is gone, and its button may still wait for the smaller position. */
+/** Returns a ref for the ½ button. After the lot field closes, the button gets the focus as soon as it is enabled. */
 function useFocusBack(isEditing: boolean): RefObject<HTMLButtonElement | null> {
   const button = useRef<HTMLButtonElement>(null);
   const isLost = useRef(false);
@@ -162,7 +162,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
   const run = () => void desk.closePart(row, Number(lot));
   return (
     <span className={styles.actions}>
-      {/* The field stands where the button that closes everything comes back: an impatient press must not meet that. */}
+      {/* Keep ✓ on the left. The close button appears on the right, so a double click on ✓ can't close everything. */}
       <Button
         size="small"
         variant="danger"

@@ -28,7 +28,7 @@ import { PositionDesk } from "./position-desk";
 import { type PositionSection, type PositionSectionProps, usePositionSections } from "./sections";
 import { useMtPositions } from "./use-mt-positions";
 
-/** Every open position, priced live, with what can be done to it. */
+/** Shows all open positions with live prices, and buttons to close them or move their stops. */
 export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) {
   const t = useT();
   const { rows, connected, loading } = useMtPositions(panelId);
@@ -75,13 +75,13 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
         )}
         <Sections panelId={panelId} versteckt={hidden} />
       </PanelBody>
-      {/* Below the rows: above them it would push another row under the pointer. */}
+      {/* Show messages below the rows, because a message above the rows would push another row under the pointer. */}
       <ToastsOf place={panelId} closeLabel={t("common.close")} className={styles.messages} />
     </Panel>
   );
 }
 
-/** What nobody has confirmed for a while, of the accounts that the panel shows. */
+/** Returns the accounts in this panel whose positions are outdated or unknown. */
 function useSilentAccounts(hidden: HiddenConnections): SilentAccounts {
   const positions = useAccountNews((news) => news.positions);
   const now = useAccountNews((news) => news.now);
@@ -107,7 +107,7 @@ function Summary({ rows, silent, nameOf }: SummaryProps) {
 }
 
 interface NoPositionsProps {
-  /** Others may have some. */
+  /** True if there may be positions that the terminal doesn't know of, or that an exchange's section shows. */
   isUnknown: boolean;
   hasExchanges: boolean;
   hidden: HiddenConnections;
@@ -116,7 +116,7 @@ interface NoPositionsProps {
   nameOf: (id: string) => string;
 }
 
-/** "None" is said only when every account said so. Exchanges say it themselves, each in its own section. */
+/** Says that there are no positions only if every account confirmed it. The sections of exchanges say it themselves. */
 function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }: NoPositionsProps) {
   const t = useT();
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;

@@ -9,11 +9,11 @@ import styles from "./ProfitSums.module.css";
 type OpenProfit = Pick<MtPosition, "symbol" | "profit" | "currency">;
 
 interface Props extends Told<OpenProfit> {
-  /** Those of the rows that nobody confirms any more: no sum with one in it is that of now. */
+  /** Those of the rows that are outdated. A sum that includes such a row is greyed out. */
   old?: readonly OpenProfit[];
 }
 
-/** What open positions are worth together, by currency: dollars and euros make no figure together. */
+/** Shows the total profit, with a separate sum for each currency, because dollars and euros can't be added. */
 export function ProfitSums({ rows, missing, old = [] }: Props) {
   const sums = [...new Set(rows.map(({ currency }) => currency))].map((currency) => {
     const told = { rows: rows.filter((row) => row.currency === currency), missing: [] };

@@ -1,14 +1,14 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
 import type { SilentAccounts } from "../../state/accounts/silent-accounts";
 
-/** Stands above the positions of one account. */
+/** The heading above the positions of one account. */
 export interface AccountLine {
   account: string;
   name: string;
   currency: string | null;
-  /** Since the account itself last listed its positions; null while that is as good as now, undefined when it never did. */
+  /** The age of the account's last list of positions, in ms. Null if the list is current, undefined without a list. */
   age: number | null | undefined;
-  /** No position of it is known. */
+  /** True if no positions are shown below the heading. */
   isEmpty: boolean;
 }
 
@@ -17,8 +17,8 @@ export type PositionLine = MtPosition | AccountLine;
 export const isAccountLine = (line: PositionLine): line is AccountLine => "account" in line;
 
 /**
- * The positions, named by account as soon as two could be mistaken for each other or one has fallen silent.
- * `hasOthers`: more accounts follow below them.
+ * Returns the positions grouped by account, with a heading above each group. The positions of a single account get a
+ * heading only if its data is outdated, or if positions of exchanges follow below (`hasOthers`).
  */
 export function linesByAccount(
   rows: readonly MtPosition[],

@@ -5,24 +5,24 @@ import type { PositionsByAccount } from "../../state/accounts/mt-positions";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
 import { steadyNow } from "../../state/when";
 
-/** What two snapshots of a position told: how much its profit changes for each unit of price. */
+/** How much a position's profit changes with the price. Learned from the prices and profits of two lists. */
 interface Learned {
-  /** NaN until known. */
+  /** The change of the profit per unit of price. NaN until known. */
   factor: number;
-  /** The move of the price that told it. */
+  /** The price change from which `factor` was calculated. */
   move: number;
   price: number;
   profit: number;
   volume: number | null;
 }
 
-/** The open positions of all accounts, priced by the newest ticks. Ticks only write into a map. */
+/** The open positions of all accounts. A tick is only stored; the rows get the new prices when `priced` is called. */
 export class PositionBook {
   rows: readonly MtPosition[] = [];
   private _told: PositionsByAccount = new Map();
   private readonly _quotes = new Map<string, BidAsk & { at: number }>();
   private readonly _learned = new Map<string, Learned>();
-  /** Keeps every row in its place: sources list the accounts in changing order, and buttons must not wander. */
+  /** Keeps the rows in the order in which the positions first appeared, because a new order would move the buttons. */
   private readonly _places = new Map<string, number>();
   private _nextPlace = 0;
   private _shown = new Map<string, MtPosition>();
@@ -35,7 +35,7 @@ export class PositionBook {
     for (const key of this._learned.keys()) if (!seen.has(key)) this._learned.delete(key);
   }
 
-  /** Answers whether a position in the list is worth another amount now. */
+  /** Stores the prices of a tick. Returns true if the terminal lists a position with this symbol. */
   takeTick({ connection_id, symbol, bid, ask }: Tick): boolean {
     if (!(bid > 0 && ask > 0)) return false;
     const key = quoteKey(connection_id, symbol);
@@ -44,7 +44,7 @@ export class PositionBook {
     return true;
   }
 
-  /** The rows as they stand now. A row that shows the same as before is the same record. */
+  /** Returns the rows with the newest prices. An unchanged row stays the same object, so it isn't rendered again. */
   priced(): MtPosition[] {
     const last = this._shown;
     this._shown = new Map();
@@ -64,7 +64,7 @@ export class PositionBook {
   private _priced(row: MtPosition, key: string): MtPosition {
     const quote = row.symbol && this._quotes.get(quoteKey(row.connectionId, row.symbol));
     if (!quote || row.ticket === null || row.currentPrice === null) return row;
-    // The computer slept through the last prices before the weekend, or the account's ticks don't come through.
+    // Ignore a tick that is much older than the account's list, for example after the computer slept.
     if (!isPushHeld(quote.at, this._told.get(row.connectionId)?.toldAt ?? 0)) return row;
     const currentPrice = row.type === "sell" ? quote.ask : quote.bid;
     const factor = this._learned.get(key)?.factor ?? Number.NaN;
@@ -73,11 +73,11 @@ export class PositionBook {
     return { ...row, currentPrice, profit };
   }
 
-  /** Answers the keys of all positions in the list. */
+  /** Updates what is known about each position in the new list. Returns the keys of all positions with a ticket. */
   private _learn(): Set<string> {
     const seen = new Set<string>();
     this._held = new Set(this.rows.map(({ connectionId, symbol }) => quoteKey(connectionId, symbol ?? "")));
-    // Nobody may follow its prices any more: when a position is opened there again, the last one is an old one.
+    // Delete the prices of symbols without positions. They would be outdated when the user opens a new position.
     for (const key of this._quotes.keys()) if (!this._held.has(key)) this._quotes.delete(key);
     for (const { connectionId, ticket, openPrice, currentPrice, profit, volume } of this.rows) {
       if (ticket === null) continue;
@@ -103,10 +103,10 @@ function learnedFactor(
   profit: number,
   volume: number | null,
 ): Pick<Learned, "factor" | "move"> {
-  // After a partial close the profit fell without any move of the price.
+  // After a partial close, the profit is smaller although the price didn't change, so learn the factor again.
   if (!last || last.volume !== volume) return { factor: Number.NaN, move: 0 };
   const move = Math.abs(price - last.price);
-  // Profits come in whole cents: the larger the move, the less these falsify.
+  // Profits are rounded to cents, which matters least for a large price change. So keep the factor of the largest one.
   if (move <= Math.max(1e-9, Math.abs(price) * 1e-6, last.move)) return last;
   return { factor: (profit - last.profit) / (price - last.price), move };
 }

@@ -20,11 +20,11 @@ import { formatPrice } from "../../ui/format";
 import { breakEvenStop, type Fault, partialLot, profitStop, signOf } from "./position-rules";
 
 interface DeskState {
-  /** Ticket key of the position whose partial close is being typed. */
+  /** The key of the position whose partial close is open, or null. The user types the lots there. */
   editing: string | null;
 }
 
-/** What a positions panel does to positions: one command at a time for each, and every failure said aloud. */
+/** The actions of a positions panel. An action does nothing while another command for the same position blocks it. */
 export class PositionDesk {
   readonly state = createStore<DeskState>(() => ({ editing: null }));
 
@@ -35,7 +35,7 @@ export class PositionDesk {
     await this._whileFree(row, "close", (ticket) => closePosition({ connectionId: row.connectionId, ticket }, press));
   }
 
-  /** Moves the stop to the entry. */
+  /** Moves the stop to the entry price. */
   async breakEven(row: MtPosition): Promise<void> {
     const { openPrice, currentPrice } = row;
     const sign = signOf(row);
@@ -44,12 +44,12 @@ export class PositionDesk {
     await this._moveStop(row, (terms) => breakEvenStop(sign, openPrice, currentPrice, terms));
   }
 
-  /** Moves the stop between entry and price. */
+  /** Moves the stop to between the entry price and the current price, so that a part of the profit is secured. */
   async secureProfit(row: MtPosition): Promise<void> {
     const { openPrice, currentPrice } = row;
     const sign = signOf(row);
     if (!sign || openPrice === null || currentPrice === null || row.ticket === null) return;
-    // Half way to a price of hours ago may lie anywhere, as after a sleep of the computer.
+    // The stop depends on the current price, so refuse if that price is outdated, for example after the computer slept.
     const { toldAt } = accountNewsNow().positions.get(row.connectionId) ?? {};
     if (!isCurrent(toldAt, steadyNow())) return this._say({ fault: "trade.priceWaiting" });
     if ((currentPrice - openPrice) * sign <= 0) return this._say({ fault: "positions.slProfitNotYet" });
@@ -59,11 +59,11 @@ export class PositionDesk {
   async closePart(row: MtPosition, typed: number, isWanted = false): Promise<void> {
     const { ticket, connectionId, volume } = row;
     if (ticket === null || !(typed > 0)) return this._say({ fault: "positions.partialInvalid" });
-    // The buttons show it; a key can still come here.
+    // The buttons are disabled in this case, but the Enter key in the lot field still calls this method.
     if (isVolumeOutdated(PartClosesStore.getState(), ticketKey(connectionId, ticket), volume)) return;
     await this._whileFree(row, "part", async () => {
       const pressedAt = steadyNow();
-      // The server passes on no symbol lists: a relayed position's broker checks the lot himself.
+      // The server has no symbol lists. If an account is connected through the server, its broker checks the lots.
       const terms =
         (await this._termsOf(row)) ?? (targetById(connectionId)?.local ? null : { volumeStep: 0, volumeMin: 0 });
       if (isTooLate(pressedAt)) return this._say({ fault: "trade.tooLate" });
@@ -71,12 +71,12 @@ export class PositionDesk {
       const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
       const press = { panelId: this._panelId, isWanted, onWanted: () => void this.closePart(row, part.lot, true) };
-      // What was typed was meant for the position as it was.
+      // Close the lot field, because the typed lots were meant for the position before this partial close.
       if (await closePositionPart({ connectionId, ticket }, press, part.lot, volume)) this.edit(null);
     });
   }
 
-  /** Opens the partial close of one position, or closes it. */
+  /** Opens the lot field for a partial close of this position. Null closes the field. */
   edit(key: string | null): void {
     this.state.setState({ editing: key });
   }
@@ -90,7 +90,7 @@ export class PositionDesk {
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);
-      // Both buttons promise less risk: neither takes back what an older stop has secured.
+      // Both buttons promise less risk, so refuse if the position's current stop already secures as much or more.
       if (isPositive(sl) && (sl - stop.sl) * (signOf(row) ?? 0) >= 0)
         return this._say({ fault: "positions.stopIsNearer", values: { sl: formatPrice(sl, terms.digits) } });
       await movePositionLevel({ connectionId, ticket }, this._panelId, "sl", stop.sl, terms.digits);
@@ -105,7 +105,7 @@ export class PositionDesk {
     if (ticket !== null) await whileFree({ account: connectionId, ticket }, { action }, () => run(ticket));
   }
 
-  /** Null when the account's symbols can't be read. */
+  /** Returns null if the account's symbols can't be read. */
   private async _termsOf({ connectionId, symbol }: MtPosition): Promise<SymbolTerms | null> {
     if (!symbol) return symbolTerms(null, "", connectionId);
     const found = await findSymbolRecord(connectionId, symbol);

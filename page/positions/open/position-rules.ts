@@ -4,7 +4,7 @@ import { type SymbolTerms, toPriceStep } from "../../state/accounts/symbols/symb
 import { isNearer, positiveOrNull } from "../../state/numbers";
 import { formatLots } from "../../ui/format";
 
-/** A text key, with what its text names. */
+/** An error message: the key of its text, and the values that are inserted into the text. */
 export interface Fault {
   fault: string;
   values?: Record<string, number | string>;
@@ -12,11 +12,11 @@ export interface Fault {
 
 type Stop = { sl: number } | Fault;
 
-/** A position that can be measured against its entry: 1 for a buy, -1 for a sell; null for any other. */
+/** Returns 1 for a buy, -1 for a sell and null for any other type. */
 export const signOf = ({ type }: Pick<MtPosition, "type">): 1 | -1 | null =>
   type === "buy" ? 1 : type === "sell" ? -1 : null;
 
-/** The stop at the entry. */
+/** Returns a stop at the entry price, or an error if the current price is too near or the position makes a loss. */
 export function breakEvenStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {
   const sl = toPriceStep(openPrice, terms);
   if ((current - sl) * sign <= 0) return { fault: "positions.beInLoss" };
@@ -24,12 +24,12 @@ export function breakEvenStop(sign: 1 | -1, openPrice: number, current: number, 
   return { sl };
 }
 
-/** The stop half way between entry and price, or as near to the price as the broker allows. */
+/** Returns a stop halfway between entry and current price, or the nearest allowed stop if halfway is too near. */
 export function profitStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {
   const half = toPriceStep(openPrice + 0.5 * (current - openPrice), terms);
   const nearest = () => toPriceStep(current - sign * terms.stopDistance, terms, sign === 1 ? Math.floor : Math.ceil);
   const sl = isNearer(current, half, terms.stopDistance) ? nearest() : half;
-  // Between coarse steps, half way may come out at the entry or at the price itself.
+  // With coarse price steps or a large minimum distance, the result may not lie between entry price and current price.
   return (sl - openPrice) * sign > 0 && (current - sl) * sign > 0 ? { sl } : { fault: "positions.slProfitTooClose" };
 }
 
@@ -48,7 +48,7 @@ export function partialLot(
 export const roundToVolumeStep = (lot: number, step: number): number =>
   step > 0 ? Number((Math.round(lot / step) * step).toFixed(8)) : lot;
 
-/** Half the position, as the partial close first offers it: in the broker's steps, unless these leave no part. */
+/** Returns half of the volume, as the first value of the lot field. Rounds down to the broker's steps if possible. */
 export function halfOf(volume: number | null, step = 0): string {
   const known = positiveOrNull(volume);
   const half = known === null ? 0.01 : roundLots(known / 2, step);

@@ -48,11 +48,11 @@ const dataOf = (connections: Record<string, object[]>) => ({
   })),
 });
 
-/** What the server's answer makes of the list. */
+/** Returns the positions as the terminal stores them after an answer of the server. */
 const toldOf = (connections: Record<string, object[]>) =>
   withPolledPositions(new Map(), dataOf(connections).connections, steadyNow());
 
-test("prices rows by the side that closes them, with the profit learned from two snapshots", () => {
+test("a buy shows the bid and a sell the ask, and the profit follows the price once two lists have arrived", () => {
   const book = new PositionBook();
   const tick = (bid: number, ask: number) =>
     book.takeTick({ connection_id: "A", symbol: "EURUSD", bid, ask, time: 1 } satisfies Tick);
@@ -61,7 +61,7 @@ test("prices rows by the side that closes them, with the profit learned from two
   book.take(toldOf({ A: [position("1"), sale] }));
   expect(tick(0, 1.2)).toBe(false);
   expect(tick(1.102, 1.1022)).toBe(true);
-  // One snapshot tells a profit, not yet what it moves with.
+  // After one list, it isn't known yet how the profit depends on the price. So the profit doesn't change.
   expect(shown()).toEqual([
     [1.102, 100],
     [1.1022, -100],
@@ -73,12 +73,12 @@ test("prices rows by the side that closes them, with the profit learned from two
     [1.103, 300],
     [1.103, -300],
   ]);
-  // Half closed: the profit fell without a move, and says nothing about the price.
+  // Half of the position was closed, so the smaller profit says nothing about how the profit depends on the price.
   book.take(toldOf({ A: [position("1", { volume: 0.5, currentPrice: 1.10203, profit: 101 })] }));
   expect(shown()).toEqual([[1.103, 101]]);
 });
 
-test("a quote from before the computer slept doesn't price a position that was told after it", () => {
+test("after the computer slept, a position shows the price of its new list and not that of an old tick", () => {
   vi.setSystemTime(0);
   const book = new PositionBook();
   const price = () => book.priced()[0]?.currentPrice;
@@ -92,7 +92,7 @@ test("a quote from before the computer slept doesn't price a position that was t
   expect(price()).toBe(1.109);
 });
 
-test("a symbol that was left keeps no quote for the position that is opened in it next", () => {
+test("a new position doesn't get an old price that the symbol had when its last position was closed", () => {
   const book = new PositionBook();
   book.take(toldOf({ A: [position("1")] }));
   book.takeTick({ connection_id: "A", symbol: "EURUSD", bid: 1.102, ask: 1.102, time: 1 });
@@ -101,7 +101,7 @@ test("a symbol that was left keeps no quote for the position that is opened in i
   expect(book.priced()[0]).toMatchObject({ currentPrice: 1.099, profit: -100 });
 });
 
-test("the cents that a small move was rounded by don't tell what a large one is worth", () => {
+test("the profit is calculated from the largest known price change, because rounding distorts small ones", () => {
   const book = new PositionBook();
   const lists = [
     { currentPrice: 2600, profit: 0 },
@@ -113,7 +113,7 @@ test("the cents that a small move was rounded by don't tell what a large one is 
   expect(book.priced()[0]?.profit).toBeCloseTo(219.27, 2);
 });
 
-test("dollars and yen make no sum together, grow old by themselves, and say what they lack", () => {
+test("profits in dollars and yen aren't added up, outdated sums are greyed out, and missing values are named", () => {
   const yen = { symbol: "USDJPY", currency: "JPY", profit: -15_000 };
   const dollars = { symbol: "XAUUSD", currency: "USD", profit: 90 };
   const rows = [yen, dollars, yen, { ...dollars, symbol: "US30", profit: null }];
@@ -122,7 +122,7 @@ test("dollars and yen make no sum together, grow old by themselves, and say what
   expect([...container.querySelectorAll("b")].map(({ className }) => className.includes("old"))).toEqual([true, false]);
 });
 
-test("no row wanders from its place, whatever order the sources list them in", () => {
+test("the rows keep their order when the accounts or positions are listed in another order", () => {
   const book = new PositionBook();
   book.take(toldOf({ A: [position("1")], B: [position("2")] }));
   book.take(toldOf({ B: [position("2")], A: [position("3"), position("1", { volume: 2 })] }));
@@ -147,7 +147,7 @@ const TERMS = {
   likelyStep: 0.01,
 };
 
-test("moves a stop to the entry or into the profit, as near as the broker lets it", () => {
+test("a stop at the entry price or in profit respects the broker's minimum distance and price steps", () => {
   expect(breakEvenStop(1, 1.1, 1.101, TERMS)).toEqual({ sl: 1.1 });
   expect(breakEvenStop(-1, 1.1, 1.099, TERMS)).toEqual({ sl: 1.1 });
   expect(breakEvenStop(1, 1.1, 1.1, TERMS)).toEqual({ fault: "positions.beInLoss" });
@@ -157,19 +157,19 @@ test("moves a stop to the entry or into the profit, as near as the broker lets i
   expect(profitStop(1, 1.1, 1.101, { ...TERMS, stopDistance: 0.0012 })).toEqual({
     fault: "positions.slProfitTooClose",
   });
-  // Half way lies too near; the nearest that is allowed lies between two prices that the broker takes.
+  // Halfway is too near to the current price, and the nearest allowed price must be rounded to a price step.
   const coarse = { ...TERMS, digits: 2, priceStep: 0.25, stopDistance: 0.9 };
   expect(profitStop(1, 100, 101.5, coarse)).toEqual({ sl: 100.5 });
   expect(profitStop(-1, 101.5, 100, coarse)).toEqual({ sl: 101 });
   expect(breakEvenStop(1, 100.1, 102, coarse)).toEqual({ sl: 100 });
-  // The average of several entries lies between two prices; the next one is the market.
+  // The entry price is an average between two price steps, and halfway is rounded to the current price.
   const atMarket = { ...coarse, stopDistance: 0 };
   expect(profitStop(1, 100.1, 100.25, atMarket)).toEqual({ fault: "positions.slProfitTooClose" });
 });
 
-test("a partial close keeps to the broker's steps and leaves something over", () => {
+test("the lots of a partial close are rounded to the broker's steps and are less than the whole position", () => {
   expect([0.03, 0.01, 1, null].map((volume) => halfOf(volume))).toEqual(["0.02", "0.01", "0.50", "0.01"]);
-  // Some brokers trade thousandths.
+  // Some brokers trade in steps of 0.001 lots.
   expect([0.005, 0.012, 0.2].map((volume) => halfOf(volume, 0.001))).toEqual(["0.003", "0.006", "0.10"]);
   expect([roundToVolumeStep(0.123, 0.01), roundToVolumeStep(0.3, 0.1), roundToVolumeStep(0.123, 0)]).toEqual([
     0.12, 0.3, 0.123,
@@ -184,7 +184,7 @@ test("a partial close keeps to the broker's steps and leaves something over", ()
 });
 
 const commands: MtTradeCommand[] = [];
-/** Of the server; null when it fails. */
+/** Returns the server's answer, or null if the request fails. */
 let answers: () => object | null;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 let held: object[];
@@ -195,7 +195,7 @@ const subscribed: (readonly string[])[] = [];
 beforeEach(() => {
   ServerAccountsStore.setState({ known: "known" });
   vi.useFakeTimers();
-  // The clock has just leapt: to a window that nobody touches, prices come late.
+  // Simulate a user at the mouse, because the screen is updated less often while nobody uses the terminal.
   window.dispatchEvent(new Event("pointermove"));
   commands.length = 0;
   subscribed.length = 0;
@@ -244,7 +244,7 @@ afterEach(() => {
 const settle = (ms = 600) => act(() => vi.advanceTimersByTimeAsync(ms));
 const press = (name: string, row = 0) => fireEvent.click(screen.getAllByRole("button", { name })[row] as HTMLElement);
 
-test("closes half, then the rest", async () => {
+test("a partial close sends half of the lots, and a full close sends no lots", async () => {
   render(<PositionsPanel />);
   await settle();
   press("½");
@@ -258,11 +258,11 @@ test("closes half, then the rest", async () => {
   expect(commands[1]).not.toHaveProperty("volume");
 });
 
-test("a second press on a row that hasn't gone yet closes nothing, and complains of nothing", async () => {
+test("a second press on the row of a position that was just closed sends nothing and shows no error", async () => {
   render(<PositionsPanel />);
   await settle();
   answer = () => ({ ok: true, result: { success: commands.length === 1, error: "position not found" } });
-  // The rows were drawn just now, and aren't drawn again so soon.
+  // Press just after the table was redrawn, so that the second press still finds the closed position's row.
   held = [position("1", { profit: 90 })];
   await settle(1410);
   press("Schliessen");
@@ -275,7 +275,7 @@ test("a second press on a row that hasn't gone yet closes nothing, and complains
   expect(toast.list()).toMatchObject([{ tone: "success" }]);
 });
 
-test("a close that failed isn't told any more once something else has closed the position", async () => {
+test("the error of a failed close disappears once the position was closed in another way", async () => {
   render(<PositionsPanel />);
   await settle();
   answer = () => ({ ok: true, result: { success: false, error: "retcode_10018" } });
@@ -287,7 +287,7 @@ test("a close that failed isn't told any more once something else has closed the
   expect(toast.list()).toMatchObject([{ tone: "success", text: "Position 1 geschlossen" }]);
 });
 
-test("that a close failed isn't covered by another account's position of the same number", async () => {
+test("the error of a failed close stays when another account's position with the same ticket is closed", async () => {
   const [first] = BrokerStore.getState().connections;
   BrokerStore.getState().setConnections([first, { ...first, id: "B", label: "B", broker: "B" }] as Connection[]);
   answers = () => dataOf({ A: [position("1")], B: [position("1")] });
@@ -306,7 +306,7 @@ test("that a close failed isn't covered by another account's position of the sam
 test.each([
   ["BE", 1.1005],
   ["SL+", 1.1008],
-])("%s takes back nothing of what an older stop has secured", async (button, sl) => {
+])("%s doesn't move a stop that already secures more", async (button, sl) => {
   held = [position("1", { currentPrice: 1.101, profit: 100, sl })];
   render(<PositionsPanel />);
   await settle();
@@ -314,7 +314,7 @@ test.each([
   await settle();
   expect(commands).toEqual([]);
   expect(toast.list()).toMatchObject([{ text: expect.stringContaining(`liegt schon bei ${sl}0`) }]);
-  // Some list a 0 for none.
+  // Some accounts report a stop of 0 for a position without a stop.
   held = [position("1", { type: "sell", openPrice: 1.101, currentPrice: 1.099, profit: 100, sl: 0 })];
   await settle(4000);
   press(button);
@@ -322,7 +322,7 @@ test.each([
   expect(commands).toMatchObject([{ action: "modify" }]);
 });
 
-test("half of a position isn't closed twice while the list still shows it whole", async () => {
+test("after a partial close, the next one must wait until the list shows the smaller position", async () => {
   render(<PositionsPanel />);
   await settle();
   const half = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0];
@@ -332,11 +332,11 @@ test("half of a position isn't closed twice while the list still shows it whole"
   expect(half()?.disabled).toBe(true);
   held = [position("1", { volume: 0.5 })];
   await settle(3000);
-  // For whoever works by keyboard, the field took the focus with it.
+  // The closed lot field had the focus, so the button must get the focus. Otherwise keyboard users lose their place.
   expect(document.activeElement).toBe(half());
   press("½");
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.25");
-  // Refused for certain: the next try needs no wait.
+  // The broker refuses this partial close, so the user can try again at once.
   answer = () => ({ ok: true, result: { success: false, error: "retcode_10004" } });
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
@@ -345,7 +345,7 @@ test("half of a position isn't closed twice while the list still shows it whole"
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
 });
 
-test("after a part that was filled in part, another part asks first, and getting out of all takes one press", async () => {
+test("after a partial close was filled only in part, the next one asks first, but a full close doesn't", async () => {
   render(<PositionsPanel />);
   await settle();
   answer = () => ({ ok: true, result: { success: false, error: "retcode_10010" } });
@@ -364,7 +364,7 @@ test("after a part that was filled in part, another part asks first, and getting
   expect(commands.slice(1)).toEqual([expect.not.objectContaining({ volume: expect.anything() })]);
 });
 
-test("a part that may have been closed isn't offered once more by the next press", async () => {
+test("if the outcome of a partial close is unclear, the lot field closes, so a second press can't repeat it", async () => {
   render(<PositionsPanel />);
   await settle();
   answer = () => ({ ok: false, error: "RPC timeout: method=trade" });
@@ -376,7 +376,7 @@ test("a part that may have been closed isn't offered once more by the next press
   expect(commands).toMatchObject([{ volume: 0.2 }]);
 });
 
-test("what another account's broker allows doesn't round a part that was typed", async () => {
+test("the typed lots of a partial close aren't rounded to the volume step of another account", async () => {
   held = [position("1", { volume: 0.5 })];
   symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("EURUSD")] } };
   render(<PositionsPanel />);
@@ -392,7 +392,7 @@ test("what another account's broker allows doesn't round a part that was typed",
   expect(commands).toMatchObject([{ ticket: "1", volume: 0.25 }]);
 });
 
-test("the arrows change a part by what its broker trades, not by more than there is", async () => {
+test("the arrow keys change the lots of a partial close by the symbol's volume step", async () => {
   held = [position("1", { volume: 0.005 })];
   const fine = { ...placeholderSymbol("EURUSD"), volume_min: 0.001, volume_step: 0.001 };
   symbolsAnswer = { ok: true, result: { symbols: [fine] } };
@@ -406,7 +406,7 @@ test("the arrows change a part by what its broker trades, not by more than there
   expect(commands).toMatchObject([{ ticket: "1", volume: 0.004 }]);
 });
 
-test("a stop reads as it lies at the broker, also where prices have more decimals than is usual", async () => {
+test("a stop is shown with all its decimals, even if prices of the symbol usually have fewer", async () => {
   const prices = { openPrice: 31.2406667, currentPrice: 31.243, sl: 30.125 };
   held = [position("1", { symbol: "XAGUSD", ...prices })];
   render(<PositionsPanel />);
@@ -414,7 +414,7 @@ test("a stop reads as it lies at the broker, also where prices have more decimal
   expect(screen.getAllByRole("row")[1]?.textContent).toMatch(/31\.241.*31\.243.*30\.125/);
 });
 
-test("break-even on a cheap coin keeps the decimals that its price has", async () => {
+test("break-even for a cheap coin keeps all decimals of the entry price", async () => {
   held = [position("1", { symbol: "XRPUSD", type: "sell", openPrice: 0.5163, currentPrice: 0.4127 })];
   symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("XRPUSD")] } };
   render(<PositionsPanel />);
@@ -428,7 +428,7 @@ test.each([
   [0.3, 0.1],
   [0.5, 0.2],
   [0.1, 0.05],
-])("half of %f lots of an index is offered as most brokers take it, where that leaves a part", async (volume, sent) => {
+])("half of %f lots of an index is rounded down to the usual step, unless that would be 0", async (volume, sent) => {
   held = [position("1", { symbol: "US30", volume })];
   symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("US30")] } };
   render(<PositionsPanel />);
@@ -439,15 +439,15 @@ test.each([
   expect(commands).toMatchObject([{ action: "close", volume: sent }]);
 });
 
-/** What asks for the rules of the position's symbol before it is sent. */
+/** Actions that must load the symbol's rules before they can send a command. */
 const LOOKED_UP: Record<string, () => unknown> = {
-  "half of a position": () => {
+  "a partial close": () => {
     press("½");
     press("Teilschluss mit diesem Lot-Wert ausführen");
   },
-  "a stop at the entry": () => press("BE"),
-  "a stop in the profit": () => press("SL+"),
-  "a stop that was dragged": () => {
+  "a stop at the entry price": () => press("BE"),
+  "a stop in profit": () => press("SL+"),
+  "a dragged stop": () => {
     dragStop();
     vi.setSystemTime(Date.now() + 3_600_000);
   },
@@ -461,7 +461,7 @@ function dragStop() {
 }
 
 test.each(Object.entries(LOOKED_UP))(
-  "%s isn't sent long after the press, when a program was slow or asleep",
+  "%s isn't sent if the symbol's rules arrive long after the press",
   async (_, send) => {
     const slow = later<BridgeCallResult>();
     const list = symbolsAnswer;
@@ -476,7 +476,7 @@ test.each(Object.entries(LOOKED_UP))(
   },
 );
 
-test("a stop that was dragged waits for no program that is slow to list its symbols", async () => {
+test("a dragged stop is sent after a few seconds, even if the symbol list doesn't arrive", async () => {
   symbolsAnswer = later<BridgeCallResult>().promise;
   render(<PositionsPanel />);
   await settle();
@@ -485,7 +485,7 @@ test("a stop that was dragged waits for no program that is slow to list its symb
   expect(commands).toMatchObject([{ action: "modify", ticket: "1", sl: 1.09 }]);
 });
 
-test("a second panel sends nothing into a running partial close, and a late failure is told after the panel has gone", async () => {
+test("a running partial close blocks other panels, and its unclear outcome is shown even without its panel", async () => {
   const slow = later<BridgeCallResult>();
   answer = () => slow.promise;
   const { unmount } = render(<PositionsPanel />);
@@ -506,7 +506,7 @@ test("a second panel sends nothing into a running partial close, and a late fail
   expect(toast.list()).toMatchObject([
     { text: "Schliessen · Buy 0.50 EURUSD · A: Timeout — keine Bestätigung, bitte Position prüfen", duration: null },
   ]);
-  // Both halves would be the whole position, so the next one asks first.
+  // Two partial closes of 0.5 lots would close the whole position, so the user is asked before the second one.
   press("½");
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
@@ -516,7 +516,7 @@ test("a second panel sends nothing into a running partial close, and a late fail
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.5]);
 });
 
-test("while half of a position is being closed in the table, the chart's ✕ sends nothing into it, and says so", async () => {
+test("while the table's partial close is running, the chart's close button sends nothing and says why", async () => {
   const slow = later<BridgeCallResult>();
   answer = () => slow.promise;
   render(<PositionsPanel />);
@@ -533,13 +533,13 @@ test("while half of a position is being closed in the table, the chart's ✕ sen
 
   slow.settle({ ok: true, result: { success: true } });
   await settle();
-  // Closed on the chart: the row goes with its lines, before any source has told.
+  // After a close on the chart, the table's row disappears at once, before the account sends a new list.
   await act(() => chart.current.handlePositionClose(shown as ChartMtPosition));
   expect([chart.current.posList, screen.queryByText("EURUSD")]).toEqual([[], null]);
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, undefined]);
 });
 
-test("a stop that is on its way keeps no close back, and doesn't bring back the position when it comes", async () => {
+test("a close doesn't wait for a stop that is being moved, and the stop's answer doesn't restore the position", async () => {
   const slow = later<BridgeCallResult>();
   answer = () => (commands.at(-1)?.action === "modify" ? slow.promise : { ok: true, result: { success: true } });
   render(<PositionsPanel />);
@@ -557,7 +557,7 @@ test("a stop that is on its way keeps no close back, and doesn't bring back the 
   expect(screen.queryByText("EURUSD")).toBeNull();
 });
 
-test("an answer that comes after the panel has gone subscribes to nothing", async () => {
+test("an answer that arrives after the panel was closed subscribes to no prices", async () => {
   const { unmount } = render(<PositionsPanel />);
   await settle();
   expect(subscribed).toEqual([["AUDUSD", "EURUSD"]]);
@@ -571,7 +571,7 @@ test("an answer that comes after the panel has gone subscribes to nothing", asyn
   expect(subscribed.at(-1)).toEqual([]);
 });
 
-test("without the account's symbol list a stop isn't guessed, and the list is asked for again", async () => {
+test("no stop is sent without the account's symbol list, and the next press loads the list again", async () => {
   const known = symbolsAnswer;
   symbolsAnswer = { ok: false, error: "not_connected" };
   render(<PositionsPanel />);
@@ -585,7 +585,7 @@ test("without the account's symbol list a stop isn't guessed, and the list is as
   expect(commands).toMatchObject([{ action: "modify", ticket: "1", sl: 1.1 }]);
 });
 
-test("two accounts name their positions, whose sums stay apart by currency", async () => {
+test("the positions of two accounts have headings, and the profits are added up by currency", async () => {
   const inEuro = { account: { currency: "EUR" } };
   answers = () => {
     const data = dataOf({ Far: [position("1", { profit: -20 }), position("2")], A: [position("3")] });
@@ -605,7 +605,7 @@ test("two accounts name their positions, whose sums stay apart by currency", asy
   expect(screen.getByText(/3 Positionen/).textContent).toContain("+80.00 EUR");
 });
 
-test("one account names its positions too while those of an exchange stand below", async () => {
+test("the positions of a single account also have a heading if the positions of an exchange follow below", async () => {
   const { connections, setConnections } = BrokerStore.getState();
   render(<PositionsPanel />);
   await settle();
@@ -616,7 +616,7 @@ test("one account names its positions too while those of an exchange stand below
   expect(screen.getAllByRole("row")[1]?.textContent).toBe("A");
 });
 
-test("says that there are none only while the account says so, and greys what has grown old", async () => {
+test("'no positions' is shown only while every account confirms it, and old positions show their age", async () => {
   const pushes = pushChannel<BridgePositionsEvent>();
   Object.assign(window.terminal?.bridge ?? {}, { onPositions: pushes.on });
   answers = () => null;
@@ -632,7 +632,7 @@ test("says that there are none only while the account says so, and greys what ha
   expect(screen.getByText("Du hast keine offenen Positionen.")).toBeTruthy();
   const { connections, setConnections } = BrokerStore.getState();
   const [own] = connections as [Connection];
-  // Another account of the user's, of which neither its bridge nor the server has told anything.
+  // Add a second account. Neither its bridge nor the server has sent any data about it yet.
   act(() => setConnections([own, { ...own, id: "B", state: "connecting" }]));
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   expect(screen.getByText(/: noch keine Daten/)).toBeTruthy();
@@ -650,9 +650,9 @@ test("says that there are none only while the account says so, and greys what ha
 });
 
 test.each([
-  ["a sleep", () => vi.setSystemTime(Date.now() + 8 * 3_600_000)],
-  ["a minute without a word of the account", () => settle(62_000)],
-])("no stop is laid half way to a price from before %s", async (_, pass) => {
+  ["a sleep of the computer", () => vi.setSystemTime(Date.now() + 8 * 3_600_000)],
+  ["a minute without data from the account", () => settle(62_000)],
+])("after %s, SL+ sends no stop until the account has sent a new price", async (_, pass) => {
   const pushes = pushChannel<BridgePositionsEvent>();
   Object.assign(window.terminal?.bridge ?? {}, { onPositions: pushes.on });
   answers = () => null;
@@ -670,7 +670,7 @@ test.each([
   expect(commands).toMatchObject([{ action: "modify", sl: 1.102 }]);
 });
 
-test("tells of hidden accounts and shows them again", async () => {
+test("the panel says how many accounts are hidden, and a button shows them again", async () => {
   ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "A", false);
   render(<PositionsPanel />);
   await settle();

@@ -3,18 +3,18 @@ import type { HiddenConnections } from "../../chart/positions-filter-store";
 
 export interface PositionSectionProps {
   panelId: string;
-  /** The accounts that the panel's link group hides. */
+  /** The accounts that are hidden in the panel's link group. */
   versteckt: HiddenConnections;
 }
 
-/** What stands below the MetaTrader positions. Each section reads its own feed, so that no tick renders it. */
+/** A section below the MetaTrader positions. Each section reads its own data, so MetaTrader prices don't render it. */
 export interface PositionSection {
   id: string;
-  /** Its code is loaded when a panel first shows it. */
+  /** Loads the section's code. Called when a panel first shows the section. */
   load: () => Promise<ComponentType<PositionSectionProps>>;
 }
 
-/** The terminal's table of them. */
+/** The sections of every positions panel. The frame provides them, because panels can't import other panels' code. */
 export const PositionSectionsContext = createContext<readonly PositionSection[]>([]);
 
 export const usePositionSections = () => useContext(PositionSectionsContext);

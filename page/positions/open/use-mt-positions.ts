@@ -12,10 +12,10 @@ import { BeatView } from "../../state/beat";
 import { PositionBook } from "./position-book";
 
 export interface MtPositions {
-  /** Priced by the newest ticks, at most four times a second. */
+  /** The positions with the newest prices. Updated at most four times a second. */
   rows: readonly MtPosition[];
   connected: boolean;
-  /** Until the first word about positions has come. */
+  /** True until the first data about positions arrives. */
   loading: boolean;
 }
 
@@ -30,7 +30,7 @@ export function useMtPositions(panelId: string): MtPositions {
   return shown;
 }
 
-/** Everything that the panel hears of positions, gathered between two redraws. */
+/** Collects new positions and prices, and publishes them together, at most every `REDRAW_MS`. */
 class PositionFeed {
   private readonly _book = new PositionBook();
   private _positions: PositionsByAccount | undefined;
@@ -73,7 +73,7 @@ class PositionFeed {
     this._subscribe();
   }
 
-  /** Hidden accounts' symbols included: they may be shown again at any moment. */
+  /** Subscribes to the prices of all positions, even of hidden accounts, because the user can show them at any time. */
   private _subscribe(): void {
     const wanted = new Map<string, Set<string>>();
     for (const { connectionId, symbol } of this._book.rows)

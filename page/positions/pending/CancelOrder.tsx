@@ -7,7 +7,7 @@ import { type CancelCommand, nameOfCommand, placeOfCommand } from "../../trading
 import { ConfirmDialog, IconButton } from "../../ui";
 import type { OpenExchangeOrder } from "./crypto-open-orders";
 
-/** Asks first. A chart that shows another account's prices, or none, has no line to take the order back by. */
+/** Cancels an order at an exchange, after a question. The list has this button because not every chart shows orders. */
 export function CancelOrder({ panelId, order }: { panelId: string; order: OpenExchangeOrder }) {
   const t = useT();
   const [asked, setAsked] = useState<{ yes: () => void } | null>(null);

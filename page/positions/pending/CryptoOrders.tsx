@@ -68,7 +68,10 @@ export function CryptoOrders({ panelId }: { panelId: string }) {
   );
 }
 
-/** The only exchange chooses itself, until one that was chosen has gone: then the user says which is meant. */
+/**
+ * Returns the chosen exchange. A single exchange is chosen automatically, but not as a replacement for a chosen
+ * exchange that has disappeared. The user must notice that change, so the user chooses again.
+ */
 function useExchangeChoice(exchanges: readonly string[]): [string | null, (exchange: string | null) => void] {
   const [choice, setChoice] = useState<{ exchange: string | null; byItself: boolean }>({
     exchange: null,
@@ -111,7 +114,7 @@ function MarketOrders({ panelId, exchange, market }: MarketOrdersProps) {
   };
   if ((!check && fault === null) || isReading) return <p className={styles.note}>{t("pending.loading")}</p>;
   const old = whyOld();
-  // What was told last can be cancelled by its number, however old it is.
+  // Show the orders of an old answer, too, because the user can still cancel them by their ids.
   const rows = [...(check?.ok ? check.orders : []), ...waitingPlans(plans.value ?? [], exchange)];
   return (
     <>
@@ -149,7 +152,7 @@ function faultText(t: Lookup, fault: OpenOrdersFault): string {
   return t(fault === "duplikat" ? "pending.reasonDuplicate" : `cryptoLevelLines.abrufGrund.${fault}`);
 }
 
-/** What can be missed first in a narrow panel comes first. */
+/** The columns that a narrow panel leaves out, in this order. */
 const SPARED = ["time", "status", "type"];
 
 const STATUS_KEYS: ReadonlyMap<string, string> = new Map([

@@ -96,7 +96,7 @@ function accountText(t: Lookup, { connected, status, befund }: PendingConnection
   return t(befund.art === "ungueltig" ? "pending.mtInvalid" : "pending.mtReportedEmpty");
 }
 
-/** What can be missed first in a narrow panel comes first. */
+/** The columns that a narrow panel leaves out, in this order. */
 const SPARED = ["ticket", "time", "tp", "sl"];
 
 function columnsOf(t: Lookup): Column<MtPendingOrder>[] {

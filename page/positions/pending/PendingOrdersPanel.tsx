@@ -2,7 +2,7 @@ import { Panel, PanelBody } from "../../ui";
 import { CryptoOrders } from "./CryptoOrders";
 import { MtOrders } from "./MtOrders";
 
-/** What waits for its price at the brokers and at one exchange. A list that may be old isn't shown. */
+/** Lists the pending orders of all MetaTrader accounts, and of one exchange at a time. */
 export function PendingOrdersPanel({ panelId }: { panelId: string }) {
   return (
     <Panel>

@@ -23,21 +23,21 @@ export interface OpenExchangeOrder {
   status: string;
   tradeSide: string | null;
   reduceOnly: boolean | null;
-  /** ms */
+  /** The time at which the order was placed, in ms. */
   createdAt: number | null;
-  /** Of a futures order in the market, as a chart draws it. */
+  /** The order's line in a chart. Set only for limit orders on the futures market. */
   line?: ChartOrderLine | undefined;
-  /** It is sent once its price is reached. */
+  /** True for a plan order. The exchange sends such an order to the market only when the price is reached. */
   isPlan?: true;
 }
 
-/** Why the open orders of an exchange aren't shown. */
+/** The reason why the open orders of an exchange can't be shown. */
 export type OpenOrdersFault = OrdersFault | "markt_unpassend" | "duplikat";
 
 export type OpenOrdersCheck =
   { ok: true; orders: readonly OpenExchangeOrder[] } | { ok: false; grund: OpenOrdersFault };
 
-/** One order that can't be right is enough to show none: an order that is missing would seem to be gone. */
+/** Returns all open orders, or an error if any order is invalid, because a missing order would seem to be cancelled. */
 export function validateCryptoOpenOrders(answer: unknown, exchange: string, market: OrdersMarket): OpenOrdersCheck {
   const refused = (grund: OpenOrdersFault) => ({ ok: false, grund }) as const;
   if (!isRecord(answer) || answer.ok !== true || !Array.isArray(answer.orders)) return refused("antwort_ungueltig");
@@ -54,7 +54,7 @@ export function validateCryptoOpenOrders(answer: unknown, exchange: string, mark
   return { ok: true, orders };
 }
 
-/** Orders that wait for their price outside the market, as rows among the others. */
+/** Converts plan orders, which wait for their price, to rows that fit into the list of open orders. */
 export const waitingPlans = (plans: readonly CryptoPlanOrder[], exchange: string): OpenExchangeOrder[] =>
   plans.flatMap((plan) =>
     parsePlanOrderLines([plan], plan.symbol).map(({ orderId, art, seite, menge, trigger }) => {

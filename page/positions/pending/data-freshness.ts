@@ -1,6 +1,6 @@
 import type { BridgeDataSnapshot } from "../../state/accounts/bridge-data";
 
-/** Whether a list may still be shown as what there is now. All times are of the computer's clock, in ms. */
+/** Says whether a list may still be shown as current. All times are in ms, by the computer's clock. */
 export type DataFreshness =
   | { status: "ungueltige_zeit" | "offline" }
   | { status: "veraltet"; alterMs: number }

@@ -10,7 +10,7 @@ export const MT_PENDING_TYPES = [
 ] as const;
 export type MtPendingType = (typeof MT_PENDING_TYPES)[number];
 
-/** As MetaTrader numbers them. */
+/** The numbers that MetaTrader uses for the types of pending orders. */
 const TYPE_BY_CODE: ReadonlyMap<number, MtPendingType> = new Map([
   [2, "buy_limit"],
   [3, "sell_limit"],
@@ -31,7 +31,7 @@ export interface MtPendingOrder {
   time: string | null;
 }
 
-/** What an account reported of its orders. */
+/** What an account has reported about its pending orders: nothing, invalid data, or a list. */
 export type PendingFinding =
   | { art: "fehlt" }
   | { art: "ungueltig"; grund: "kein_array" | "zeile" | "duplikat" | "duplikat_kontext" }
@@ -48,7 +48,7 @@ export interface PendingConnection {
 export type PendingConnections =
   { ok: true; verbindungen: readonly PendingConnection[] } | { ok: false; grund: "fehlt" | "form" | "id" };
 
-/** A list with anything odd in it is not shown at all: an order that is missing there would seem to be gone. */
+/** Reads the pending orders by account. Rejects a list with an invalid order, because a part could look complete. */
 export function validateMtPendingConnections(data: unknown): PendingConnections {
   const refused = (grund: "fehlt" | "form" | "id") => ({ ok: false, grund }) as const;
   if (!isRecord(data) || data.connections == null) return refused("fehlt");
@@ -86,7 +86,7 @@ export function validateMtPendingOrders(orders: unknown, connectionId: string): 
   return { art: "gemeldet", orders: read };
 }
 
-/** Null when anything in it can't be right. */
+/** Returns null if any field is invalid. */
 function readOrder(order: unknown, connectionId: string): MtPendingOrder | null {
   if (!isRecord(order)) return null;
   const { symbol, volume, price = null, sl = null, tp = null, state = null, time = null } = order;

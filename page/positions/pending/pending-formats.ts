@@ -8,7 +8,7 @@ export const formatPendingTime = (ms: number | null): string => (ms !== null && 
 
 const HAS_ZONE = /^\d{4}-\d\d-\d\dT.*(Z|[+-]\d\d:\d\d)$/;
 
-/** A broker writes its own time, which nobody can convert; only what names its zone is told in the user's. */
+/** Returns the time in the user's time zone. If the text names no zone, returns the broker's own time unchanged. */
 export function orderTime(text: string | null): string {
   if (!text?.trim()) return NONE;
   return HAS_ZONE.test(text) ? formatDateTime(text) : text;

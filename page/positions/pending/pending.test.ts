@@ -17,39 +17,40 @@ const NOW = 1_000_000;
 afterEach(cleanup);
 
 test.each<[string, Partial<BridgeDataSnapshot>, boolean, object]>([
-  ["ten seconds old", { updatedAt: NOW - 10_000 }, false, { status: "frisch", alterMs: 10_000 }],
-  ["a moment older", { updatedAt: NOW - 10_001 }, false, { status: "veraltet", alterMs: 10_001 }],
-  ["a failing poll, however old", { updatedAt: NOW - 60_000, errorStreak: 2 }, false, { status: "fehler", streak: 2 }],
-  ["no network before a failing poll", { updatedAt: NOW - 1, errorStreak: 2 }, true, { status: "offline" }],
-  ["a clock that was set back before all", { updatedAt: NOW + 1, errorStreak: 2 }, true, { status: "ungueltige_zeit" }],
-  ["nothing yet", { updatedAt: 0 }, true, { status: "keine_daten" }],
+  ["exactly 10 s old is still current", { updatedAt: NOW - 10_000 }, false, { status: "frisch", alterMs: 10_000 }],
+  ["more than 10 s old is outdated", { updatedAt: NOW - 10_001 }, false, { status: "veraltet", alterMs: 10_001 }],
+  ["a failed poll, at any age", { updatedAt: NOW - 60_000, errorStreak: 2 }, false, { status: "fehler", streak: 2 }],
+  ["no network and a failed poll", { updatedAt: NOW - 1, errorStreak: 2 }, true, { status: "offline" }],
+  [
+    "a time in the future, no network and a failed poll",
+    { updatedAt: NOW + 1, errorStreak: 2 },
+    true,
+    { status: "ungueltige_zeit" },
+  ],
+  ["no data yet", { updatedAt: 0 }, true, { status: "keine_daten" }],
 ])("bridge data: %s", (_, patch, offline, expected) => {
   const snapshot = { data: {}, updatedAt: NOW, errorStreak: 0, ...patch };
   expect(bridgeDataFreshness(snapshot, NOW, offline)).toMatchObject(expected);
 });
 
-describe("a list with anything odd in it isn't shown in part", () => {
+describe("a list with an invalid order is rejected completely", () => {
   const order = { ticket: "7", symbol: "EURUSD", type: "buy_limit", volume: 0.5, price: 1.08 };
 
   test.each<[string, unknown, object]>([
-    ["a whole order", [order], { art: "gemeldet", orders: [{ ticket: "7", typ: { bekannt: "buy_limit" }, sl: null }] }],
-    [
-      "numbers for ticket and type",
-      [{ ...order, ticket: 7, type: 5 }],
-      { orders: [{ typ: { bekannt: "sell_stop" } }] },
-    ],
+    ["a valid order", [order], { art: "gemeldet", orders: [{ ticket: "7", typ: { bekannt: "buy_limit" }, sl: null }] }],
+    ["ticket and type as numbers", [{ ...order, ticket: 7, type: 5 }], { orders: [{ typ: { bekannt: "sell_stop" } }] }],
     ["an unknown type", [{ ...order, type: 6 }], { orders: [{ typ: { unbekannt: "6" } }] }],
-    ["a type that is none", [order, { ...order, ticket: "8", type: 2.5 }], { art: "ungueltig", grund: "zeile" }],
-    ["no volume", [{ ...order, volume: 0 }], { art: "ungueltig", grund: "zeile" }],
+    ["an invalid type", [order, { ...order, ticket: "8", type: 2.5 }], { art: "ungueltig", grund: "zeile" }],
+    ["a volume of zero", [{ ...order, volume: 0 }], { art: "ungueltig", grund: "zeile" }],
     ["a price of zero", [{ ...order, price: 0 }], { art: "ungueltig", grund: "zeile" }],
-    ["a ticket twice", [order, { ...order, ticket: 7 }], { art: "ungueltig", grund: "duplikat" }],
-    ["no list", {}, { art: "ungueltig", grund: "kein_array" }],
-    ["nothing", undefined, { art: "fehlt" }],
+    ["the same ticket twice", [order, { ...order, ticket: 7 }], { art: "ungueltig", grund: "duplikat" }],
+    ["an object instead of a list", {}, { art: "ungueltig", grund: "kein_array" }],
+    ["no orders", undefined, { art: "fehlt" }],
   ])("MetaTrader: %s", (_, orders, expected) => {
     expect(validateMtPendingOrders(orders, "A")).toMatchObject(expected);
   });
 
-  test("an account that is reported twice is believed neither time", () => {
+  test("an account that is reported twice counts as invalid", () => {
     const account = { connectionId: "A", status: "connected", broker: "Nordwind", orders: [order] };
     const data = { connections: [account, { ...account, orders: [] }, { id: "B", platform: "crypto" }, { id: "C" }] };
     expect(validateMtPendingConnections(data)).toMatchObject({
@@ -75,19 +76,19 @@ describe("a list with anything odd in it isn't shown in part", () => {
   const answer = { ok: true, exchange: "bitget", orders: [open] };
 
   test.each<[string, object, object]>([
-    ["a whole order", {}, { ok: true, orders: [{ price: null, reduceOnly: null, createdAt: null }] }],
-    ["of another exchange", { exchange: "okx" }, { grund: "boerse_unpassend" }],
-    ["of another market", { orders: [{ ...open, market: "futures" }] }, { grund: "markt_unpassend" }],
-    ["the words of a position for a side", { orders: [{ ...open, side: "long" }] }, { grund: "antwort_ungueltig" }],
-    ["a size as text", { orders: [{ ...open, size: "1" }] }, { grund: "antwort_ungueltig" }],
-    ["an order twice", { orders: [open, open] }, { grund: "duplikat" }],
-    ["a refusal", { ok: false }, { grund: "antwort_ungueltig" }],
+    ["a valid order", {}, { ok: true, orders: [{ price: null, reduceOnly: null, createdAt: null }] }],
+    ["an answer about another exchange", { exchange: "okx" }, { grund: "boerse_unpassend" }],
+    ["an order on another market", { orders: [{ ...open, market: "futures" }] }, { grund: "markt_unpassend" }],
+    ["'long' instead of 'buy'", { orders: [{ ...open, side: "long" }] }, { grund: "antwort_ungueltig" }],
+    ["a size as a string", { orders: [{ ...open, size: "1" }] }, { grund: "antwort_ungueltig" }],
+    ["the same order twice", { orders: [open, open] }, { grund: "duplikat" }],
+    ["an error", { ok: false }, { grund: "antwort_ungueltig" }],
   ])("exchange: %s", (_, patch, expected) => {
     expect(validateCryptoOpenOrders({ ...answer, ...patch }, "bitget", "spot")).toMatchObject(expected);
   });
 });
 
-test("orders that can't be read any more stay in the list, and can be cancelled", async () => {
+test("when the orders can't be read any more, the last known ones stay in the list and can be cancelled", async () => {
   vi.useFakeTimers();
   let isAway = false;
   const cancelled: string[] = [];
@@ -118,7 +119,7 @@ test("orders that can't be read any more stay in the list, and can be cancelled"
   vi.useRealTimers();
 });
 
-test("an exchange that the server doesn't reach is no missing one, and stays the chosen one", async () => {
+test("an exchange that the server can't reach still counts as connected, and stays chosen", async () => {
   const refuse = () => {
     throw 409;
   };

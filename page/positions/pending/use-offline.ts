@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-/** Whether the computer knows that it has no network. */
+/** Returns true if the computer has no network connection. False doesn't mean that the internet can be reached. */
 export const useOffline = (): boolean => useSyncExternalStore(listen, () => navigator.onLine === false);
 
 function listen(tell: () => void): () => void {

@@ -20,7 +20,7 @@ import styles from "./ProtokollPanel.module.css";
 const FILTERS = ["alle", "klick", "order", "fuellung", "storno", "fehler"] as const;
 type Filter = (typeof FILTERS)[number];
 
-/** What the terminal did for the user at the exchanges, the newest first. */
+/** Shows the log of what the terminal did with the user's orders. The newest entry comes first. */
 export function ProtokollPanel() {
   const t = useT();
   const entries = ProtokollStore((state) => state.eintraege);
