@@ -4,7 +4,7 @@ import type { MenuView } from "../standins/electron/control";
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
 
-test("whatever rearranges the screen, the next order goes to the account that was chosen", async () => {
+test("whatever changes the layout of the screen, the next order goes to the chosen account", async () => {
   const terminal = await launch({ connected: 2 });
   const { page, shell } = terminal;
   await page.getByText(/^Immer Nordwind Markets/).click();
@@ -12,7 +12,7 @@ test("whatever rearranges the screen, the next order goes to the account that wa
   await chooseOnChart(page, "Bergstein Invest");
   const stays = async (act: string) => {
     await shell.clickMenu("panels.toggleTradePanel");
-    // Whoever signs in again waits for the bridge to start.
+    // After a new sign-in, the bridge needs time to start.
     const patience = { message: `after ${act}`, timeout: 120_000 };
     await expect.poll(() => quickBuy(page), patience).toMatch(/ Lot · Bergstein Invest$/);
   };
@@ -38,7 +38,7 @@ test("whatever rearranges the screen, the next order goes to the account that wa
   await stays("opening a saved layout");
   const file = { schema: "brantel-workspace", config: { layoutName: "daytrader" } };
   const chooser = page.waitForEvent("filechooser");
-  // By its answer the browser knows that the test chooses the file.
+  // Wait for one answer, so that the browser knows that the test will choose the file.
   await page.evaluate(() => {});
   await shell.clickMenu("workspace.import");
   const buffer = Buffer.from(JSON.stringify(file));
@@ -52,7 +52,7 @@ test("whatever rearranges the screen, the next order goes to the account that wa
 }, 480_000);
 
 test.each(["Andocken", "Frei"])(
-  "a panel that is closed leaves no order behind, a hidden one does (%s)",
+  "a ticket that was closed forgets its order, and a ticket that was hidden keeps it (%s)",
   async (mode) => {
     const { page, shell } = await launch({ connected: 2 });
     await page.getByText(/^Immer Nordwind Markets/).click();
@@ -96,7 +96,7 @@ async function chooseOnChart(page: Page, account: string): Promise<void> {
 }
 
 async function quickBuy(page: Page): Promise<string> {
-  // Some of the items open a dialog.
+  // Some menu items open a dialog, so close it.
   await page.keyboard.press("Escape");
   const buttons = page.getByRole("button", { name: /^Quick Buy/ });
   return buttons.evaluateAll(([button]) => button?.getAttribute("aria-label") ?? "");
@@ -110,7 +110,7 @@ const placed = (id: string, component: string, x: number, y: number, width: numb
   const params = component === "chart" ? { params: { symbol: "EURUSD" } } : {};
   return { id, component, title: id, x, y, width, height, z, ...params };
 };
-/** EURUSD in two tickets, the second in no link group, with a chart of another group and the watchlist beside them. */
+/** Two tickets for EURUSD, a chart of another link group, and the watchlist. The second ticket is in no link group. */
 const TWO_TICKETS = {
   "brantel-terminal-settings-v1": stored({ hasSeenTour: true, tradeMode: "classic" }),
   "brantel-symbol-groups-v1": stored({
@@ -141,7 +141,7 @@ const TWO_TICKETS = {
   ),
 };
 
-test("an account that is chosen in one place moves no ticket elsewhere to it", async () => {
+test("an account that is chosen in one panel doesn't change the account of other tickets", async () => {
   const { page, world } = await launch({ connected: 2, storage: TWO_TICKETS });
   const panel = (id: string) => page.locator(`[data-tour="${id}"]`).first();
   const pick = async (id: string, account: RegExp) => {
@@ -152,7 +152,7 @@ test("an account that is chosen in one place moves no ticket elsewhere to it", a
   };
   const accounts = () => Promise.all(["trade", "trade-2"].map((id) => panel(id).locator("header").first().innerText()));
   const stay = async (act: string, main: string, second: string) => {
-    // What moves a ticket does so within some frames.
+    // If a ticket changes its account, it does so within a few frames.
     await page.waitForTimeout(500);
     const named = [expect.stringContaining(main), expect.stringContaining(second)];
     await expect.poll(accounts, { message: `after ${act}` }).toEqual(named);
@@ -178,7 +178,7 @@ test("an account that is chosen in one place moves no ticket elsewhere to it", a
   await expect.poll(() => world.accounts.positions("mt5-2")).toMatchObject([{ symbol: "EURUSD" }]);
 });
 
-test("nothing that is done in one ticket changes what another one would order", async () => {
+test("no change in one ticket affects the order in another ticket", async () => {
   const answers = { trade: { EURUSD: "mt5-1" }, "trade-2": { EURUSD: "mt5-remote" } };
   const { page } = await launch({ storage: { ...TWO_TICKETS, "brantel-trade-wahl-v1": answers } });
   const controlsOf = (id: string) =>
@@ -195,7 +195,7 @@ test("nothing that is done in one ticket changes what another one would order", 
     await page.getByRole("radio", { name: mode }).first().click();
     await controls.first().waitFor();
     const before = await setInOther();
-    // What a press brings up is used, too.
+    // The loop also uses the controls that appear after a click.
     for (let at = 0; at < (await controls.count()); at++) {
       const control = controls.nth(at);
       const [tag, name] = await control.evaluate((each) => [each.tagName, each.ariaLabel ?? each.textContent]);

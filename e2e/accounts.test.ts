@@ -7,7 +7,7 @@ import type { Terminal } from "./terminal";
 const STATUS_POLL = 5_000;
 const KEY_RETRY = 45_000;
 
-test("the status bar tells the truth while key, server, bridge and prices are broken and mended in turn", async () => {
+test("the status bar shows the correct state while key, server, bridge and prices fail and recover", async () => {
   const terminal = await launch({ signedIn: false, now: Date.now(), connected: 2 });
   const { world } = terminal;
   const { server, bridges } = world;
@@ -51,7 +51,7 @@ test("the status bar tells the truth while key, server, bridge and prices are br
   await shown().toContain("Kurse: Kurse werden aktualisiert (3)");
 });
 
-test("each account is listed once, and the last of 9,000 symbols is found while typing", async () => {
+test("each account is listed once, and the search finds the last of 9,000 symbols", async () => {
   const { page, world } = await launch({ connected: 2 });
   const bar = page.getByRole("contentinfo");
   await expect.poll(() => bar.innerText()).toContain("(3)");
@@ -82,7 +82,7 @@ test("each account is listed once, and the last of 9,000 symbols is found while 
   await expect.poll(() => ticket.getByRole("button", { name: /^Kaufen/ }).isEnabled()).toBe(true);
 });
 
-test("a list that is too long to be read keeps no ticket waiting, and no search calls it whole", async () => {
+test("a symbol list that is too long doesn't delay the ticket, and the search says that it is incomplete", async () => {
   const terminal = await launch({ connected: 2 });
   const { symbols } = terminal.world.accounts;
   vi.spyOn(terminal.world.accounts, "symbols").mockImplementation((id) => {
@@ -100,9 +100,9 @@ test("a list that is too long to be read keeps no ticket waiting, and no search 
   await dialog.getByText("Liste unvollständig.").waitFor();
 });
 
-test("a start reads each account's symbols once, whatever asks for them", async () => {
+test("at the start, each account's symbols are read only once, even if several panels need them", async () => {
   const terminal = await launch({ connected: 3 });
-  // Each start has a window of its own.
+  // Each start opens a new window, so read the current page each time.
   const page = () => terminal.page;
   const read = vi.spyOn(terminal.world.accounts, "symbols");
   await terminal.restart();
@@ -114,7 +114,7 @@ test("a start reads each account's symbols once, whatever asks for them", async 
   expect(read.mock.calls.flat().sort()).toEqual(["mt4-3", "mt5-1", "mt5-2"]);
 });
 
-/** What the server would say of the accounts had their prices not moved for five minutes. */
+/** Returns what the server reports about the accounts if their prices haven't changed for five minutes. */
 function withStillPrices({ world }: Terminal): unknown[] {
   const still = { zustand: "still", alterS: 300 };
   return world.accounts.serverConnections({ local: true }).map((connection) => {

@@ -16,7 +16,7 @@ const ACCOUNT = LOCAL.id;
 const processState = ({ page }: Terminal) =>
   page.evaluate(async () => (await window.terminal?.bridge.getState())?.state);
 
-test("an order that a hanging bridge has not read dies with it", async () => {
+test("an order that a hanging bridge program hasn't read is never executed", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { bridges } = world;
@@ -24,7 +24,7 @@ test("an order that a hanging bridge has not read dies with it", async () => {
   const before = world.accounts.positions(ACCOUNT).length;
   const [hanging] = bridges.programs;
   const wakeUp = await hanging?.hang();
-  // The next one, too, takes until the account has been looked at.
+  // Keep the next bridge program from getting ready until the test has checked the account's state.
   bridges.faults.neverReady = true;
   const order = { connection_id: ACCOUNT, action: "buy", symbol: "EURUSD", volume: 0.1 };
   const answer = await page.evaluate((params) => window.terminal?.bridge.trade(params as never), order);
@@ -40,7 +40,7 @@ test("an order that a hanging bridge has not read dies with it", async () => {
   expect(world.accounts.positions(ACCOUNT)).toHaveLength(before);
 });
 
-test("comes back after a slow restart and after crash upon crash", async () => {
+test("the bridge comes back after a slow restart and after repeated crashes", async () => {
   const terminal = await launch({ now: Date.now() });
   const { bridges } = terminal.world;
   await expect.poll(() => accountState(terminal)).toBe("connected");
@@ -63,7 +63,7 @@ test("comes back after a slow restart and after crash upon crash", async () => {
   expect(bridges.mostAtOnce).toBe(1);
 });
 
-test("a broken release that came while an account was connected costs it nothing", async () => {
+test("a broken bridge update that arrives during a connection doesn't harm the connection", async () => {
   const terminal = await launch({ now: Date.now(), bridgeVersion: "1.0.0" });
   const { page, world } = terminal;
   const { bridges, feed } = world;
@@ -87,13 +87,13 @@ test("a broken release that came while an account was connected costs it nothing
   await expect.poll(() => accountState(terminal)).toBe("connected");
   expect(await page.evaluate(() => window.terminal?.bridge.version())).toEqual({ version: "1.0.0" });
 
-  // The feed still offers it.
+  // The broken version is still offered, but isn't installed again.
   await terminal.passTime(6 * HOUR);
   await expect.poll(heard).toEqual({ phase: "idle", note: "known_bad" });
   expect(await accountState(terminal)).toBe("connected");
 });
 
-test("a computer whose key the server has dropped says so, and comes back when its user wants it", async () => {
+test("if the server no longer accepts the computer's key, the terminal says so, and the user can renew it", async () => {
   const terminal = await launch({ now: Date.now() });
   const { page, shell, world } = terminal;
   const { bridges, server } = world;
@@ -117,7 +117,7 @@ test("a computer whose key the server has dropped says so, and comes back when i
   expect(others.map(server.users.acceptsBridgeKey)).toEqual([false, true, true]);
 });
 
-test("a start during the quit is made up for after it", async () => {
+test("if the user starts the program while it quits, it starts again after the quit", async () => {
   const terminal = await launch();
   const { bridges } = terminal.world;
   await expect.poll(() => accountState(terminal)).toBe("connected");
@@ -132,7 +132,7 @@ test("a start during the quit is made up for after it", async () => {
   const second = Number(await text(connect(line)));
   expect(second).not.toBe(first);
 
-  // Nobody else would end it.
+  // End the second program here, because nothing else would end it.
   bridges.faults.ignoreShutdown = false;
   process.kill(second, "SIGTERM");
   await expect.poll(() => existsSync(line)).toBe(false);

@@ -5,7 +5,7 @@ import { launch } from "./harness";
 const HOUR = 60 * 60 * 1000;
 const READY_LIMIT = 10_000;
 
-test("takes only a signed bridge, and goes back from one that never gets ready", async () => {
+test("only signed bridge updates are installed, and a version that never gets ready is rolled back", async () => {
   const terminal = await launch({ now: Date.now(), connected: 0, bridgeVersion: "1.0.0" });
   const { page, world } = terminal;
   const { feed, bridges } = world;
@@ -21,7 +21,7 @@ test("takes only a signed bridge, and goes back from one that never gets ready",
   });
   const heard = () => page.evaluate(() => (window as unknown as { heard: BridgeUpdateStatus[] }).heard);
   const lastHeard = async () => (await heard()).at(-1);
-  /** The bridge's updates are looked for every 6 hours. */
+  /** Publishes a version and passes 6 hours, because the program checks for bridge updates every 6 hours. */
   const offer = (version: string, neverReady = false) => {
     feed.publishBridge({ version, neverReady });
     return terminal.passTime(6 * HOUR);

@@ -19,7 +19,7 @@ const more = Array.from({ length: 10 }, (_, index): MetaTrader => {
   return { ...first, name, path: `C:\\Program Files\\${name}\\terminal64.exe`, terms, symbols: { count: 2_000 } };
 });
 
-/** What somebody has on his computer who trades all day. */
+/** Launch options for a user who has traded all day for two years. */
 export const TWO_YEARS_OF_USE: LaunchOptions = {
   now: NOON,
   terminals: [first, second, ...more],
@@ -65,7 +65,7 @@ function storageOf(now: number): Record<string, unknown> {
   };
 }
 
-/** 150 positions, 80 waiting orders, 20,000 deals, 5,000 entries of the journal with a note and two pictures each. */
+/** Adds 150 positions, 80 pending orders, 20,000 deals, and 5,000 journal entries with a note and two pictures each. */
 function trade(world: World): void {
   const { accounts } = world;
   const now = world.clock.now();
@@ -76,7 +76,7 @@ function trade(world: World): void {
   };
   for (let number = 0; number < 150; number++) {
     const isGold = number < 30;
-    // They lie close together, as after a day of small steps.
+    // Keep these positions close together, as after a day with small price changes.
     if (isGold) world.market.move("XAUUSD", number % 2 ? 4 : -2.5);
     done(
       accounts.trade({

@@ -4,11 +4,11 @@ import type { MenuView } from "../standins/electron/control";
 import { TWO_YEARS_OF_USE } from "./busy-world";
 import { launch } from "./harness";
 
-/** They open no panel or dialog, or would end what is looked at. */
+/** Menu commands that open neither a panel nor a dialog, or that would end what the test looks at. */
 const LEFT_OUT =
   /^(auth|updates|trade|theme|density|layout)\.|^workspace\.(import|export|new)|^chart\.(tf|draw|new|clear)/;
 
-test("after two years of use every panel and dialog can be read", async () => {
+test("after two years of use, every panel and dialog is readable and shows no error", async () => {
   const { page, shell, hostLog } = await launch(TWO_YEARS_OF_USE);
   await page.locator("main").waitFor();
   const faults: Record<string, string[]> = {};
@@ -27,7 +27,7 @@ test("after two years of use every panel and dialog can be read", async () => {
 const itemsIn = (items: readonly MenuView[]): MenuView[] =>
   items.flatMap((item) => [item, ...itemsIn(item.items ?? [])]);
 
-/** Runs in the page. */
+/** Runs in the page. Returns the texts that are cut off by their buttons, and all error messages. */
 function faultsOnScreen(): string[] {
   const seen = (selector: string) =>
     [...document.querySelectorAll<HTMLElement>(selector)].filter((element) => element.checkVisibility());

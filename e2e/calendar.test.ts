@@ -4,10 +4,10 @@ import type { Terminal } from "./terminal";
 
 const MINUTE = 60_000;
 
-/** The toolbar's own line; the pop-up repeats its words. */
+/** Returns the countdown in the toolbar, because the pop-up contains the same words. */
 const countdownOf = ({ page }: Terminal) => page.locator("[role=toolbar] [data-status]").first();
 
-/** What is asked for at intervals is asked for at once when the network comes back. */
+/** Makes the page poll at once, as it does when the network comes back. */
 const lookAgain = ({ page }: Terminal) => page.evaluate(() => dispatchEvent(new Event("online")));
 
 async function openPanel({ page, shell }: Terminal, command: string, name: string) {
@@ -16,7 +16,7 @@ async function openPanel({ page, shell }: Terminal, command: string, name: strin
   return page.getByRole("tabpanel", { name });
 }
 
-test("an event is counted down to, comes out with its figure, and the market's answer is told everywhere", async () => {
+test("the terminal counts down to an event, then shows its figure and the market's reaction", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const at = world.clock.now() + 12 * MINUTE;
@@ -28,7 +28,7 @@ test("an event is counted down to, comes out with its figure, and the market's a
   const countdown = countdownOf(terminal);
   await expect.poll(() => countdown.textContent()).toContain("US Core CPI m/m");
   expect(await countdown.textContent()).toMatch(/in 1\d Min/);
-  // The event comes, whether or not the calendar can be reached.
+  // The event takes place even if the calendar can't be reached, so the countdown must go on.
   world.server.fail("/api/market/ereignisse", { drop: true });
   await lookAgain(terminal);
   await countdown.getByRole("note", { name: /^Kalender vor \d+ \w+ gelesen$/ }).waitFor();
@@ -63,7 +63,7 @@ test("an event is counted down to, comes out with its figure, and the market's a
   await expect.poll(() => countdown.count()).toBe(0);
 });
 
-test("whatever a source writes stays text", async () => {
+test("text from a news source is never interpreted as HTML, a link or a placeholder", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const at = world.clock.now() + 10 * MINUTE;
@@ -103,7 +103,7 @@ test("whatever a source writes stays text", async () => {
   expect(await page.title()).toBe(windowTitle);
 });
 
-test("who is refused, cut off or signed out reads why, and when it is tried again", async () => {
+test("if the calendar or the news can't be loaded, the panel says why and when it tries again", async () => {
   const terminal = await launch();
   const { world } = terminal;
   const route = "/api/market/ereignisse";

@@ -11,12 +11,12 @@ const settings = (more: object) => ({
   [SETTINGS]: { state: { ...KNOWS_TERMINAL[SETTINGS].state, magnetModus: "aus", ...more }, version: 0 },
 });
 
-/** Clicks an item of the menu that opens at this part of a chart's height. Answers what it said. */
+/** Opens the menu at this share of a chart's height, and clicks an item. Returns the text of the item. */
 async function choose(page: Page, symbol: string, height: number, item: RegExp): Promise<string> {
   const box = await page.locator(`[data-tagebuch-symbol="${symbol}"]`).first().boundingBox();
   if (!box) throw new Error("There is no chart");
   const entry = page.getByRole("menuitem", { name: item });
-  // Until the chart has prices, there is none to click on.
+  // Try again until the chart has prices. Before that, the menu doesn't have this item.
   await expect
     .poll(async () => {
       await page.mouse.click(box.x + box.width * 0.35, box.y + box.height * height, { button: "right" });
@@ -32,7 +32,7 @@ test.each([
   ["de", /^Alert bei/, "XAUUSD — Preis-Alert | Preis hat {} nach oben gekreuzt", "nach unten gekreuzt"],
   ["en", /^Set alert at/, "XAUUSD — price alert | Price crossed above {}", "crossed below"],
 ])(
-  "alerts from the menu, one of them dragged, each say so once on the desktop (%s)",
+  "each alert from the menu shows one desktop notification, even if it was dragged (%s)",
   async (locale, item, up, down) => {
     const { page, shell, world } = await launch({ storage: settings({ locale }) });
     await page.locator('[data-price-line^="pos-entry"]').first().waitFor();
@@ -57,7 +57,7 @@ test.each([
     const low = Number(/[\d.]+/.exec(await choose(page, "XAUUSD", 0.3, item))?.[0]);
     const pill = page.locator('[data-price-line^="alert-"]');
     await pill.filter({ hasText: "▼" }).waitFor();
-    // To the other side of the market.
+    // Drag the alert to the other side of the market price.
     const chart = await page.locator('[data-tagebuch-symbol="XAUUSD"]').first().boundingBox();
     const grip = await pill.boundingBox();
     if (!chart || !grip) throw new Error("There is nothing to drag");
@@ -86,7 +86,7 @@ test.each([
   },
 );
 
-test("each order of the menu begins at the price that was clicked", async () => {
+test("each order from the menu starts at the price that was clicked", async () => {
   const { page, pill, world } = await openExchangeDesk(["bitget"]);
   world.market.halt("BTCUSD", true);
   await page
@@ -100,14 +100,14 @@ test("each order of the menu begins at the price that was clicked", async () => 
   ] as const) {
     const price = Number(/[\d.]+/.exec(await choose(page, "BTCUSD", 0.4, item))?.[0]);
     const draft = pill("futures-draft").filter({ hasText: words });
-    // The exchange takes no cents.
+    // The exchange has no prices in cents, so the order's price is rounded.
     const distance = async () =>
       Math.abs(Number(/[\d']+\.?\d*/.exec(await draft.innerText())?.[0].replaceAll("'", "")) - price);
     await expect.poll(distance).toBeLessThan(0.06);
   }
 });
 
-test("the settings of the menu show on the chart at once, go with a cancel and stay when applied", async () => {
+test("new chart settings are visible at once, disappear with a cancel, and stay when they are applied", async () => {
   const terminal = await launch();
   const dialog = () => terminal.page.getByRole("dialog", { name: "Chart-Einstellungen" });
   const open = () => choose(terminal.page, "XAUUSD", 0.4, /^Chart-Einstellungen/);
@@ -139,7 +139,7 @@ test("the settings of the menu show on the chart at once, go with a cancel and s
   await expect.poll(isCyan).toBe(false);
 });
 
-/** On the first canvas of the chart's pane, where the kit draws the candles. */
+/** Runs in the page. Checks the first canvas of the chart, which contains the candles. */
 function hasCyanCandles(chart: Element): boolean {
   const canvas = chart.querySelector("canvas");
   const data = canvas?.getContext("2d")?.getImageData(0, 0, canvas.width, canvas.height).data ?? [];
@@ -148,7 +148,7 @@ function hasCyanCandles(chart: Element): boolean {
   return false;
 }
 
-test("a coin of a thousandth of a cent gets an alert where the pointer is", async () => {
+test("an alert for a coin that costs a thousandth of a cent is set at the pointer's price", async () => {
   const storage = { ...settings({}), [GROUPS]: { state: { groupSymbols: { blue: "PEPEUSD" } }, version: 0 } };
   const { page, world } = await launch({ storage });
   const text = await choose(page, "PEPEUSD", 0.4, /^Alert bei/);
@@ -158,10 +158,10 @@ test("a coin of a thousandth of a cent gets an alert where the pointer is", asyn
 });
 
 const FRAMES = { M5: 300, M15: 900, H1: 3600, H4: 14_400 };
-/** The account's bars begin by its clock. */
+/** How many seconds the clock of the account's bars is ahead of UTC. */
 const AHEAD = 3 * 3600;
 
-test("four charts of different timeframes show one moment", async () => {
+test("the crosshair shows the same time in four charts with different timeframes", async () => {
   const codes = Object.keys(FRAMES) as (keyof typeof FRAMES)[];
   const groups = { panelGroups: Object.fromEntries(codes.map((code) => [`chart-${code}`, "none"])) };
   const { page, world } = await launch({ storage: { ...settings({}), [GROUPS]: { state: groups, version: 0 } } });
@@ -217,7 +217,7 @@ test("four charts of different timeframes show one moment", async () => {
   await expect.poll(crosshairs).toEqual([null, null, null, null]);
 });
 
-/** Where the chart's upright line stands: the kit draws it on the second canvas of its pane. */
+/** Runs in the page. Returns where the crosshair's vertical line is on the chart's second canvas, or null. */
 function crosshairX(chart: Element): number | null {
   const canvas = chart.querySelectorAll("canvas")[1];
   const context = canvas?.getContext("2d");

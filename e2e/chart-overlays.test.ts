@@ -5,14 +5,14 @@ import { launch } from "./harness";
 const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M15" } };
 const storage = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
 
-test("a chart shows what the server finds in the market, and says what it can't get", async () => {
+test("a chart shows the server's market data, and says which data can't be loaded", async () => {
   const { page, world, shell } = await launch({ storage });
   await page.setViewportSize({ width: 1480, height: 900 });
   const chart = page.locator('[data-tagebuch-symbol="BTCUSD"]');
   const toggle = (name: string) => page.getByRole("button", { name, exact: true }).click();
   await page.getByText("Kurse werden aktualisiert").first().waitFor();
 
-  // The list of patterns begins folded, goes, and comes back by the menu.
+  // The list of patterns is collapsed at first. The user can hide it, and show it again from the menu.
   const patterns = page.getByRole("region", { name: /^Formationen \(\d+\)/ });
   await page.getByRole("button", { name: /^Formationen \(\d+\)/ }).click();
   await patterns.getByRole("checkbox").first().check();
@@ -22,7 +22,7 @@ test("a chart shows what the server finds in the market, and says what it can't 
   await shell.clickMenu("view.toggleFormationenFeld");
   await patterns.waitFor();
 
-  // A line under the pointer tells whose it is.
+  // A tooltip explains the line under the pointer.
   await toggle("Grosse Positionen");
   const { x, y, width, height } = (await chart.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
   const tooltip = page.getByRole("tooltip").filter({ hasText: "Liquidation" });
@@ -31,7 +31,7 @@ test("a chart shows what the server finds in the market, and says what it can't 
     .poll(async () => {
       down = (down + 5) % (height - 40);
       await page.mouse.move(x + 0.8 * width, y + down);
-      // A busy page shows it some frames later, when the pointer must still be there.
+      // A busy page shows the tooltip some frames later, so keep the pointer there until then.
       await page.evaluate(() => new Promise((shown) => requestAnimationFrame(() => requestAnimationFrame(shown))));
       return tooltip.isVisible();
     })

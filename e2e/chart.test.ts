@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 
-test("a chart shows the account's candles, moves with the price and asks for older ones at its left end", async () => {
+test("a chart shows the account's candles, follows the price, and loads older candles at its left end", async () => {
   const { page, world } = await launch();
   const chart = page.locator('[data-tagebuch-symbol="XAUUSD"]');
   const picture = async () => (await chart.screenshot()).toString("base64");

@@ -8,7 +8,7 @@ async function openPanel({ page, shell }: Terminal, command: string, name: strin
   return page.getByRole("tabpanel", { name });
 }
 
-test("the coach looks at the chart, and what he offers runs with a click and not before", async () => {
+test("the coach gets the chart's data, and its suggested actions run only after a click", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const coach = await openPanel(terminal, "panels.toggleCoach", "KI-Coach");
@@ -42,7 +42,7 @@ test("the coach looks at the chart, and what he offers runs with a click and not
   await offer.click();
   await bitcoin.waitFor();
 
-  // Whoever else sends the event gets nothing that the coach may not offer.
+  // Even if other code sends this event, only commands that the coach may suggest are executed.
   await page.evaluate(() => {
     for (const command of ["trade.closeAll", "auth.logout", "settings.open"])
       dispatchEvent(new CustomEvent("brantel:coach-command", { detail: { command } }));
@@ -51,7 +51,7 @@ test("the coach looks at the chart, and what he offers runs with a click and not
   expect(world.server.requests.get("POST /api/auth/signout")).toBeUndefined();
 });
 
-test("a long conversation hides neither where an answer breaks off nor a review", async () => {
+test("a long conversation hides neither the note about a cut answer nor a review", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const coach = await openPanel(terminal, "panels.toggleCoach", "KI-Coach");
@@ -80,7 +80,7 @@ test("a long conversation hides neither where an answer breaks off nor a review"
   expect(await isInSight(/mit ruhiger Hand/)).toBe(true);
 });
 
-test("whatever an AI writes stays text", async () => {
+test("text from the AI is never interpreted as HTML, a link or a placeholder", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const title = await page.title();
@@ -104,7 +104,7 @@ test("whatever an AI writes stays text", async () => {
   expect(await page.title()).toBe(title);
 });
 
-test("a forecast follows the chart, and says when the model is away", async () => {
+test("the forecast follows the chart, and says if the model can't be reached", async () => {
   const terminal = await launch();
   const { world, shell } = terminal;
   const panel = await openPanel(terminal, "tools.aiForecast", "KI-Prognose");

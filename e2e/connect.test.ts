@@ -4,7 +4,7 @@ import { launch } from "./harness";
 
 const SECRET = "secret-4f1d9a";
 
-test("accounts are linked from nothing, each refusal says what to do, and one key press is one order", async () => {
+test("a new user links accounts, gets help for each refused key, and one key press sends one order", async () => {
   const { page, shell, world, hostLog } = await launch({ connected: 0 });
   world.server.users.demo.exchanges = [];
   await page.getByRole("tab").first().waitFor();
@@ -62,7 +62,7 @@ test("accounts are linked from nothing, each refusal says what to do, and one ke
   expect(readFileSync(hostLog, "utf8")).not.toContain(SECRET);
 
   await page.locator('footer [data-tooltip="Mein Konto"]').waitFor();
-  // The order panel asks which of several accounts shall trade.
+  // With several accounts, the order panel asks which one to trade with.
   await page.getByRole("tabpanel").getByRole("button", { name: "Mein Konto MT5" }).click();
   await page.getByRole("button", { name: "SL anzeigen" }).waitFor();
 

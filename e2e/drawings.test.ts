@@ -19,12 +19,12 @@ interface Stored {
 
 const stored = (page: Page): Promise<Stored[]> =>
   page.evaluate((key) => {
-    // What waits to be written is written now.
+    // Make the store write its delayed changes now.
     dispatchEvent(new Event("pagehide"));
     return JSON.parse(localStorage.getItem(key) ?? "null")?.state.drawings ?? [];
   }, DRAWINGS);
 
-/** A chart whose prices stand still, with the pointer over it. Places are pixels in it. */
+/** Opens a chart whose prices stand still. `go`, `drag` and `click` take places in px from the chart's corner. */
 async function chartAtRest(options: Parameters<typeof launch>[0]) {
   const terminal = await launch(options);
   const { page, world } = terminal;
@@ -58,7 +58,7 @@ const COMMANDS: Record<string, string> = {
   vertical: "Vertical",
 };
 
-test("every tool draws with both gestures; each drawing is moved, reshaped, copied, locked, restyled, undone and deleted", async () => {
+test("every tool draws by drag and by click, and a drawing can be moved, copied, locked, restyled and deleted", async () => {
   const { page, terminal, go, drag, click } = await chartAtRest({ storage: FREE_HAND });
   const take = async (type: string) => {
     await terminal.shell.clickMenu(`chart.draw${COMMANDS[type]}`);
@@ -90,7 +90,7 @@ test("every tool draws with both gestures; each drawing is moved, reshaped, copi
     const clicked = await last();
     expect(clicked, type).toMatchObject({ type, points: drawn?.points });
 
-    // By its body: everything moves alike.
+    // Drag the drawing by its body, which moves all its points by the same distance.
     const body: Place = type === "rectangle" ? [360, 230] : [360, 260];
     await go(body);
     await expect.poll(() => cursorAt(page, body)).toBe("move");
@@ -104,7 +104,7 @@ test("every tool draws with both gestures; each drawing is moved, reshaped, copi
     await expect.poll(async () => (await last())?.points).toEqual(moved?.points);
     await page.keyboard.press("Control+z");
 
-    // By each handle, and back.
+    // Drag each handle, and undo the change.
     for (const handle of type === "rectangle" ? BOX_HANDLES : [from, to]) {
       await expect.poll(async () => (await last())?.points).toEqual(clicked?.points);
       await drag(handle, [handle[0] + 30, handle[1] + 24]);
@@ -117,7 +117,7 @@ test("every tool draws with both gestures; each drawing is moved, reshaped, copi
     }
     await expect.poll(async () => (await last())?.points).toEqual(clicked?.points);
 
-    // A locked one stays, but a copy can be pulled off it.
+    // A locked drawing can't be moved, but a copy can be dragged off it.
     await page.getByRole("button", { name: "Sperren (nicht mehr verschiebbar)" }).click();
     await expect.poll(async () => (await last())?.locked).toBe(true);
     await drag(body, [body[0] + 80, body[1] + 40]);
@@ -154,7 +154,7 @@ test("every tool draws with both gestures; each drawing is moved, reshaped, copi
   }
 });
 
-/** What the pointer looks like there. */
+/** Returns the shape of the mouse cursor at this place. */
 const cursorAt = (page: Page, [x, y]: Place) =>
   page
     .locator(CHART)
@@ -167,7 +167,7 @@ const cursorAt = (page: Page, [x, y]: Place) =>
       [x, y] as const,
     );
 
-/** Of a box from 300, 200 to 420, 320: corners, then the middles of its edges. */
+/** The handles of a box from (300, 200) to (420, 320): first the corners, then the middles of the edges. */
 const BOX_HANDLES: readonly Place[] = [
   [300, 200],
   [420, 320],
@@ -179,7 +179,7 @@ const BOX_HANDLES: readonly Place[] = [
   [420, 260],
 ];
 
-test("drawings stand at their prices in every timeframe, in each chart of the group and after a restart, whatever was stored beside them", async () => {
+test("drawings keep their prices in every timeframe, in each chart of the group and after a restart", async () => {
   const base = { panelId: "chart-main", symbol: "XAUUSD", createdAt: 1, sync: true, width: 5 };
   const colours: Record<string, string> = {
     horizontal: "#ff00ff",
@@ -245,7 +245,7 @@ test("drawings stand at their prices in every timeframe, in each chart of the gr
 
 const ONE_POINT = { horizontal: 1, vertical: 1 };
 
-/** Runs in the page: the names of the colours that a chart is painted with. */
+/** Runs in the page. Returns the names of the colours that are visible in the chart. */
 function coloursSeen(chart: Element, colours: Record<string, string>): string[] {
   const wanted = Object.entries(colours).map(([name, hex]) => {
     const value = Number.parseInt(hex.slice(1), 16);
@@ -262,7 +262,7 @@ function coloursSeen(chart: Element, colours: Record<string, string>): string[] 
   return Object.keys(colours).filter((name) => found.has(name));
 }
 
-test("a line stands at the same candle on accounts whose clocks differ", async () => {
+test("a line is at the same candle for accounts whose clocks differ", async () => {
   const { page, terminal, click } = await chartAtRest({ storage: KNOWS_TERMINAL });
   const { market } = terminal.world;
   market.halt("XAUUSD", false);
@@ -287,7 +287,7 @@ test("a line stands at the same candle on accounts whose clocks differ", async (
     await expect.poll(() => chart.evaluate(columnOf, "#ff00ff")).not.toBeNull();
     await terminal.shell.clickMenu("chart.drawHorizontal");
     await page.locator('[data-drawing-tool="horizontal"]').waitFor();
-    // The magnet takes a price of the candle that lies there.
+    // The magnet moves the new line to a price of the candle at this place.
     await click([(await chart.evaluate(columnOf, "#ff00ff")) ?? 0, 200]);
     await expect.poll(async () => (await stored(page)).length).toBe(at + 2);
     expect(bar.slice(1, 5), account).toContain((await stored(page)).at(-1)?.points[0]?.price);

@@ -3,7 +3,7 @@ import { openExchangeDesk } from "./exchange-desk";
 
 const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
 
-/** Bitget's bitcoin, whose price stands still, with 100 USD typed for the orders of its chart. */
+/** Opens a chart of Bitcoin at Bitget, whose price stands still, and enters 100 USD for the chart's orders. */
 async function openChart() {
   const desk = await openExchangeDesk(["bitget"]);
   const { page, world } = desk;
@@ -26,10 +26,10 @@ async function openChart() {
   };
 }
 
-test("a position is opened with one press, and closed at a price that is set on the chart", async () => {
+test("a position is opened from the chart, and closed at a price that is set on the chart", async () => {
   const { page, chart, account, pill, button, near, confirm, accept, drag } = await openChart();
   await button("Kaufen").dblclick();
-  // The order panel stands on "Spot": whoever means that must read what the chart trades.
+  // The order panel is set to "Spot", so the question must say that the chart trades futures.
   await chart.getByText(/auf Bitget · Futures 10× eröffnen/).waitFor();
   await confirm();
   await accept("Hebel-Trading");
@@ -50,11 +50,11 @@ test("a position is opened with one press, and closed at a price that is set on 
   await pill("futures-draft").waitFor({ state: "detached" });
 });
 
-test("an order that is filled while it is moved is never ordered twice, and a lost answer is no failure", async () => {
+test("an order that is partly filled during a move isn't ordered twice, and a lost answer isn't a failure", async () => {
   const { world, chart, account, near, confirm, accept, drag } = await openChart();
   const { all } = account.orders;
   const open = () => account.orders.open("futures");
-  /** The message about the move before says almost the same. */
+  /** Waits for the message about the last move. The message about the move before differs only in the price. */
   const isTold = async () => {
     await expect.poll(() => open()[0]?.size).toBe(0.004);
     await chart.getByText(`auf ${open()[0]?.price?.toFixed(1)} verschoben`).waitFor();
@@ -75,7 +75,7 @@ test("an order that is filled while it is moved is never ordered twice, and a lo
   await isTold();
   expect(open()).toMatchObject([{ size: 0.004 }]);
 
-  // Its repetition on the way is refused: the order is gone all the same, and the new one must not be forgotten.
+  // The repeated cancel request is refused, because the order is already gone. The new order must still be placed.
   world.server.fail("DELETE /api/crypto/trade/order", { loseAnswer: true, times: 1 });
   await drag("futures-o:", 10);
   await confirm();
@@ -83,7 +83,7 @@ test("an order that is filled while it is moved is never ordered twice, and a lo
   expect(open()).toMatchObject([{ size: 0.004 }]);
 });
 
-test("an exchange without a chart trades from it all the same, and a half closed position is not called closed", async () => {
+test("an exchange without a chart can be traded, and a half closed position isn't reported as closed", async () => {
   const { page, world, section, accept } = await openExchangeDesk(["mexc"]);
   world.market.halt("BTCUSD", true);
   await page.getByRole("button", { name: /Mexc/ }).first().click();
@@ -102,7 +102,7 @@ test("an exchange without a chart trades from it all the same, and a half closed
     await price.fill(String(to));
     const change = waiting.getByRole("button", { name: "Auf diesen Preis ändern" });
     await change.waitFor();
-    // No hand is there sooner, and what it presses must have lain there for so long.
+    // A button refuses clicks just after it has appeared, because the user can't have read it.
     await page.waitForTimeout(500);
     await change.click();
   };
@@ -133,7 +133,7 @@ test("an exchange without a chart trades from it all the same, and a half closed
   await page.getByText("Mexc liefert hier keinen Chart").waitFor({ state: "detached" });
 });
 
-test("a page that is loaded anew while an order is moved begins, and tells that the order is gone", async () => {
+test("after a reload during the move of an order, the page reports that the order is gone", async () => {
   const { page, world, account, near, confirm, accept, drag } = await openChart();
   account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
   world.server.fail("GET /api/crypto/trade/order-info", { status: 502, times: 30 });
@@ -142,14 +142,14 @@ test("a page that is loaded anew while an order is moved begins, and tells that 
   await accept("Hebel-Trading");
   await expect.poll(() => account.orders.open("futures"), { interval: 10 }).toEqual([]);
   await page.reload();
-  // Told over the page, it moves to the chart as soon as that is seen.
+  // The message appears over the page at first, and moves to the chart once the chart is visible.
   await page
     .getByText(/Die Order liegt nicht mehr im Markt/)
     .first()
     .waitFor();
 });
 
-test("a stop that is moved is one stop in the end, though the old one stayed at first and the page ended", async () => {
+test("a stop that is moved ends as one stop, even if the old one stayed at first and the page was reloaded", async () => {
   const { page, world, chart, pill, account, near, confirm, drag } = await openChart();
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "buy");
   const stop = { ...LONG, action: "close", orderType: "market", size: "0.01" };
@@ -166,7 +166,7 @@ test("a stop that is moved is one stop in the end, though the old one stayed at 
   await expect.poll(stops).toEqual([expect.not.stringMatching(old)]);
 });
 
-test("a stop that the price passes while the question stands open is neither set nor moved, and the old one stays", async () => {
+test("a stop that the price passes during the question is neither set nor moved, and the old stop stays", async () => {
   const { page, world, chart, account, near, button, confirm, openDraft, pill, drag } = await openChart();
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "buy");
   await page.getByRole("button", { name: "+ SL" }).waitFor();

@@ -7,13 +7,13 @@ const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M1
 const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
 
 interface Linked {
-  /** As in the list of the connect dialog. */
+  /** The exchange's name in the connect dialog. */
   name: string;
   id: string;
   passphrase?: boolean;
 }
 
-/** Bitcoin's chart with order panel and positions, on exchanges whose accounts hold nothing but money. */
+/** Opens Bitcoin's chart with the order panel and the positions. The accounts at these exchanges hold only money. */
 export async function openExchangeDesk(exchanges: string[], { closesAsMaker = false } = {}) {
   const makers = { "kestrova-maker-einstieg-v1": { state: { e: { aktivSchliessen: closesAsMaker } }, version: 0 } };
   const terminal = await launch({ connected: 0, exchanges, storage: { ...STORAGE, ...makers } });
@@ -30,7 +30,7 @@ export async function openExchangeDesk(exchanges: string[], { closesAsMaker = fa
     ticket,
     button,
     order: ticket.getByRole("button", { name: /^Order senden/ }),
-    /** The positions of one exchange, in the positions panel. */
+    /** Returns the section of the positions panel that lists the positions at one exchange. */
     section: (name: string) => page.getByRole("region", { name }),
     pill: (id: string) => page.locator(`[data-price-line^="${id}"]`),
     async link({ name, id, passphrase }: Linked) {
@@ -49,14 +49,14 @@ export async function openExchangeDesk(exchanges: string[], { closesAsMaker = fa
       await connect.getByText(`${name} ist verbunden`).waitFor();
       await connect.getByRole("button", { name: "Schliessen" }).click();
     },
-    /** Reads what the dialog says, and takes the risk. */
+    /** Accepts the risk in the dialog with this title. */
     async accept(title: string) {
       const asked = dialog.filter({ hasText: title });
       await asked.getByRole("checkbox").first().check();
       await asked.getByRole("button", { name: /Verstanden/ }).click();
       await asked.waitFor({ state: "detached" });
     },
-    /** As the chart's menu does. */
+    /** Opens the draft of an order on the chart, as the chart's menu does. */
     openDraft: (seite: "long" | "short" | "schliessen", preis: number) =>
       page.evaluate((detail) => dispatchEvent(new CustomEvent("brantel:chart-order", { detail })), {
         panelId: "chart-main",

@@ -6,25 +6,25 @@ type Desk = Awaited<ReturnType<typeof openExchangeDesk>>;
 
 interface Case {
   fault: Fault;
-  /** Whether the order is in the exchange's book in the end, be it that it had to be sent again. */
+  /** True if the exchange has the order in the end, even if the terminal had to send the order again. */
   runs: boolean;
 }
 
-/** No two neighbours end in the same words: said again in the same place, they would pass for the old ones. */
+/** Two successive faults must end with different messages, because the test doesn't notice a repeated message. */
 const FAULTS: Record<string, Case> = {
-  "carried out, and the answer is lost": { fault: { loseAnswer: true }, runs: true },
-  "the connection breaks before anything is done": { fault: { drop: true }, runs: true },
-  "carried out, and then called a failure": {
+  "executed, but the answer is lost": { fault: { loseAnswer: true }, runs: true },
+  "the connection breaks before the order is executed": { fault: { drop: true }, runs: true },
+  "executed, but reported as a failure": {
     fault: { status: 502, body: { error: "exchange_unreachable" }, afterwards: true },
     runs: true,
   },
-  "still on its way": { fault: { status: 409, body: { error: "execution_in_progress" } }, runs: true },
-  "carried out, and a gateway says 503": {
+  "still being executed": { fault: { status: 409, body: { error: "execution_in_progress" } }, runs: true },
+  "executed, but a gateway answers 503": {
     fault: { status: 503, body: "upstream connect error or disconnect/reset before headers", afterwards: true },
     runs: true,
   },
   "too many requests": { fault: { status: 429, body: { error: "rate_limited" } }, runs: false },
-  "refused with a status of success": { fault: { body: { ok: false, error: "insufficient_balance" } }, runs: false },
+  "refused with status 200": { fault: { body: { ok: false, error: "insufficient_balance" } }, runs: false },
 };
 
 const SAYS_DONE = /platziert|gesendet|(?<!NICHT )geschlossen|(doch|bereits) ausgeführt|angenommen/;
@@ -36,12 +36,12 @@ const STOPPED_RUN = "Von dir abgebrochen.";
 interface Road {
   closes: boolean;
   closesAsMaker?: boolean;
-  /** Comes before the fault. */
+  /** Runs before the fault is switched on. */
   prepare?: (desk: Desk) => Promise<void>;
   press: (desk: Desk) => Promise<void>;
 }
 
-/** How each road sends a market order for 0.01 coins, or closes the position of so many. */
+/** All ways to send a market order for 0.01 coins, or to close a position of this size. */
 const ROADS: Record<string, Road> = {
   "opened in the order panel": { closes: false, press: ({ order }) => order.click() },
   "opened on the chart": {
@@ -88,7 +88,7 @@ const ROADS: Record<string, Road> = {
 };
 
 test.each(Object.entries(ROADS))(
-  "whatever goes wrong with an order %s, it runs once at most and what is told is true",
+  "whatever goes wrong with an order %s, it is executed at most once and reported correctly",
   async (_, road) => {
     const desk = await openExchangeDesk(["bitget"], road);
     const { page, world, ticket, button, section, accept } = desk;
@@ -135,7 +135,10 @@ test.each(Object.entries(ROADS))(
   },
 );
 
-/** Waits until no success is told any more: the same words again would be no news. Answers what gives all that is told since. */
+/**
+ * Closes all messages about a success, because the test can't notice the same text a second time. The returned function
+ * gives all texts that the page has shown since then.
+ */
 async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
   const good = page.getByRole("status").filter({ hasText: SAYS_DONE }).filter({ hasNotText: STOPPED_RUN });
   await expect
@@ -159,7 +162,7 @@ async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
   });
   return async () => {
     const texts = await page.evaluate(() => [...(globalThis as unknown as { told: Set<string> }).told]);
-    // The notice of the run itself turns its button into a question.
+    // Leave out the notice of the run, because its button turns into a question.
     return texts.filter((text) => !text.includes(STOPPED_RUN));
   };
 }

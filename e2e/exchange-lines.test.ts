@@ -7,7 +7,7 @@ const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M1
 const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
 const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
 
-/** A chart of Bitget's bitcoin, whose price stands still. */
+/** Opens a chart of Bitcoin at Bitget, whose price stands still. */
 async function openChart() {
   const terminal = await launch({ connected: 0, exchanges: ["bitget"], storage: STORAGE });
   const { page, world } = terminal;
@@ -29,7 +29,7 @@ async function openChart() {
   };
 }
 
-test("a stop is drawn, moved and deleted on the chart, and the exchange has what the chart shows", async () => {
+test("a stop that is drawn, moved or deleted on the chart changes at the exchange, too", async () => {
   const { page, world, account, pill, drag } = await openChart();
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "long");
   const stops = () => account.plans.tpslRecords();
@@ -45,7 +45,7 @@ test("a stop is drawn, moved and deleted on the chart, and the exchange has what
     .getByText(`SL ${first.toFixed(1)}`)
     .waitFor();
 
-  // Carried out, and the answer is lost: it is asked for, and not called a failure.
+  // The exchange moves the stop, but the answer gets lost. The terminal must check the stop and not report a failure.
   world.server.fail("PATCH /api/crypto/trade/position-tpsl", { loseAnswer: true, times: 1 });
   await drag("crypto-sl-", -20);
   await expect.poll(() => stops()[0]?.triggerPrice).toBeGreaterThan(first);
@@ -60,7 +60,7 @@ test("a stop is drawn, moved and deleted on the chart, and the exchange has what
   await pill("crypto-sl-").waitFor({ state: "detached" });
 });
 
-test("a spot order that is moved is never larger than what was left of it", async () => {
+test("a spot order that is moved keeps only the size that wasn't filled yet", async () => {
   const { page, account, pill, near, drag } = await openChart();
   const buy = { market: "spot", symbol: "BTCUSDT", side: "buy" };
   const { orderId } = account.order({ ...buy, orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");

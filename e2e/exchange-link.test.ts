@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 
-test("an exchange from the long list is linked and unlinked, and the account there stays as it was", async () => {
+test("an exchange can be linked and unlinked, and its positions stay open", async () => {
   const { page, shell, world } = await launch({ exchanges: ["bitget"] });
   await page.getByRole("tab").first().waitFor();
   await shell.clickMenu("broker.connect");

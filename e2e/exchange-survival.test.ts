@@ -6,7 +6,7 @@ const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_ackn
 const TRADE = "/api/crypto/trade";
 const UNREACHABLE = { error: "exchange_unreachable" };
 
-/** A long of 0.01 coins, half of which is closed by an order that runs after the price. */
+/** Opens a long position of 0.01 coins, and starts to close half of it with an order that follows the price. */
 async function startRun({ noMakerRunner = false, losesAnswer = false }) {
   const desk = await openExchangeDesk(["bitget"], { closesAsMaker: true });
   const { page, world, section } = desk;
@@ -26,7 +26,7 @@ async function startRun({ noMakerRunner = false, losesAnswer = false }) {
   };
 }
 
-test("a run whose start the network has sent twice closes what was asked for, and not twice as much", async () => {
+test("if the network sends the start of a run twice, only the wanted size is closed", async () => {
   const { world, orders } = await startRun({ losesAnswer: true });
   const live = () => orders().filter(([, status]) => status === "live");
   await expect.poll(live).toEqual([[0.005, "live"]]);
@@ -34,13 +34,13 @@ test("a run whose start the network has sent twice closes what was asked for, an
   await expect.poll(() => world.server.crypto.account("bitget").futures.positions[0]?.size).toBe(0.005);
 });
 
-test("while an order may lie in the market, nothing is offered that would close as much again", async () => {
+test("while an order may still be in the market, no button offers to close the same size again", async () => {
   const { page, world, section } = await openExchangeDesk(["bitget"], { closesAsMaker: true });
   const account = world.server.crypto.account("bitget");
   world.server.crypto.faults.cause("noMakerRunner", true);
   world.market.halt("BTCUSD", true);
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
-  // Taken, called a failure, and found by nobody yet.
+  // The exchange accepts the order, but the server reports an error and doesn't find the order yet.
   world.server.fail(`POST ${TRADE}/order`, { status: 502, body: UNREACHABLE, afterwards: true });
   world.server.fail(`GET ${TRADE}/order-info`, { body: { found: false } });
   const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
@@ -62,7 +62,7 @@ test("while an order may lie in the market, nothing is offered that would close 
   expect(account.futures.positions).toMatchObject([{ size: 0.005 }]);
 });
 
-test("a page loaded anew tells what becomes of the order that only its predecessor followed", async () => {
+test("after a reload, the page reports the outcome of an order that only the former page followed", async () => {
   const { page, world, orders, notice } = await startRun({ noMakerRunner: true });
   await page.reload();
   await notice("Das Terminal konnte die Order nicht weiter verfolgen.")
@@ -73,7 +73,7 @@ test("a page loaded anew tells what becomes of the order that only its predecess
   expect(orders()).toEqual([[0.005, "filled"]]);
 });
 
-test("a run on the server goes on while its user is signed out, and he can stop it when he is back", async () => {
+test("a run on the server continues while the user is signed out, and the user can stop it later", async () => {
   const { page, terminal, orders, notice } = await startRun({});
   await terminal.shell.clickMenu("auth.logout");
   await page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
@@ -87,13 +87,13 @@ test("a run on the server goes on while its user is signed out, and he can stop 
 test.each([
   ["server", false],
   ["terminal", true],
-])("a run in the %s that is stopped without a connection has stopped once there is one", async (_, noMakerRunner) => {
+])("a run in the %s that is stopped while offline stops when the connection is back", async (_, noMakerRunner) => {
   const { page, world, orders, notice } = await startRun({ noMakerRunner });
   const routes = ["maker-nachzieher", "order", "orders", "order-info"].map((route) => `${TRADE}/${route}`);
   for (const route of routes) world.server.fail(route, { drop: true });
   await notice("Order liegt bei").getByRole("button", { name: "Jetzt sofort schließen" }).click();
   await page.getByRole("button", { name: "Ja, jetzt" }).click();
-  // Nobody knows, so nothing is closed a second time.
+  // Nobody knows the outcome of the order, so the terminal must not close anything a second time.
   await notice("Erst die liegende Order in der Börsen-App prüfen").waitFor();
   expect(orders()).toEqual([[0.005, "live"]]);
   world.server.mend();
@@ -101,7 +101,7 @@ test.each([
   expect(orders()).toEqual([[0.005, "canceled"]]);
 });
 
-test("while the server is silent a chart keeps its exchange's positions, greyed, and a close from it isn't sent later", async () => {
+test("while the server is silent, a chart keeps its positions in grey, and a close isn't sent later", async () => {
   const { page, world, pill, section, button } = await openExchangeDesk(["bitget"]);
   const account = world.server.crypto.account("bitget");
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
@@ -112,7 +112,7 @@ test("while the server is silent a chart keeps its exchange's positions, greyed,
   for (const route of routes) world.server.fail(route, { drop: true });
   world.server.streams.drop();
   await expect.poll(() => entry.getAttribute("class")).toContain("dim");
-  // So long another account would have taken its place.
+  // Wait for this message. By then, a faulty terminal would already have switched to another account.
   await page.getByText("Bitget · Hauptkonto CRYPTO · Abruf fehlgeschlagen").waitFor();
   await page.getByText("Live-Daten").waitFor();
   const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
@@ -125,16 +125,16 @@ test("while the server is silent a chart keeps its exchange's positions, greyed,
     .first()
     .waitFor();
   world.server.mend();
-  // After a minute nothing can arrive any more. Whole minutes at once would look like a computer that slept.
+  // After a minute, the close can't arrive any more. Pass it second by second, so that it doesn't look like a sleep.
   const didNotRun = page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/);
   const passSecond = () => page.clock.fastForward(1000).then(() => didNotRun.count());
   await expect.poll(passSecond, { interval: 0 }).toBe(1);
   expect(account.orders.all.map(({ size }) => size)).toEqual([0.01]);
 });
 
-test("a run that nobody shows any more is closed at once from its notice", async () => {
+test("a run can be closed at once from its notice, even if no panel shows its symbol any more", async () => {
   const { page, world, section, orders, notice } = await startRun({});
-  // Chart and order panel go along.
+  // The chart and the order panel switch to the new symbol, too.
   await page.getByRole("tabpanel", { name: "Watchlist" }).getByText("EURUSD").click();
   await page.getByRole("tab", { name: "Chart — EURUSD" }).waitFor();
   await notice("Order liegt bei").getByRole("button", { name: "Jetzt sofort schließen" }).click();
@@ -147,7 +147,7 @@ test("a run that nobody shows any more is closed at once from its notice", async
   await section("Bitget").getByText("0.005").first().waitFor();
 });
 
-test("a stop whose answer was lost is sent again to the letter, and never in place of the next one", async () => {
+test("a stop whose answer was lost is sent again unchanged, and doesn't replace the next stop", async () => {
   const { page, world, pill, drag, button } = await openExchangeDesk(["bitget"]);
   const account = world.server.crypto.account("bitget");
   const stops = () => account.plans.tpslRecords().map(({ size, triggerPrice }) => [size, triggerPrice]);

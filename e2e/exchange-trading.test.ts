@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openExchangeDesk } from "./exchange-desk";
 
-test("a long is opened, protected and closed in parts on every road, and the account is as the terminal said", async () => {
+test("a long is opened, protected and closed in every way, and the account is as the terminal says", async () => {
   const desk = await openExchangeDesk([]);
   const { page, world, ticket, button, order, section, pill, link, accept, drag, openDraft } = desk;
   await link({ name: "Bitget", id: "bitget", passphrase: true });
@@ -35,7 +35,7 @@ test("a long is opened, protected and closed in parts on every road, and the acc
   await drag("crypto-sl-", -15);
   await expect.poll(stop).toBeGreaterThan(first);
 
-  // A quarter at a price that the market comes to.
+  // Close a quarter with a limit order, which the market price then reaches.
   await openDraft("schliessen", (position()?.markPrice ?? 0) + 50);
   await page.getByRole("combobox", { name: "%" }).selectOption({ label: "25 %" });
   await page.getByRole("button", { name: "Setzen", exact: true }).click();
@@ -44,7 +44,7 @@ test("a long is opened, protected and closed in parts on every road, and the acc
   world.market.move("BTCUSD", 60);
   await expect.poll(size).toBe(0.03);
 
-  // Another one by an order that runs after the price.
+  // Close another quarter with an order that follows the price.
   await button("Einstellungen").click();
   const asMaker = ticket.getByLabel("auch beim Schließen");
   await asMaker.check();
@@ -86,7 +86,7 @@ test("a long is opened, protected and closed in parts on every road, and the acc
     await told.getByText(line).first().waitFor();
 });
 
-test("an order stands on the chart and in the list as soon as the exchange has told of it", async () => {
+test("an order appears on the chart and in the list as soon as the exchange reports it", async () => {
   const { page, terminal, world, ticket, order, button, accept, pill } = await openExchangeDesk(["bitget"]);
   const account = world.server.crypto.account("bitget");
   await button(/^Bitget/).click();
@@ -99,7 +99,7 @@ test("an order stands on the chart and in the list as soon as the exchange has t
   const price = (share: number) => ((world.market.quote("BTCUSD")?.last ?? 0) * share).toFixed(1);
   const lines = pill("futures-o:");
 
-  // From here on nobody asks from time to time.
+  // Prevent all regular polls from here on, so that only the exchange's events can update the page.
   await page.evaluate(() => {
     const start = window.setTimeout;
     window.setTimeout = ((run: () => void, ms = 0) => (ms > 3000 ? 0 : start(run, ms))) as typeof setTimeout;
@@ -114,7 +114,7 @@ test("an order stands on the chart and in the list as soon as the exchange has t
   await lines.waitFor();
   await listed.getByRole("row").filter({ hasText: "BTCUSDT" }).waitFor();
 
-  // Sent from another device.
+  // This order comes from another device.
   const other = { market: "futures", symbol: "BTCUSDT", side: "long", action: "open", leverage_acknowledged: true };
   account.order({ ...other, orderType: "limit", size: "0.02", price: price(0.998) }, "other");
   await expect.poll(() => lines.count()).toBe(2);
@@ -149,7 +149,7 @@ test("coins are bought, offered at a price that is dragged, and sold", async () 
   await page.getByRole("alertdialog").getByRole("button", { name: "Ja" }).click();
   await expect.poll(() => offers()[0]?.price ?? 0).toBeGreaterThan(first);
   expect(offers()).toMatchObject([{ size: 0.004 }]);
-  // What is offered isn't there to be sold again.
+  // The offered coins no longer count as available, so the sale doesn't change the available coins.
   const left = coins();
   world.market.move("BTCUSD", 3000);
   await expect.poll(offers).toEqual([]);
@@ -157,7 +157,7 @@ test("coins are bought, offered at a price that is dragged, and sold", async () 
   expect(account.spot.coins.get("BTC")).toBe(left);
 });
 
-test("at an exchange that nobody tested, the first order asks once, and a close too", async () => {
+test("at an untested exchange, the first order and the first close ask the user once each", async () => {
   const { world, ticket, order, button, accept, link, section } = await openExchangeDesk([]);
   await link({ name: "Mexc", id: "mexc" });
   const account = world.server.crypto.account("mexc");
@@ -180,7 +180,7 @@ test("at an exchange that nobody tested, the first order asks once, and a close 
   await expect.poll(() => account.futures.positions).toEqual([]);
 });
 
-test("a page loaded anew in the middle of a run still shows it, and can stop it", async () => {
+test("after a reload during a run, the page still shows the run and can stop it", async () => {
   const { page, world, section } = await openExchangeDesk(["bitget"], { closesAsMaker: true });
   const account = world.server.crypto.account("bitget");
   const order = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };

@@ -17,7 +17,7 @@ test.each([
   ["OKX", "okx"],
   ["Mexc", "mexc"],
   ["Kraken", "kraken"],
-])("at %s whatever was opened, set or ordered can be moved and taken back", async (name, id) => {
+])("at %s, a position can be opened, its stop and target can be changed, and all can be closed", async (name, id) => {
   const { page, world, ticket, section, accept } = desk;
   const account = world.server.crypto.account(id);
   const isTested = id !== "mexc";
@@ -80,7 +80,7 @@ test.each([
   await expect.poll(() => account.futures.positions).toEqual([]);
 });
 
-test("an order that holds all of a position is found and cancelled at the position, which can be closed then", async () => {
+test("an order that blocks a position from being closed can be found and cancelled at the position", async () => {
   const { page, world, section } = desk;
   const account = world.server.crypto.account("kraken");
   const long = { market: "futures", symbol: "BTCUSDT", side: "long", size: "0.01", leverage_acknowledged: true };

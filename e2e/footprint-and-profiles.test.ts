@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { launch } from "./harness";
 
-/** One window with a panel of the blue group, which shows Bitcoin. */
+/** Returns launch options for a window with only this panel, which shows Bitcoin. */
 const showing = (component: string) => {
   const panel = { id: component, component, title: component, x: 0, y: 0, width: 1400, height: 560, z: 1 };
   const currentConfig = { panelMode: "float", floatModel: { panels: [panel], nextZ: 2 } };
@@ -20,7 +20,7 @@ const showing = (component: string) => {
   };
 };
 
-test("a footprint needs the candles of an exchange", async () => {
+test("a footprint is shown only with the candles of an exchange", async () => {
   const { page, world } = await launch(showing("footprint"));
   await page.setViewportSize({ width: 1480, height: 900 });
   const notice = page.getByRole("status", { name: "Footprint" });
@@ -34,7 +34,7 @@ test("a footprint needs the candles of an exchange", async () => {
   await page.getByText("Je Kerze siehst du").waitFor();
 });
 
-test("a level of a day's profile is sent to the charts, and taken back", async () => {
+test("a line on a day's profile is also drawn on the charts, and can be removed", async () => {
   const { page } = await launch(showing("profil"));
   const profile = page.getByRole("img", { name: "Profil" });
   await profile.waitFor();
@@ -50,11 +50,11 @@ test("a level of a day's profile is sent to the charts, and taken back", async (
   await expect.poll(drawn).toEqual([]);
 });
 
-test("the market compass keeps its facts while the server can't be reached", async () => {
+test("the market compass keeps its last data while the server can't be reached", async () => {
   const { page, world } = await launch(showing("marktkompass"));
   await page.getByText("Käuferanteil 10 min").waitFor();
   world.server.fail("/api/public/daten/marktkompass", { status: 500 });
-  // Who comes back online asks at once.
+  // The page polls at once when the network comes back.
   await page.evaluate(() => window.dispatchEvent(new Event("online")));
   await page.getByText("Marktkompass gerade nicht erreichbar").waitFor();
   expect(await page.getByText("Käuferanteil 10 min").isVisible()).toBe(true);

@@ -6,9 +6,9 @@ import { Terminal } from "./terminal";
 
 const FULL = "Dieser Computer kann gerade nichts speichern";
 
-/** Only who may mount a disk can fill one without harm. */
+/** Runs only as root, because the test must mount a small disk that can be filled without harm. */
 test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
-  "a full disk costs nothing that lay there, nor what is done until it has room again",
+  "a full disk loses no stored data, and later changes are stored once there is room again",
   async () => {
     const terminal = await Terminal.prepare();
     const { dataFolder } = terminal;
@@ -25,7 +25,7 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
         try {
           while (true) appendFileSync(filler, Buffer.alloc(size));
         } catch {
-          // The rest has room for less.
+          // There is no room for this size any more, so try half of it.
         }
     };
     const kept = () => readFileSync(join(dataFolder, "page-storage.json"), "utf8");
@@ -44,7 +44,7 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     fill();
     await saveLayout("Mittag");
     const warning = () => terminal.page.getByText(FULL);
-    // The browser frees room by itself, above all as its page dies; then all is kept, and there is nothing to tell.
+    // The browser sometimes frees space by itself, above all when its page dies. Then there is nothing to warn about.
     const changeUntilWarned = () =>
       vi.waitFor(
         async () => {

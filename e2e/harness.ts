@@ -4,12 +4,12 @@ import { type LaunchOptions, NOON, Terminal } from "./terminal";
 
 const FAILURES = join(import.meta.dirname, "failures");
 
-// The programs end with the process that started them, which would itself outlive a run that was cut short.
+// If a test run is aborted, end this process, because the programs that it has started end only with it.
 process.once("disconnect", () => process.exit(1));
 
 /**
- * Starts the whole program in a world of its own. Inside a test it is closed at the test's end, and a failed test
- * leaves its picture, its page's console and its host's log in `e2e/failures`. Outside, call `close()`.
+ * Starts the whole program with its own simulated world. Within a test, the program is closed at the end of the test,
+ * and a failed test leaves a screenshot and logs in `e2e/failures`. Outside of a test, the caller must call `close()`.
  */
 export async function launch(options: LaunchOptions = {}): Promise<Terminal> {
   const terminal = await Terminal.prepare({ now: NOON, ...options });
@@ -19,7 +19,7 @@ export async function launch(options: LaunchOptions = {}): Promise<Terminal> {
       await terminal.close();
     });
   } catch {
-    // Launched for several tests: their file closes it.
+    // There is no current test, because several tests share the program. Their file must close it.
   }
   await terminal.start();
   return terminal;

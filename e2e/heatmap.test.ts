@@ -11,13 +11,13 @@ const storage = {
   "brantel-symbol-groups-v1": { state: { groupSymbols: { blue: "BTCUSD", green: "BTCUSD" } }, version: 0 },
 };
 
-test("a heatmap shows the recorded book, and never an old one as the market's", async () => {
+test("the heatmap shows the recorded order book, and says if the live order book is interrupted", async () => {
   const { page, world } = await launch({ storage });
   await page.setViewportSize({ width: 1200, height: 800 });
   await page.getByText("Historie: Server").waitFor();
   await page.getByText(/Preis-Level im Buch/).waitFor();
 
-  // What the pointer reads half an hour back is what the server recorded then.
+  // The value under the pointer is half an hour old, and must be the same as the server's record.
   await page.getByRole("button", { name: "Pausieren" }).click();
   const now = world.clock.now();
   const answer = await ask(

@@ -5,7 +5,7 @@ import { launch } from "./harness";
 const INDICATORS = "brantel-indicators-v1";
 const make = (defId: string, params = {}) => ({ id: defId, defId, params, colors: {}, widths: {} });
 
-test("a chart draws its indicators, names them under the pointer and lets a VWAP's first candle be clicked", async () => {
+test("a chart draws its indicators, names the line under the pointer, and lets the user pick a VWAP's start", async () => {
   const byPanel = { "chart-main": [make("vwap", { anker: "manuell" }), make("rsi"), make("macd")] };
   const storage = { ...KNOWS_TERMINAL, [INDICATORS]: { state: { byPanel }, version: 1 } };
   const { page } = await launch({ storage });
@@ -13,7 +13,7 @@ test("a chart draws its indicators, names them under the pointer and lets a VWAP
   const legend = page.getByText("Indikatoren:").first().locator("..");
   await page.getByText("Kurse werden aktualisiert").first().waitFor();
 
-  // The middle level of the second pane; the panes are rows of a table, with separators between them.
+  // Point at the middle level in the second pane. The panes are rows of a table, with separators between them.
   const strengthPane = chart.locator("tr").nth(2);
   const tooltip = page.getByRole("tooltip");
   const pointAt = async (shareOfHeight: number) => {
@@ -51,7 +51,7 @@ test("a chart draws its indicators, names them under the pointer and lets a VWAP
   await expect.poll(() => chart.locator("tr").count()).toBe(4);
 });
 
-test("the day's VWAP is the same whoever tells the minutes, though the chart begins in the middle of the day", async () => {
+test("the day's VWAP is the same for all price sources, even if the chart starts in the middle of the day", async () => {
   const groups = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M1" } };
   const storage = {
     ...KNOWS_TERMINAL,
@@ -80,7 +80,7 @@ test("the day's VWAP is the same whoever tells the minutes, though the chart beg
   };
   for (const account of ["Nordwind Markets", "Bitget · Hauptkonto", "Südlicht Trading · Büro-PC"]) {
     await page.getByLabel("Kurs von").first().selectOption({ label: account });
-    // A day that began with the chart's first candle would be some 70 dollars off.
+    // If the day started with the chart's first candle, the result would be wrong by about 70 dollars.
     await expect
       .poll(async () => Math.abs((await shownAverage()) - paid / volume), { message: account })
       .toBeLessThan(15);

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 
-test("indicators are chosen and set up by mouse and by keyboard, and what is not confirmed is undone", async () => {
+test("indicators are added and set up by mouse or keyboard, and settings that aren't confirmed are undone", async () => {
   const { page, shell } = await launch();
   const legend = page.getByText("Indikatoren:").first().locator("..");
   const picker = page.getByRole("dialog", { name: "Indikatoren" });
   await page.locator('[data-tagebuch-symbol="XAUUSD"]').waitFor();
 
   await shell.clickMenu("chart.indicatorAdd");
-  // The search has the focus: from there on the keys alone will do.
+  // The search field has the focus, so the user can go on with the keyboard alone.
   await picker.locator("input:focus").waitFor();
   await page.keyboard.type("relative strength");
   const add = picker.getByRole("button", { name: "+ Hinzufuegen" });

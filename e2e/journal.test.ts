@@ -6,13 +6,14 @@ import type { Terminal } from "./terminal";
 const trade = ({ world }: Terminal, action: "buy" | "close", more: object) =>
   world.accounts.trade({ connection_id: LOCAL.id, action, command_id: crypto.randomUUID(), ...more } as never);
 
-test("a position that was just closed stands in the journal, with its pictures and what was noted", async () => {
+test("a position that was just closed appears in the journal, with its pictures and notes", async () => {
   const terminal = await launch();
   const { page, world, shell } = terminal;
   await terminal.usable();
   const pictures = () => world.server.journal().pictures.map(({ symbol, ereignis }) => `${symbol} ${ereignis}`);
   await page.locator('[data-tagebuch-symbol="XAUUSD"] canvas').first().waitFor();
-  // What an account holds when it is first heard of was opened before; one without a chart leaves no picture.
+  // Wait until the terminal shows this position, because positions in an account's first list don't count as opened.
+  // There is no picture of this position, because no chart shows EURUSD.
   trade(terminal, "buy", { symbol: "EURUSD", volume: 0.37 });
   await shell.clickMenu("panels.togglePositions");
   await page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "0.37" }).waitFor();
@@ -43,7 +44,7 @@ test("a position that was just closed stands in the journal, with its pictures a
   expect(world.server.journal().notes).toMatchObject([{ kontoId: LOCAL.id, tags: ["long", "geduld"] }]);
 });
 
-test("close all: an account that dies after the question is named, and every other position is closed once", async () => {
+test("'close all' closes each position once, and names an account that fails after the question", async () => {
   const terminal = await launch();
   const { page, world, shell } = terminal;
   await terminal.usable();
@@ -66,7 +67,7 @@ test("close all: an account that dies after the question is named, and every oth
   expect(world.accounts.positions(REMOTE.id)).toHaveLength(2);
 });
 
-test("a page loaded anew while all are closed tells of them together, and closes each once", async () => {
+test("after a reload during 'close all', all positions are reported together, and each is closed once", async () => {
   const terminal = await launch();
   const { page, world, shell } = terminal;
   await terminal.usable();
@@ -82,7 +83,7 @@ test("a page loaded anew while all are closed tells of them together, and closes
   await page.reload();
   const result = page.getByRole("alert").filter({ hasText: "0/2 geschlossen" });
   await result.getByText(/Unklar: XAUUSD, EURUSD · .*Büro-PC: Status unbekannt/).waitFor();
-  // In doubt he can get out at once: by their tickets nothing is closed twice.
+  // If the outcome is unclear, the user can close all again at once, because no ticket can be closed twice.
   await ask();
   await question.getByText(/Ein früheres Schliessen läuft vielleicht noch: .*werden noch einmal/).waitFor();
   await close();

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 
-test("the drawn menu leads to panels by mouse and by keyboard, follows its texts and takes nothing but its height", async () => {
+test("the menu bar opens panels by mouse and keyboard, is translated, and only takes its own height", async () => {
   const { page } = await launch({ decorated: true });
   const terminal = page.frameLocator("iframe");
   const panel = (name: string) => terminal.getByRole("tabpanel", { name });
@@ -12,9 +12,9 @@ test("the drawn menu leads to panels by mouse and by keyboard, follows its texts
   await item("Offene Positionen").click();
   await panel("Positionen").waitFor();
 
-  // From where the cursor is in the page: to "Ansicht" and "News" by their letters.
+  // Without leaving the page, choose "Ansicht" and then "News" by their first letters.
   for (const key of ["Alt", "a", "Enter"]) await page.keyboard.press(key);
-  // The pointer still rests where that item comes up again.
+  // The pointer still rests on this menu item, but the keyboard must start with the first item.
   await expect.poll(() => item("Offene Positionen").evaluate((element) => element.matches(":hover"))).toBe(true);
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Watchlist");
   for (const key of ["n", "Enter"]) await page.keyboard.press(key);

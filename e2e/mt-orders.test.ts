@@ -6,9 +6,9 @@ import { drag, LOCAL, openTicket, REMOTE } from "./order-ticket";
 const STATUS_POLL = 5_000;
 
 test.each([
-  ["through the bridge of this machine", LOCAL, 0],
-  ["through the server, to a slow machine elsewhere", REMOTE, 1500],
-])("buys by risk, drags the stop, closes half and then the rest: %s", async (_, account, delayMs) => {
+  ["through the bridge on this computer", LOCAL, 0],
+  ["through the server, to a slow computer elsewhere", REMOTE, 1500],
+])("buys with a fixed risk, drags the stop, closes half and then the rest: %s", async (_, account, delayMs) => {
   const terminal = await launch();
   const { page, world } = terminal;
   world.server.relay.delayMs = delayMs;
@@ -19,7 +19,7 @@ test.each([
   const balance = world.accounts.figures(account.id).balance;
   const [position] = bought();
   expect(bought()).toHaveLength(1);
-  // One percent at the stop and two at the target, as far as whole steps of the lot and the spread let it.
+  // The stop costs 1 % of the balance and the target brings 2 %, apart from the spread and the rounding of the lots.
   expect(position?.slProfit).toBeLessThan(-0.0085 * balance);
   expect(position?.slProfit).toBeGreaterThan(-0.0105 * balance);
   expect(position?.tpProfit).toBeGreaterThan(0.0165 * balance);
@@ -41,10 +41,10 @@ test.each([
 });
 
 test.each([
-  ["NAS100", 0.25, "an account of this machine", LOCAL],
-  ["NAS100", 0.25, "one elsewhere, of whose symbols only the names are known", REMOTE],
-  ["BTCUSD", 0.1, "one elsewhere, of whose symbols only the names are known", REMOTE],
-])("a broker that takes %s in steps of %d gets no other stops, from %s", async (symbol, step, _, account) => {
+  ["NAS100", 0.25, "an account on this computer", LOCAL],
+  ["NAS100", 0.25, "an account elsewhere that reports no price steps", REMOTE],
+  ["BTCUSD", 0.1, "an account elsewhere that reports no price steps", REMOTE],
+])("every stop for %s is a multiple of the price step %d, on %s", async (symbol, step, _, account) => {
   const terminal = await launch();
   const { page } = terminal;
   const { buy, bought, showStops } = await openTicket(terminal, account, symbol);
@@ -54,7 +54,7 @@ test.each([
   const [first] = bought();
   const stop = page.locator(`[data-price-line^="pos-sl-${account.id}"]`);
   await stop.waitFor();
-  // Away from the market: on this chart a few pixels are more than the whole distance.
+  // Drag away from the price, because a few pixels on this chart are more than the distance to the price.
   await drag(terminal, stop, 9);
   await page.getByText(/^SL verschoben auf/).waitFor();
   const moved = bought()[0];
@@ -65,7 +65,7 @@ test.each([
   }
 });
 
-test("while the server's account data fail, the bridge's own word sizes the order and shows it everywhere", async () => {
+test("if the server's account data fails, the bridge's data is used for order sizes and in all panels", async () => {
   const terminal = await launch();
   const { world } = terminal;
   const { buy, bought, showStops } = await openTicket(terminal, LOCAL);
@@ -93,13 +93,13 @@ test("while the server's account data fail, the bridge's own word sizes the orde
   expect(bought()[0]?.slProfit).toBeGreaterThan(-0.0105 * before);
   await showsPosition();
 
-  // From the start without that route.
+  // After this restart, the server's account data fails from the beginning.
   await terminal.restart();
   await showsBalance();
   await showsPosition();
 });
 
-test("an order whose answer is lost is called unknown, and is carried out once", async () => {
+test("an order whose answer is lost is reported as unclear, and is executed once", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   world.server.fail("POST /api/bridge/order", { loseAnswer: true });
@@ -111,11 +111,11 @@ test("an order whose answer is lost is called unknown, and is carried out once",
   world.server.relay.delayMs = 0;
   await row.waitFor();
   await page.getByText(/Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
-  // The network layer itself may send a request anew on a fresh connection: its key keeps it one order.
+  // The network layer may repeat the request on a new connection. Because of its key, there is still only one order.
   expect(bought()).toHaveLength(1);
 });
 
-test("a bridge that dies in the middle of an order leaves it unconfirmed, not failed", async () => {
+test("if the bridge crashes during an order, the order is reported as unconfirmed and not as failed", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { buy, bought, showStops } = await openTicket(terminal, LOCAL);
@@ -125,13 +125,13 @@ test("a bridge that dies in the middle of an order leaves it unconfirmed, not fa
   await expect.poll(bought).toHaveLength(1);
   world.bridges.programs[0]?.kill();
   await page.getByText(/Buy .* EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
-  // The next bridge starts, and the order isn't sent to it once more.
+  // The next bridge program starts. The order must not be sent to it again.
   await expect.poll(() => world.bridges.programs.length).toBe(1);
   await page.getByText(/Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
   expect(bought()).toHaveLength(1);
 });
 
-test("an account that drops out while its ticket is open hands the order to no other account", async () => {
+test("if the account of an open ticket disconnects, the order isn't sent to another account", async () => {
   const terminal = await launch({ now: Date.now(), connected: 2 });
   const { world, shell } = terminal;
   const { buy, ticket, bought, showStops } = await openTicket(terminal, LOCAL);
@@ -150,11 +150,11 @@ test("an account that drops out while its ticket is open hands the order to no o
   expect(held()).toEqual(before);
 });
 
-test("before the first tick nothing is sized and nothing is sent", async () => {
+test("before the first price, no order is calculated or sent", async () => {
   const saturday = Date.UTC(2025, 5, 14, 12);
   const terminal = await launch({ now: saturday, alwaysOpen: false });
   const { world, shell } = terminal;
-  // It would know Friday's last price.
+  // Disconnect the bridge from the server, because the server still knows the last price of Friday.
   world.bridges.faults.serverUnreachable = true;
   const { buy, ticket, showStops, bought } = await openTicket(terminal, LOCAL);
   await ticket.getByText("Warte auf Live-Preis …").waitFor();

@@ -3,10 +3,10 @@ import { launch } from "./harness";
 import { LOCAL, openTicket, REMOTE } from "./order-ticket";
 import type { Terminal } from "./terminal";
 
-/** Within it, button and shortcut are the same press. */
+/** Within this time in ms, the button and the shortcut count as the same press. */
 const ONE_PRESS = 1200;
 
-/** A classic order of 0.30 lots, ready to be sent. */
+/** Opens the classic ticket with an order of 0.30 lots that is ready to be sent. */
 async function openClassic(terminal: Terminal, account: typeof LOCAL) {
   const opened = await openTicket(terminal, account);
   const { ticket, buy } = opened;
@@ -16,21 +16,21 @@ async function openClassic(terminal: Terminal, account: typeof LOCAL) {
   return opened;
 }
 
-/** Brings another tab in front of a panel. */
+/** Brings the tab with this title to the front, which hides the other panels of its group. */
 const showTab = ({ page }: Terminal, title: string) => page.locator(".dv-tab", { hasText: title }).first().click();
 
-test("an order that never ran is told as such, and until then the next one asks first", async () => {
+test("an order that wasn't executed is reported as such, and until then the next order asks first", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { buy, bought, ticket } = await openClassic(terminal, LOCAL);
   world.bridges.faults.silentMethod = "trade";
   await buy.click();
-  // Whatever the host waits for, the bridge is gone.
+  // Kill the bridge program, so that the test needn't wait for the main process's time limit.
   world.bridges.programs[0]?.kill();
   await ticket.getByText(/Buy 0\.30 EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
   world.bridges.faults.silentMethod = null;
   await page.waitForTimeout(ONE_PRESS);
-  // On a busy machine the next bridge comes so late that there is no price for a while.
+  // On a busy computer, the next bridge program starts late, and there is no price until then.
   await expect.poll(() => buy.isEnabled()).toBe(true);
   await terminal.shell.clickMenu("trade.quickBuy");
   await ticket.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
@@ -41,7 +41,7 @@ test("an order that never ran is told as such, and until then the next one asks 
   await expect.poll(() => bought().length).toBe(1);
 });
 
-test("a page loaded anew in the middle of an order knows of it: the next press asks, and nothing is bought twice", async () => {
+test("after a reload during an order, the next press asks first, and the order is executed once", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { buy, bought } = await openClassic(terminal, REMOTE);
@@ -59,11 +59,11 @@ test("a page loaded anew in the middle of an order knows of it: the next press a
   expect(bought()).toHaveLength(1);
 });
 
-test("another account that is signed in to the same program answers for no order of the first, nor takes its lots", async () => {
+test("another account in the same program neither confirms the first account's order nor gets its lots", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { buy, row, ticket } = await openClassic(terminal, LOCAL);
-  // Its deals tell the two apart.
+  // Wait for the account's deals, because only the deals show that another account has signed in.
   const accounts = () => page.evaluate(() => localStorage.getItem("terminal.user-mark.accounts"));
   await expect.poll(accounts).toContain('"deal"');
   world.bridges.faults.silentMethod = "trade";
@@ -81,7 +81,7 @@ test("another account that is signed in to the same program answers for no order
   await ticket.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
 });
 
-test("a close that fails while its tab is hidden is told over the page, and stays", async () => {
+test("if a close fails while its panel is hidden, the message appears over the page and stays", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { buy, bought, row } = await openClassic(terminal, REMOTE);
@@ -104,7 +104,7 @@ test("a close that fails while its tab is hidden is told over the page, and stay
       name,
     });
     await page.locator("[data-price-line]").first().waitFor();
-    // Whatever sends, moves or closes can be pressed beside it.
+    // The message must not cover any button that trades.
     await expect.poll(() => page.evaluate(buttonsUnderMessages), { message: `${name} ${width}` }).toEqual([]);
   }
 });
@@ -121,13 +121,13 @@ function buttonsUnderMessages(): string[] {
     .map(({ textContent }) => textContent ?? "");
 }
 
-test("a quick trade goes through a ticket that is seen, and not from behind a dialog or a text field", async () => {
+test("a quick trade needs a visible ticket, and isn't sent from behind a dialog or from a text field", async () => {
   const terminal = await launch();
   const { page, shell } = terminal;
   const { bought, ticket } = await openClassic(terminal, LOCAL);
   const blocked = page.getByText(/Quick-Trade: Zuerst den Dialog schliessen/);
   const gone = () => blocked.waitFor({ state: "hidden" });
-  // The field for the lots has the focus.
+  // The text field for the lots has the focus.
   await shell.clickMenu("trade.quickBuy");
   await blocked.waitFor();
   await gone();
@@ -146,7 +146,7 @@ test("a quick trade goes through a ticket that is seen, and not from behind a di
   expect(bought()).toHaveLength(1);
 });
 
-test("panels pulled out of the dock trade and draw by the same keys as before", async () => {
+test("panels that were moved out of the dock still trade and draw with the same keys", async () => {
   const terminal = await launch();
   const { page, shell } = terminal;
   const { buy, bought } = await openClassic(terminal, LOCAL);
@@ -156,7 +156,7 @@ test("panels pulled out of the dock trade and draw by the same keys as before", 
   await shell.clickMenu("density.xxl");
   await expect.poll(() => page.evaluate(() => getComputedStyle(document.documentElement).fontSize)).toBe("17px");
   await expect.poll(() => buy.isEnabled()).toBe(true);
-  // From the text field with the focus, a key would be meant for the text.
+  // Remove the focus from the text field, because the field would take the key as text.
   await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
   await page.keyboard.press("Control+b");
   await expect.poll(() => bought().length).toBe(1);
@@ -176,7 +176,7 @@ test("panels pulled out of the dock trade and draw by the same keys as before", 
   expect(Math.hypot((menu?.x ?? 0) - pointer.x, (menu?.y ?? 0) - pointer.y)).toBeLessThan(10);
 });
 
-test("a ticket that another window covers takes no quick trade, and comes to the front", async () => {
+test("a quick trade isn't sent from a covered ticket, but brings the ticket to the front", async () => {
   const terminal = await launch();
   const { page, shell } = terminal;
   const { bought } = await openClassic(terminal, LOCAL);
@@ -193,7 +193,7 @@ test("a ticket that another window covers takes no quick trade, and comes to the
   expect(bought()).toHaveLength(1);
 });
 
-test("a stop let go outside the prices stays, as does one given up; a double click closes nothing", async () => {
+test("a stop that is dropped outside the prices or given up doesn't move, and a double click closes nothing", async () => {
   const terminal = await launch();
   const { page } = terminal;
   const { buy, bought, ticket } = await openClassic(terminal, LOCAL);

@@ -21,16 +21,16 @@ const storageWith = (components: readonly string[], symbol = "BTCUSD") => ({
   },
 });
 
-test("a ladder shows a book only as long as the exchange sends it, and goes on by itself", async () => {
+test("the ladder shows an order book only while the exchange sends one, and recovers by itself", async () => {
   const terminal = await launch({ storage: storageWith(["dom"]) });
   const { page, world } = terminal;
   const { bitget } = world.exchanges;
-  // The exchange that he has connected, while a MetaTrader account is the active one.
+  // The ladder uses the linked exchange, even though a MetaTrader account is the active one.
   const live = page.getByText("Bitget · Futures");
   await live.waitFor();
   await page.getByText("Δ 0.1").waitFor();
 
-  // The wheel makes the steps coarser in the middle and moves the ladder at its edges.
+  // The mouse wheel makes the price steps larger in the middle of the ladder, and scrolls the ladder at its edges.
   const ladder = page.getByRole("img", { name: "Orderbuch BTCUSD" });
   const { x, y, width } = (await ladder.boundingBox()) ?? { x: 0, y: 0, width: 0 };
   await page.mouse.move(x + width / 2, y + 100);
@@ -53,7 +53,7 @@ test("a ladder shows a book only as long as the exchange sends it, and goes on b
   await live.waitFor();
 });
 
-test("liquidations are shown with what the server expects, and what it refuses is said", async () => {
+test("the panels show liquidations and the server's estimates, and say when the server fails", async () => {
   const { page, world } = await launch({ storage: storageWith(["liquidationHeatmap", "marketWeather"]) });
   const zones = page.getByRole("img", { name: "Liquidationszonen BTC" });
   await zones.waitFor();
@@ -68,7 +68,7 @@ test("liquidations are shown with what the server expects, and what it refuses i
     .first()
     .waitFor();
 
-  // The last figures stay, and are called so. The patterns are asked for anew, too.
+  // After an error, the panel keeps the last figures and says so. It also requests the patterns again.
   await page.getByRole("heading", { name: "ETH" }).waitFor();
   world.server.fail("/api/markt-wetter", { status: 503 });
   const patternsAsked = () => world.server.requests.get("GET /api/market/formationen") ?? 0;
@@ -79,13 +79,13 @@ test("liquidations are shown with what the server expects, and what it refuses i
   await page.getByRole("heading", { name: "ETH" }).waitFor();
 });
 
-test("a market without an order book says so", async () => {
+test("the panels say so if a market has no order book", async () => {
   const { page } = await launch({ storage: storageWith(["dom", "liquidationHeatmap"], "EURUSD") });
   await page.getByText("Kein Orderbuch für dieses Symbol").waitFor();
   await page.getByText("Für EURUSD nicht verfügbar").waitFor();
 });
 
-test("a chart tells of a wall that is pulled before the price comes near", async () => {
+test("a chart reports a large order that is withdrawn before the price reaches it", async () => {
   const zones = { byPanel: { chart: { enabled: true, buch: "spot", minNotionalUsd: 1e8 } } };
   const storage = { ...storageWith(["chart"]), "brantel-zones-v1": { state: zones, version: 0 } };
   const terminal = await launch({ storage });
@@ -94,7 +94,7 @@ test("a chart tells of a wall that is pulled before the price comes near", async
   const price = (world.market.quote("BTCUSD")?.bid ?? 0) * 0.97;
   const wall = { side: "bid", price, size: 20_000, from: 0, until: now + 100_000, end: "pulled" } as const;
   world.market.wallsOf("BTCUSD").place(wall);
-  // The chart may have had its book before the wall stood there.
+  // The chart may have loaded its order book before the large order was placed. So load the page again.
   const { binance } = world.exchanges;
   binance.fail("/api/v3/depth", { status: 500 });
   await page.reload();

@@ -38,11 +38,11 @@ async function openTicket(terminal: Terminal) {
       await expect.poll(() => ticket.getByText("(live)").count()).toBe(1);
     },
     /**
-     * The money that the button names, and what the broker's books say that the stop costs, had the order opened at the
-     * button's price.
+     * Buys, and returns two amounts for the loss at the stop: `said` is the one on the button. `lost` is the one that
+     * the broker calculates, converted to the button's price.
      */
     async buyAt({ id }: Account) {
-      // No other price comes between the stop, the word and the deed.
+      // Stop the clock, so that the price can't change between the stop, the text on the button and the order.
       world.clock.speed(0);
       await expect.poll(() => buy.innerText()).toMatch(/−\d/);
       await page.waitForTimeout(400);
@@ -61,15 +61,15 @@ async function openTicket(terminal: Terminal) {
 
 test.each([
   ["dollars", DOLLARS, ["XAUUSD", "XAGUSD", "UKOIL", "US30", "JP225", "USDJPY", "EURGBP"]],
-  // Of coins this broker tells no tick value: what the account has traded of them must do.
+  // This broker reports no tick value for coins, so the terminal must calculate the value from earlier trades.
   ["euros", EUROS, ["XAUUSD", "XAGUSD", "UKOIL", "DAX40", "USDJPY", "EURGBP", "BTCUSD"]],
-] as const)("at the stop an account in %s loses what the ticket said", async (_, account, symbols) => {
+] as const)("an account in %s loses as much at the stop as the ticket has said", async (_, account, symbols) => {
   const terminal = await launch({ connected: 2 });
   const { ticket, choose, buyAt } = await openTicket(terminal);
   const outcomes: Record<string, number> = {};
   for (const symbol of symbols) {
     await choose(symbol, account);
-    // So near a stop may be reached before the order is sent.
+    // Stop the clock, because the price could reach such a near stop before the order is sent.
     terminal.world.clock.speed(0);
     await ticket.getByRole("button", { name: "SL anzeigen" }).click();
     const { said, lost } = await buyAt(account);
@@ -81,7 +81,7 @@ test.each([
   }
 });
 
-test("a stop typed as money costs that money, and one typed with a thousands point is no stop", async () => {
+test("a stop that is typed as an amount costs this amount, and a price with a thousands point is refused", async () => {
   const terminal = await launch();
   const { ticket, buy, choose, buyAt } = await openTicket(terminal);
   const stop = ticket.getByRole("textbox", { name: "Stop-Loss" });
@@ -97,7 +97,7 @@ test("a stop typed as money costs that money, and one typed with a thousands poi
   const whyNot = ticket.getByText(/^94.208 liest sich als Kommazahl/);
   await whyNot.waitFor();
   await buy.click();
-  // Beside the field, and as the answer to the press.
+  // The text appears next to the field, and as the answer to the press.
   await expect.poll(() => whyNot.count()).toBe(2);
   expect(terminal.world.accounts.positions(DOLLARS.id)).toEqual([]);
 });

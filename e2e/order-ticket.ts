@@ -15,7 +15,7 @@ interface Position {
   tpProfit: number;
 }
 
-/** The order ticket for one symbol on one account, with the positions beside it. */
+/** Opens the order ticket for a symbol of one account, in a layout that also shows the positions. */
 export async function openTicket(terminal: Terminal, account: typeof LOCAL, symbol = "EURUSD") {
   const { page, world } = terminal;
   await terminal.usable();
@@ -38,10 +38,10 @@ export async function openTicket(terminal: Terminal, account: typeof LOCAL, symb
   };
 }
 
-/** Takes a level's label on the chart and moves it by so many pixels. */
+/** Drags the label of a stop or target on the chart by `dy` pixels. */
 export async function drag({ page }: Terminal, label: Locator, dy: number): Promise<void> {
   let box = await label.boundingBox();
-  // The scale may still make room for it, and no hand takes hold of what has lain there for less.
+  // Wait until the label stands still, as a user does. The price scale may still change to make room for the label.
   const hasMoved = async () => {
     const last = JSON.stringify(box);
     await page.waitForTimeout(350);
@@ -57,7 +57,7 @@ export async function drag({ page }: Terminal, label: Locator, dy: number): Prom
   await page.mouse.up();
 }
 
-/** What the page is told of the account on this machine. */
+/** Returns the state of the account on this computer, as the page sees it. */
 export const accountState = ({ page }: Terminal) =>
   page.evaluate(async (id) => {
     const status = await window.terminal?.bridge.getStatus();

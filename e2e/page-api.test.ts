@@ -14,7 +14,7 @@ const onSymbol = { ...onAccount, symbol: SYMBOL };
 const text = expect.any(String);
 const done = { ok: true, result: expect.anything() };
 
-/** Every request of the page API in an order that makes sense, with what the page must get. */
+/** All requests of the page API with their expected answers, in an order that works. */
 const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ["app.getVersion", [], "1.0.0"],
   ["app.openExternal", ["https://kestrova.test/help"], true],
@@ -73,7 +73,7 @@ const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ],
   ["selftest.local", [], { pruefungen: expect.any(Array) }],
 ];
-/** What ends things, once all pushes were heard. */
+/** These requests end something, so they are sent after all pushes have arrived. */
 const LAST_REQUESTS: typeof REQUESTS = [
   ["cryptoStrom.stop", [], true],
   ["marketStream.stop", ["XAU_USD"], true],
@@ -81,10 +81,10 @@ const LAST_REQUESTS: typeof REQUESTS = [
   ["auth.logout", [], { ok: true }],
 ];
 
-/** Only an installed program updates itself, which a test of its own shows. */
+/** Only an installed program updates itself. The test in `terminal-update.test.ts` covers this push. */
 const UPDATER_PUSH = "updater.onStatus";
 
-test("the page reaches the host by every channel, and a foreign page by none", async () => {
+test("the page can use every channel of the main process, and another page can use none", async () => {
   const whale = createServer((_request, response) => response.end("hi")).listen(0, "127.0.0.1");
   await once(whale, "listening");
   onTestFinished(() => void whale.close());
@@ -99,15 +99,15 @@ test("the page reaches the host by every channel, and a foreign page by none", a
 
   await askFor(page, REQUESTS);
   await shell.clickMenu("chart.tf.h4");
-  // The updaters tell something at each of their looks, and the first may have been before anybody listened.
+  // The updaters send a push at each check, but the first check may have been before the page listened.
   await terminal.passTime(6 * HOUR);
   const heard = () => page.evaluate(() => [...(window as unknown as { heard: Set<string> }).heard]);
   await expect.poll(heard).toEqual(expect.arrayContaining(pushes.filter((push) => push !== UPDATER_PUSH)));
   await askFor(page, LAST_REQUESTS);
-  // Signed out, nothing is on its way.
+  // After the sign-out, the tray shows no connection.
   await expect.poll(shell.tray).toMatchObject({ tooltip: "Kestrova Terminal" });
 
-  // The maker's own site may take the window's place, and even it gets nothing.
+  // The window can also show the maker's own web page. Even that page gets no access to the API.
   await page.goto("https://kestrova.test/login");
   expect(await page.evaluate(() => [document.title, typeof window.terminal])).toEqual([
     "Anmelden · Kestrova",
@@ -115,7 +115,7 @@ test("the page reaches the host by every channel, and a foreign page by none", a
   ]);
 });
 
-test("a request reaches the server however many others it keeps waiting", async () => {
+test("a request reaches the server even if many other requests are still waiting for answers", async () => {
   const { page, world } = await launch();
   world.server.fail("/api/ai/coach", { hang: true });
   const status = await page.evaluate(async () => {
@@ -128,7 +128,7 @@ test("a request reaches the server however many others it keeps waiting", async 
 
 type Members = Record<string, Record<string, (...args: unknown[]) => unknown>>;
 
-/** A bridge that has just started reaches its server a moment later: it alone is asked more than once. */
+/** Repeats only `bridge.getStatus`, because a bridge that has just started connects to its server a moment later. */
 async function askFor(page: Page, requests: typeof REQUESTS): Promise<void> {
   for (const [member, args, answer] of requests) {
     const [group = "", name = ""] = member.split(".");

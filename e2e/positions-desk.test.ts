@@ -10,7 +10,7 @@ const EUROS = { id: "mt5-2", name: "Bergstein Invest" };
 const signed = (amount: number) => (amount >= 0 ? "+" : "") + formatMoney(amount);
 const cents = (amount: number) => Math.round(amount * 100) / 100;
 
-/** Names and values of a panel's figures. */
+/** Returns the figures of a panel by name. */
 const figuresOf = (panel: Locator) =>
   panel
     .locator("dl > div")
@@ -18,7 +18,7 @@ const figuresOf = (panel: Locator) =>
       Object.fromEntries(rows.map((row) => [row.children[0]?.textContent, row.children[1]?.textContent])),
     );
 
-test("days of trading on two accounts and an exchange add up to the cent in every panel", async () => {
+test("after days of trading, every panel shows the correct figures for two accounts and an exchange", async () => {
   const terminal = await launch({ now: Date.now(), connected: 2, exchanges: ["bitget"] });
   const { page, shell, world } = terminal;
   const { accounts } = world;
@@ -39,7 +39,7 @@ test("days of trading on two accounts and an exchange add up to the cent in ever
   trade({ connection_id: DOLLARS.id, action: "close", ticket: gold, volume: 0.1 });
   trade({ connection_id: EUROS.id, action: "close", ticket: euro, volume: 0.2 });
   exchange().order({ ...perpetual, action: "close", orderType: "market", size: "0.01" }, "close");
-  // Money that was paid in is no result.
+  // A deposit must not count as profit.
   accounts.pay(DOLLARS.id, 500);
   world.clock.speed(0);
 
@@ -88,14 +88,14 @@ test("days of trading on two accounts and an exchange add up to the cent in ever
     const total = deals.reduce((sum, deal) => sum + deal.profit + deal.swap + deal.commission + deal.fee, 0);
     await history.getByText(`30 Tage ${signed(cents(total))} ${accounts.figures(id).currency}`).waitFor();
   }
-  // What is closed elsewhere is booked without a press.
+  // Close the position outside the terminal. The history must show the new deal without a click.
   trade({ connection_id: DOLLARS.id, action: "close", ticket: gold });
   const [last] = accounts.deals(DOLLARS.id, 1).filter(({ type }) => type !== 2);
   const net = (last?.profit ?? 0) + (last?.swap ?? 0);
   await history.getByRole("row").nth(1).getByText(signed(net), { exact: true }).waitFor();
 });
 
-test("waiting orders come, change and go with their sources, and what an exchange told last stays with its X", async () => {
+test("pending orders stay up to date, and an exchange's last known orders can be cancelled", async () => {
   const terminal = await launch({ exchanges: ["bitget"] });
   const { page, shell, world } = terminal;
   const { accounts, server } = world;
@@ -119,7 +119,7 @@ test("waiting orders come, change and go with their sources, and what an exchang
   await futures.getByText("51000").waitFor();
   expect(await futures.getByText("50000").count()).toBe(0);
 
-  // No chart here shows the exchange's prices: what waits there is taken back in the list.
+  // No chart shows this exchange's prices, so the user must cancel its orders in the list.
   exchange().plans.placeOrder({ ...dip, orderType: "market", size: "0.01", triggerPrice: "900000" });
   for (const [price, name] of [
     ["900000", "Stop-Order löschen"],
@@ -145,7 +145,7 @@ test("waiting orders come, change and go with their sources, and what an exchang
   await futures.getByText("51000").waitFor();
 });
 
-test("a note about a position is there again, and the AI trader tells why it holds its own", async () => {
+test("a note about a position is saved, and the AI trader explains its own positions", async () => {
   const terminal = await launch({ exchanges: ["bitget"] });
   const { page, shell } = terminal;
   await terminal.usable();
@@ -176,7 +176,7 @@ test("a note about a position is there again, and the AI trader tells why it hol
   await page.getByRole("tabpanel", { name: "Chart — BTCUSD" }).waitFor();
 });
 
-test("a narrow list still says what each position brings, and keeps its other buttons in reach", async () => {
+test("a narrow list still shows each position's profit, and offers the other buttons in a menu", async () => {
   const terminal = await launch({ connected: 1, exchanges: ["bitget"] });
   const { page, shell, world } = terminal;
   await terminal.usable();
@@ -188,7 +188,7 @@ test("a narrow list still says what each position brings, and keeps its other bu
   await list.evaluate((frame: HTMLElement) => Object.assign(frame.style, { width: "300px", height: "400px" }));
   const gold = list.getByRole("row", { name: /XAUUSD BUY/ });
   const coin = list.getByRole("row", { name: /BTCUSDT/ });
-  // What comes last brings the scroll bar.
+  // Wait for the last section, because it makes the scroll bar appear.
   await list.getByRole("button", { name: "Warum?" }).first().waitFor();
   for (const row of [gold, coin]) await expect.poll(() => row.innerText()).toMatch(/[+−][\d']+\.\d\d/);
   await gold.getByRole("button", { name: "Aktionen" }).click();
@@ -198,7 +198,7 @@ test("a narrow list still says what each position brings, and keeps its other bu
     .waitFor();
 });
 
-test("in a list that slides when its last position goes, a hand that rests asks for no other one", async () => {
+test("if a closed position makes the list move under the pointer, a click can't close another position", async () => {
   const terminal = await launch();
   const { page, shell, world } = terminal;
   await terminal.usable();
@@ -214,7 +214,7 @@ test("in a list that slides when its last position goes, a hand that rests asks 
   });
   await rows.filter({ hasText: "SOLUSDT" }).getByRole("button", { name: "½" }).hover();
   const account = world.server.crypto.account("bitget");
-  // How many coins the account was given goes by the market.
+  // The account's number of coins depends on the market price.
   const size = String(account.futures.position("SOLUSDT", "long")?.size);
   const close = { market: "futures", symbol: "SOLUSDT", side: "long", action: "close", orderType: "market", size };
   account.order({ ...close, leverage_acknowledged: true }, "last");

@@ -4,7 +4,7 @@ import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { launch } from "./harness";
 
 const EVERYWHERE = ["chart", "footprint", "watchlist", "trade", "ai", "volumeProfile"];
-/** What an account calls a market, the decimals of its prices there, and the panels that show some of it besides. */
+/** Each symbol's name at the account, its market, the decimals of its prices, and more panels that show its prices. */
 const SYMBOLS: readonly (readonly [name: string, market: string, digits: number, more: readonly string[]])[] = [
   ["EURUSD", "EURUSD", 5, ["positions", "history", "pending"]],
   ["XAGUSD", "XAGUSD", 3, []],
@@ -13,7 +13,7 @@ const SYMBOLS: readonly (readonly [name: string, market: string, digits: number,
   ["BTCUSD.m", "BTCUSD", 1, ["history", "profil", "dom", "liquidityHeatmap", "liquidationHeatmap"]],
 ];
 
-/** Whatever the table of panels has. */
+/** All panels in the terminal's table of panels. */
 const PANEL_IDS = [...readFileSync("page/frame/panels.ts", "utf8").matchAll(/^ {2}(\w+): \{$/gm)].map(
   ([, id]) => id ?? "",
 );
@@ -43,12 +43,12 @@ const EVERY_PANEL = {
   ),
 };
 
-test("every panel writes a market's prices with the decimals that it has", async () => {
+test("every panel shows a market's prices with the correct number of decimals", async () => {
   const terminal = await launch({ storage: EVERY_PANEL, connected: 3 });
   const { page, world } = terminal;
   await page.setViewportSize({ width: WIDTH * COLUMNS, height: HEIGHT * Math.ceil(placed.length / COLUMNS) + 60 });
   await terminal.usable();
-  // Most prices are painted.
+  // Most prices are drawn on canvases, so record all texts that are drawn.
   await page.evaluate(() => {
     const { prototype } = CanvasRenderingContext2D;
     const write = prototype.fillText;
@@ -83,12 +83,12 @@ test("every panel writes a market's prices with the decimals that it has", async
   }
 });
 
-/** No part of a word, a time, a date or a percentage. */
+/** Matches numbers, but no part of a word, a time, a date or a percentage. */
 const NUMBER = /(?<![\w.:,'’-])\d+(?:\.(\d+))?(?![\w.:,'’]|\s?%)/g;
 
 type Written = [panel: string, text: string];
 
-/** Runs in the page: what stands there, and what was painted since the last time. */
+/** Runs in the page. Returns all texts on the screen, and the texts that were drawn on canvases since the last call. */
 function textsOnScreen(): Written[] {
   const { painted } = window as unknown as { painted: Written[] };
   const found = painted.splice(0);

@@ -7,17 +7,17 @@ import { signIn } from "./sign-in";
 
 const STATUS_POLL = 5_000;
 
-test("signed in, the page has its accounts and prices, also after the bridge died; signed out, no secret is left", async () => {
+test("signed in, the page gets accounts and prices, even after a bridge crash; signed out, no secret is left", async () => {
   const terminal = await launch({ signedIn: false, secureStorage: true });
   const { page, shell, world } = terminal;
   const { programs, keys, faults } = world.bridges;
-  // The worst bridge there is: it repeats its key in answers and log lines.
+  // Simulate a bad bridge program, which writes its key into answers and log lines.
   faults.leakKey = true;
-  // Its prices come from the server. Here the page must take the bridge's.
+  // The server sends the prices of this account. Remove it, so that the page must use the prices of the bridge.
   world.accounts.remove("mt5-remote");
   await listen(page);
 
-  // Someone who changes his mind is where he was.
+  // A user who closes the sign-in window can start the sign-in again.
   const signInButton = page.getByRole("main").getByRole("button");
   const opened = page.context().waitForEvent("page");
   await signInButton.click();
@@ -56,7 +56,7 @@ test("signed in, the page has its accounts and prices, also after the bridge die
   expect(secrets.filter((secret) => log.includes(secret))).toEqual([]);
 });
 
-test("started before the network is there, a terminal that knows no last user opens as soon as the server answers", async () => {
+test("a terminal that starts offline and knows no last user opens as soon as the server answers", async () => {
   const terminal = await launch({ now: Date.now() });
   await terminal.page.getByRole("tab").first().waitFor();
   await terminal.leaveInStorage("terminal.storage-owner", null);
@@ -69,7 +69,7 @@ test("started before the network is there, a terminal that knows no last user op
   await terminal.page.getByRole("tab").first().waitFor();
 });
 
-test("on the way to Google, which may refuse the window, a password is offered; a captcha may lead where it likes", async () => {
+test("before a Google sign-in, the user is offered a password, and a captcha may load any address", async () => {
   const { page, shell, world } = await launch({ signedIn: false });
   const opened = page.context().waitForEvent("page");
   await page.getByRole("main").getByRole("button", { name: "Jetzt anmelden" }).click();
@@ -94,7 +94,7 @@ test("on the way to Google, which may refuse the window, a password is offered; 
   await signInPage.getByText("Welcome to Google").waitFor();
 });
 
-test("behind a proxy that asks who is there, the terminal asks its user, once for all", async () => {
+test("if a proxy needs a login, the terminal asks the user, and one login is enough", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   await terminal.usable();
@@ -102,14 +102,14 @@ test("behind a proxy that asks who is there, the terminal asks its user, once fo
   const enter = async (box: Page, password: string) => {
     await box.getByLabel("Benutzername").fill("trader");
     await box.getByLabel("Passwort").fill(password);
-    // The box may be gone before the key is up.
+    // The window may close before the key is released.
     await box.keyboard.press("Enter").catch(() => {});
   };
 
   const mistaken = page.context().waitForEvent("page");
   world.proxy.user = "trader:right";
   status().catch(() => {});
-  // The click takes the box away with it.
+  // The click closes the window, so the click itself may fail.
   await (await mistaken)
     .getByRole("button", { name: "Abbrechen" })
     .click()
@@ -140,6 +140,6 @@ async function listen(page: Page): Promise<void> {
     bridge?.onAccount(() => heard.add("account"));
   });
 }
-/** What the bridge told the page since it was made to forget. */
+/** Returns the kinds of data that the bridge has sent since the last call of `forget`. */
 const heard = (page: Page) => page.evaluate(() => [...(window as unknown as Listening).heard].sort());
 const forget = (page: Page) => page.evaluate(() => (window as unknown as Listening).heard.clear());

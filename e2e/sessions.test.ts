@@ -7,7 +7,7 @@ const STATUS_POLL = 5_000;
 const FIREWALL = { status: 403, body: "<!doctype html><title>Access denied</title>" };
 const ANNA = "anna@kestrova.test";
 
-test("two users in turn at one running program: the second finds nothing of the first", async () => {
+test("after another user has signed in to the running program, no data of the first user is visible", async () => {
   const terminal = await launch();
   const { page, shell } = terminal;
   const { ticket, buy } = await openTicket(terminal, LOCAL, "XAUUSD");
@@ -38,7 +38,7 @@ test("two users in turn at one running program: the second finds nothing of the 
   await shell.clickMenu("auth.logout");
   await page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
   expect(await page.locator("body").innerText()).not.toContain("XAUUSD");
-  // Whoever sits there changes nothing of the user's who comes back.
+  // A change while nobody is signed in must not affect the user who comes back.
   await shell.clickMenu("theme.light");
   await signIn(terminal, ANNA);
   await page.getByRole("button", { name: "Überspringen" }).click();
@@ -65,10 +65,10 @@ test("two users in turn at one running program: the second finds nothing of the 
 
 test.each([
   ["answers 503", { status: 503 }],
-  ["is hidden by a company's firewall", FIREWALL],
+  ["is blocked by a company's firewall", FIREWALL],
   ["drops every connection", { drop: true }],
-  ["takes every question and answers none", { hang: true }],
-])("started while the server %s, the terminal shows its last user's and trades his local account", async (_, fault) => {
+  ["accepts all requests but never answers", { hang: true }],
+])("if the server %s at the start, the last user can still trade with the local account", async (_, fault) => {
   const terminal = await launch();
   await terminal.page.getByRole("tab").first().waitFor();
   terminal.world.server.fail("*", fault);
@@ -87,7 +87,7 @@ test.each([
   expect(await page.getByRole("tab").count()).toBeGreaterThan(0);
 });
 
-test("a user whose session has run out reads it below, and goes on where he was once he is signed in again", async () => {
+test("after the session has expired, the user can sign in again and go on where he was", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { ticket } = await openTicket(terminal, LOCAL, "XAUUSD");
@@ -100,7 +100,7 @@ test("a user whose session has run out reads it below, and goes on where he was 
   await again.waitFor();
   const button = await again.elementHandle();
   world.server.mend();
-  // The terminal asks by itself too, and may have taken the button away.
+  // The terminal also checks the session by itself, and may have removed the button already.
   await button?.evaluate((element) => (element as HTMLElement).click());
   await again.waitFor({ state: "detached" });
   await page.getByRole("contentinfo").getByText("Verbunden", { exact: true }).waitFor();

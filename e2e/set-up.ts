@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { needChromium } from "../scripts/browsers.mjs";
 import { build } from "../scripts/build.mjs";
 
-/** The tests drive the built program, so it must be what the sources say. */
+/** Builds the program before the tests, because the tests run the built files. */
 export default async function setUp(): Promise<void> {
   rmSync(join(import.meta.dirname, "failures"), { recursive: true, force: true });
   needChromium();

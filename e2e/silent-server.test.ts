@@ -3,15 +3,15 @@ import de from "../page/texts/de.json";
 import type { Fault } from "../standins/http";
 import { launch } from "./harness";
 
-/** Who stands before the server speaks in its place. */
+/** Faults where the server itself doesn't answer, but perhaps a gateway or a firewall in front of it. */
 const FAULTS: Record<string, Fault> = {
   "never answers": { hang: true },
-  "is hidden by a broken gateway": { status: 502, body: "<!doctype html><title>Bad Gateway</title>" },
-  "is hidden by a busy one": { status: 503, body: "upstream connect error or disconnect/reset before headers" },
-  "is hidden by a company's firewall": { status: 403, body: "<!doctype html><title>Access denied</title>" },
+  "is behind a broken gateway": { status: 502, body: "<!doctype html><title>Bad Gateway</title>" },
+  "is behind a busy gateway": { status: 503, body: "upstream connect error or disconnect/reset before headers" },
+  "is behind a company's firewall": { status: 403, body: "<!doctype html><title>Access denied</title>" },
 };
 
-/** What only the server, an exchange or an account can say. */
+/** Texts that may be shown only if the server, an exchange or an account has confirmed them. */
 const CLAIMS: readonly string[] = [
   de.chart.noBrokerTitle,
   de.chart.noBrokerTag,
@@ -46,7 +46,7 @@ const claimsIn = (shown: string): string[] => [
   ...(shown.match(/.*(anmelde|einlogge).*/gi) ?? []),
 ];
 
-test("while the server is silent, no panel says what only it can know", async () => {
+test("while the server is silent, no panel says anything that only the server can know", async () => {
   const terminal = await launch({ connected: 0, exchanges: ["bitget", "kraken"] });
   const { page, shell, world } = terminal;
   const items = (await shell.menu()).flatMap(({ items = [] }) =>
@@ -60,7 +60,7 @@ test("while the server is silent, no panel says what only it can know", async ()
     await page.getByRole("tab").first().waitFor();
     for (const panel of panels) await shell.clickMenu(panel);
     await page.getByText(de.auth.serverSilent).first().waitFor();
-    // So long a panel waits for accounts that may be on their way.
+    // A panel waits this long for accounts that may still appear.
     await page.waitForTimeout(2500);
     const claims = new Set<string>();
     for (const panel of panels) {

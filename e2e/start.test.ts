@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 
-test("starts once, lives on in the tray and ends in order", async () => {
+test("the program runs only once, stays in the tray without its window, and quits cleanly", async () => {
   const terminal = await launch();
   const { page, shell, world } = terminal;
   await expect.poll(() => page.evaluate(() => window.terminal?.app.getVersion())).toBe("1.0.0");
@@ -13,10 +13,10 @@ test("starts once, lives on in the tray and ends in order", async () => {
 
   await shell.closeWindow();
   expect(await shell.windows()).toMatchObject([{ isVisible: false }]);
-  // Has all that the page follows asked for anew, but for what is only looked at.
+  // When the network comes back, the page loads its data again, except the data of panels that nobody can see.
   await page.evaluate(async () => {
     const answer = () => window.terminal?.api.fetch({ url: "https://kestrova.test/api/health" });
-    // By then the page has been told that it is hidden.
+    // After this answer, the page knows that its window is hidden.
     await answer();
     dispatchEvent(new Event("online"));
     await answer();

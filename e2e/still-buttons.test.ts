@@ -11,7 +11,7 @@ const WIDTHS = [1180, 1366, 1480, 1920];
 
 interface Happening {
   name: string;
-  /** Where the buttons stand still, of what the user himself changes. */
+  /** The part of the page where no button may move. Elsewhere, the user's own action may move buttons. */
   within?: string;
   happen(terminal: Terminal): Promise<unknown>;
 }
@@ -27,7 +27,7 @@ const show = (id: string) => ({
 const choose = (name: string, label: string) => ({
   happen: async ({ page }: Terminal) => {
     const choice = page.getByRole("combobox", { name });
-    // A narrow chart has it in a menu, and its header no room for it to change.
+    // A narrow chart has this choice only in a menu. Its header doesn't change then.
     if (await choice.isVisible()) await choice.selectOption({ label });
   },
 });
@@ -39,7 +39,7 @@ async function turn(terminal: Terminal, state: string): Promise<void> {
 
 const pounds = ({ world }: Terminal) => world.accounts.positions(LOCAL.id).filter(({ symbol }) => symbol === "GBPUSD");
 
-/** Elsewhere, until so many are held. */
+/** Opens or closes positions in GBPUSD outside the terminal, until there are `count` of them. */
 async function hold(terminal: Terminal, count: number): Promise<void> {
   const { accounts } = terminal.world;
   const place = { connection_id: LOCAL.id, symbol: "GBPUSD" };
@@ -51,25 +51,25 @@ async function hold(terminal: Terminal, count: number): Promise<void> {
   await expect.poll(() => rows.count()).toBe(count);
 }
 
-/** Each begins where the one before has ended. */
+/** Each step starts with the result of the step before. */
 const AT_THE_BROKER: readonly Happening[] = [
   { name: "the ticket is hidden", within: TOOLBAR, ...show("coach") },
   { name: "the ticket is shown", within: TOOLBAR, ...show("trade") },
   { name: "the panels float", within: TOOLBAR, ...press("radio", "Frei") },
   { name: "the panels are docked", within: TOOLBAR, ...press("radio", "Andocken") },
   { name: "a drawing tool is taken", ...press("button", "Horizontale Linie") },
-  { name: "it is laid down", happen: ({ page }) => page.keyboard.press("Escape") },
-  { name: "the account drops", happen: (terminal) => turn(terminal, "reconnecting") },
-  { name: "the account returns", happen: (terminal) => turn(terminal, "connected") },
+  { name: "the drawing tool is put away", happen: ({ page }) => page.keyboard.press("Escape") },
+  { name: "the account loses its connection", happen: (terminal) => turn(terminal, "reconnecting") },
+  { name: "the account is connected again", happen: (terminal) => turn(terminal, "connected") },
   { name: "positions are opened elsewhere", happen: (terminal) => hold(terminal, 12) },
-  { name: "they are closed", happen: (terminal) => hold(terminal, 1) },
+  { name: "positions are closed elsewhere", happen: (terminal) => hold(terminal, 1) },
 ];
 
 const AT_THE_EXCHANGE: readonly Happening[] = [
-  { name: "the prices break off", happen: async ({ world }) => world.exchanges.bitget.dropSockets() },
+  { name: "the price stream breaks", happen: async ({ world }) => world.exchanges.bitget.dropSockets() },
   { name: "other candles are chosen", ...choose("Chart-Typ", "Heikin-Ashi") },
-  { name: "the real ones lie over them", ...choose("Echter Preis (Overlay)", "Echte Kerzen (transparent)") },
-  { name: "the first ones are chosen", ...choose("Chart-Typ", "Candlestick") },
+  { name: "real candles are shown on top", ...choose("Echter Preis (Overlay)", "Echte Kerzen (transparent)") },
+  { name: "the normal candles are chosen again", ...choose("Chart-Typ", "Candlestick") },
 ];
 
 interface Desk {
@@ -99,7 +99,7 @@ async function open({ connected, symbol, account }: Desk): Promise<Terminal> {
 }
 
 test.each(Object.keys(DESKS))(
-  "no button that trades at the %s slides to where another has just lain",
+  "no button that trades at the %s moves to where another button was a moment ago",
   async (place) => {
     const desk = DESKS[place] as Desk;
     const terminal = await open(desk);
@@ -107,7 +107,7 @@ test.each(Object.keys(DESKS))(
     const buttons = await watchButtons(page);
     const slides: string[] = [];
     for (const width of WIDTHS) {
-      // Here they may move.
+      // Buttons may move when the window gets another size.
       await buttons.slidesAt(() => page.setViewportSize({ width, height: 1500 }), "body");
       for (const { name, within = "body", happen } of desk.happenings)
         for (const slide of await buttons.slidesAt(() => happen(terminal), within))
@@ -118,7 +118,7 @@ test.each(Object.keys(DESKS))(
   240_000,
 );
 
-/** As somebody who looks elsewhere: the hand stays where it is. */
+/** Clicks without moving the mouse, as a user does who looks elsewhere. */
 async function pressHere({ page }: Terminal): Promise<void> {
   await page.mouse.down();
   await page.mouse.up();
@@ -127,7 +127,7 @@ async function pressHere({ page }: Terminal): Promise<void> {
 const REFUSED = "Hier stand vorher ein anderer Knopf";
 const READ = 400;
 
-test("a hand that rests trades at the broker only what it was put on", async () => {
+test("at the broker, a click of a resting mouse only trades if the user has pointed at that button", async () => {
   const terminal = await open(DESKS.broker as Desk);
   const { page, world } = terminal;
   await page.setViewportSize({ width: 1480, height: 1500 });
@@ -143,7 +143,7 @@ test("a hand that rests trades at the broker only what it was put on", async () 
   const gold = () => world.accounts.positions(LOCAL.id).filter(({ symbol }) => symbol === "XAUUSD");
   await expect.poll(gold).toMatchObject([{ type: "buy" }]);
 
-  // The hand lies on the end of "SL+", and a longer list gets a scroll bar.
+  // The pointer is at the right end of "SL+". The longer list gets a scroll bar, which moves the button to the left.
   await hold(terminal, 4);
   const rows = page.getByRole("row").filter({ hasText: "GBPUSD" });
   const secure = rows.first().getByRole("button", { name: "SL+" });
@@ -153,7 +153,7 @@ test("a hand that rests trades at the broker only what it was put on", async () 
   await page.waitForTimeout(1000);
   expect(pounds(terminal)).toHaveLength(12);
 
-  // The row under the hand goes, and that of the gold takes its place.
+  // The row under the pointer disappears, and the row of the gold position takes its place.
   await hold(terminal, 4);
   await rows.first().getByRole("button", { name: "Schliessen" }).hover();
   const [first] = pounds(terminal);
@@ -169,7 +169,7 @@ test("a hand that rests trades at the broker only what it was put on", async () 
   expect(pounds(terminal)).toHaveLength(3);
 });
 
-test("a hand that rests trades at the exchange only what it was put on", async () => {
+test("at the exchange, a click of a resting mouse only trades if the user has pointed at that button", async () => {
   const terminal = await open(DESKS.exchange as Desk);
   const { page, world } = terminal;
   const account = world.server.crypto.account("bitget");
@@ -177,7 +177,7 @@ test("a hand that rests trades at the exchange only what it was put on", async (
   const long = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
   account.order({ ...long, action: "open", orderType: "market", size: "0.04" }, "open");
 
-  // Three stops so close together that their labels lie one below the other.
+  // Place three stops so close together that their labels are stacked on the chart.
   const price = account.futures.positions[0]?.openPriceAvg ?? 0;
   const stop = {
     leverage_acknowledged: true,
@@ -198,14 +198,14 @@ test("a hand that rests trades at the exchange only what it was put on", async (
   await page.waitForTimeout(READ);
   await pressHere(terminal);
   await expect.poll(() => isLeft(second)).toBe(false);
-  // The labels close up.
+  // The labels below move up.
   await expect.poll(() => isUnderHand(crossOf(third))).toBe(true);
   await page.waitForTimeout(READ);
   await pressHere(terminal);
   await page.getByText(REFUSED).waitFor();
   expect(isLeft(third)).toBe(true);
 
-  // Whatever moves the chart's buttons, which have a place of their own.
+  // Let the test move the chart's trading buttons, because nothing in the terminal moves them at present.
   await page.getByRole("button", { name: "Verkauf", exact: true }).hover({ position: { x: 20, y: 3 } });
   await page.getByRole("button", { name: "Verkaufen günstig" }).evaluate((button) => {
     const bar = button.closest<HTMLElement>("[data-chart-controls]");

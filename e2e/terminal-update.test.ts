@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { terminalInstaller } from "../standins/feed/programs";
 import { launch } from "./harness";
 
-test.runIf(process.platform === "linux")("installs a terminal that the maker signed, and no other", async () => {
+test.runIf(process.platform === "linux")("installs only updates that the maker has signed", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kestrova-update-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const program = join(folder, "Kestrova.AppImage");
@@ -24,7 +24,7 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   const check = () => page.evaluate(() => window.terminal?.updater.check());
   const install = () => page.evaluate(() => window.terminal?.updater.install());
   await terminal.usable();
-  // Just wide enough for their words, which they must not lose to what comes beside them.
+  // At this width, the texts of the order buttons just fit. The notice about the update must not take their room.
   await page.setViewportSize({ width: 1250, height: 700 });
   const orderButtons = () =>
     Promise.all(["Quick Buy", "Quick Sell"].map((name) => page.getByRole("button", { name }).boundingBox()));
@@ -47,7 +47,7 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   await expect.poll(() => world.bridges.programs.length).toBe(1);
   expect(readFileSync(program, "utf8")).toBe("old program");
 
-  // The program's file is gone, so the installer can't replace it. The terminal stays, and so must its accounts.
+  // Without the program's file, the installer fails. The terminal must keep running and connect its accounts again.
   rmSync(program);
   const [bridge] = world.bridges.programs;
   await install();
@@ -61,7 +61,7 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   await page.getByRole("button", { name: title }).click();
   expect(await orderButtons()).toEqual(places);
   const details = page.getByRole("dialog", { name: title });
-  // The program may have ended before the browser can tell that the button was pressed.
+  // The program may end before the browser can confirm the click.
   const press = details.getByRole("button", { name: "Jetzt neu starten" }).click({ noWaitAfter: true });
   await Promise.all([press.catch(() => {}), terminal.ended()]);
   expect(readFileSync(program)).toEqual(terminalInstaller("2.0.0", "AppImage"));

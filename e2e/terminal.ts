@@ -8,36 +8,36 @@ import { KNOWS_TERMINAL, type Shell, startShell } from "../scripts/shell.mjs";
 import { startWorld, type World, type WorldOptions } from "../standins/world";
 
 export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"> {
-  /** The time in which world, host and page live; the real one when absent. */
+  /** The time at the start for the world, the main process and the page, in ms. Default: the real time. */
   now?: number;
-  /** What the trader did before the program starts. */
+  /** Changes the world before the program starts, for example to add earlier trades of the user. */
   past?(world: World): void;
-  /** Gives the host a working secure storage, with a key of this test's own. */
+  /** True if the main process can encrypt its stored secrets. The test gets its own key. */
   secureStorage?: boolean;
-  /** Draws the menu bar. The terminal's own page is then the frame below it. */
+  /** True if the window has a menu bar. The terminal's page is then in a frame below the menu bar. */
   decorated?: boolean;
-  /** The page's local storage at its first start; by default that of somebody who has seen the tour. */
+  /** The page's localStorage at the first start. Default: that of a user who has seen the tour. */
   storage?: Record<string, unknown>;
-  /** The bridge of this version lies in the data folder, as an update left it, in place of the world's own program. */
+  /** Puts a bridge program of this version into the data folder, as an update does, and uses it for the test. */
   bridgeVersion?: string;
-  /** More settings for the host process. */
+  /** Additional environment variables for the main process. */
   env?: NodeJS.ProcessEnv;
   args?: string[];
-  /** Another host program than the terminal's. */
+  /** The path of the main process's program. Default: the terminal. */
   program?: string;
 }
 
-/** A Wednesday between two bars: prices, and with them what fits on a chart, are those of every other run. */
+/** A fixed time on a Wednesday, between two bars. Every run has the same prices, so the same texts fit on a chart. */
 export const NOON = Date.UTC(2026, 8, 16, 12, 2);
 
-/** Nobody notices that his computer is minutes off. Whatever holds another's time against its clock turns red here. */
+/** How far the computer's clock is ahead. Code that compares another clock with this one makes a test fail. */
 const AHEAD_MS = 600_000;
 
-/** One running program with all that surrounds it. */
+/** One running program with its own simulated world. */
 export class Terminal {
-  /** What the system shows or does outside the page: windows, menu, tray, boxes. */
+  /** Controls what the system shows outside the page: windows, menu, tray and message boxes. */
   shell!: Shell;
-  /** The main window's page. After `restart` it is a new one. */
+  /** The main window's page. It is a new object after each start and each call of `attach`. */
   page!: Page;
   readonly dataFolder: string;
   readonly hostLog: string;
@@ -46,7 +46,7 @@ export class Terminal {
   private readonly console: string[] = [];
   private readonly secureKey: string | undefined;
 
-  /** Nothing runs yet but the world. */
+  /** Starts the simulated world, but not yet the program. */
   static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
     const { now, past, secureStorage, decorated, storage, bridgeVersion, env, args, program, ...world } = options;
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
@@ -68,13 +68,13 @@ export class Terminal {
     this.secureKey = options.secureStorage ? randomBytes(32).toString("base64") : undefined;
   }
 
-  /** With a storage of its own where the data folder was emptied. */
+  /** Starts the program and connects to its page. If the data folder was deleted, `storage` is the new localStorage. */
   async start(storage?: Record<string, unknown>): Promise<void> {
     this.open(storage);
     await this.attach();
   }
 
-  /** Starts the program and leaves its page alone: a test tool in it costs time of its own. */
+  /** Starts the program, but doesn't connect to its page, because a connected test tool makes the page slower. */
   open(storage = this.options.storage ?? KNOWS_TERMINAL): void {
     const { now, decorated, bridgeVersion, env, args, program } = this.options;
     const settings = {
@@ -89,7 +89,7 @@ export class Terminal {
     const hostEnv = {
       ...this.world.env,
       BRANTEL_USERDATA: this.dataFolder,
-      // It would override every version in the data folder.
+      // This variable would take precedence over every version in the data folder.
       ...(bridgeVersion && { BRANTEL_BRIDGE_PATH: undefined }),
       ...env,
     };
@@ -100,14 +100,14 @@ export class Terminal {
     this.shell = this.program.shell;
   }
 
-  /** Takes hold of the main window's page; anew after its process died. */
+  /** Connects to the main window's page. Call this method again after the page's process has died. */
   async attach(): Promise<void> {
     await this.browser?.close();
     this.browser = await chromium.connectOverCDP(await this.shell.debugAddress());
     const page = this.browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error("The program shows no window");
     this.page = page;
-    // As all limits of tests it says only that one hangs.
+    // Like all time limits in tests, this limit should only end a test that hangs.
     page.setDefaultTimeout(120_000);
     page.on("console", (message) => this.console.push(`${message.type()}: ${message.text()}`));
     page.on("pageerror", (error) => this.console.push(`uncaught: ${error.stack ?? error.message}`));
@@ -117,17 +117,17 @@ export class Terminal {
     return this.program?.host.pid ?? 0;
   }
 
-  /** Either the workspace or the sign-in stands there. */
+  /** Waits until the page shows the workspace or the sign-in. */
   async usable(): Promise<void> {
     await this.page.locator("main").waitFor();
   }
 
-  /** As a crash, or the system when memory is short. */
+  /** Kills the page's process, as a crash or a lack of memory does. */
   async killPage(): Promise<void> {
     await this.killBrowsers("renderer");
   }
 
-  /** As a power cut: neither page nor host writes anything more. */
+  /** Kills the whole program, as a power cut does. Neither the page nor the main process can store anything more. */
   async kill(): Promise<void> {
     const { program } = this;
     this.program = undefined;
@@ -136,7 +136,7 @@ export class Terminal {
     await program?.ended;
   }
 
-  /** The next page finds it, whatever this one stores at its end; null removes the key. */
+  /** Stores an entry when the page ends, after the page's own last changes. Null removes the entry. */
   async leaveInStorage(key: string, text: string | null): Promise<void> {
     await this.page.evaluate(
       (entry) => addEventListener("pagehide", () => void window.terminal?.storage.keep([entry])),
@@ -144,7 +144,7 @@ export class Terminal {
     );
   }
 
-  /** After that. Who takes hold of a page while it is dead sees no more of it, so he does it until one answers. */
+  /** Waits for the page after `killPage`. Connects repeatedly, because a connection to a dead page stays useless. */
   async revived(): Promise<void> {
     while (true)
       try {
@@ -165,19 +165,19 @@ export class Terminal {
     return processInfo.filter(({ type }) => type === kind).map(({ id }) => id);
   }
 
-  /** Ends the program as its user does and starts it again with the same data. */
+  /** Quits the program as the user does, and starts it again with the same data. */
   async restart(): Promise<void> {
     await this.quit();
     await this.start();
   }
 
-  /** A second start of the program while this one runs; resolves when it has ended. */
+  /** Starts the program a second time while it is running. Resolves when the second process has ended. */
   async startAgain(): Promise<void> {
     const env = { ...this.world.env, BRANTEL_USERDATA: this.dataFolder };
     await startShell({ chromium: "none" }, { env }).ended;
   }
 
-  /** Resolves when the program has ended, by whatever cause. */
+  /** Resolves when the program has ended, for any reason. */
   async ended(): Promise<void> {
     await this.program?.ended;
   }
@@ -199,7 +199,7 @@ export class Terminal {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
   }
 
-  /** Moves the time of world, host and page at once. */
+  /** Sets the clocks of the world, the main process and the page. */
   async setClock(ms: number): Promise<void> {
     this.world.clock.set(ms);
     const offset = this.world.computerNow() - Date.now();
@@ -207,13 +207,13 @@ export class Terminal {
     await this.page.evaluate((value) => Object.assign(globalThis, { __clockOffset: value }), offset);
   }
 
-  /** The same, and what the host planned for the time between happens at once. Only with `now` among the options. */
+  /** Moves all clocks forward, and runs the main process's timers that are due by then. Needs the option `now`. */
   async passTime(ms: number): Promise<void> {
     await this.setClock(this.world.clock.now() + ms);
     await this.shell.runDueTimers();
   }
 
-  /** Picture, page console and host log of what went wrong. */
+  /** Stores a screenshot, the page's console and the main process's log, so that a failed test can be understood. */
   async keepTraces(folder: string): Promise<void> {
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "console.txt"), this.console.join("\n"));

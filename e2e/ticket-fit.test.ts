@@ -5,7 +5,7 @@ import { openExchangeDesk } from "./exchange-desk";
 import { launch } from "./harness";
 import { accountState, LOCAL, openTicket } from "./order-ticket";
 
-test("stop and target stand in view with the button that sends them, in every layout that has a ticket", async () => {
+test("in every layout with a ticket, the stop and target are visible together with the order button", async () => {
   const terminal = await launch();
   const { page, shell } = terminal;
   const { ticket, buy } = await openTicket(terminal, LOCAL);
@@ -31,7 +31,7 @@ test("stop and target stand in view with the button that sends them, in every la
   }
 });
 
-test("a question about an order pushes neither stop nor target out of view", async () => {
+test("a question about an order doesn't push the stop and target out of view", async () => {
   const terminal = await launch();
   const { page, shell, world } = terminal;
   const { ticket, buy } = await openTicket(terminal, LOCAL);
@@ -46,12 +46,12 @@ test("a question about an order pushes neither stop nor target out of view", asy
   const killed = world.bridges.programs[0];
   killed?.kill();
   await ticket.getByText(/Timeout — keine Bestätigung/).waitFor();
-  // A question goes with the connection that it is about.
+  // Wait for the new bridge program, because a question disappears when its account loses the connection.
   await expect.poll(() => world.bridges.programs.map(({ pid }) => pid !== killed?.pid)).toEqual([true]);
   await expect.poll(() => accountState(terminal)).toBe("connected");
-  // Without the deals the order's fate stays open, and the terminal has reason to ask.
+  // Without the account's deals, the outcome of the order stays unclear, so the terminal has to ask.
   world.bridges.faults.silentMethod = "history_deals";
-  // Sooner, the shortcut counts as the same press.
+  // Within this time, the shortcut would count as the same press as the click.
   await page.waitForTimeout(1200);
   await expect.poll(() => buy.isEnabled()).toBe(true);
   await shell.clickMenu("trade.quickBuy");
@@ -65,7 +65,7 @@ test("a question about an order pushes neither stop nor target out of view", asy
   await expect.poll(() => Promise.all(parts.map(shownShare))).toEqual([1, 1, 1, 1]);
 });
 
-test("on an exchange the amount stands in view with its button, in every layout that has a ticket", async () => {
+test("in every layout with a ticket, the amount for an exchange is visible together with its button", async () => {
   const { terminal, page, ticket, order } = await openExchangeDesk(["bitget"]);
   await ticket.getByRole("button", { name: "Bitget" }).click();
   await ticket.getByRole("radio", { name: "Hebel" }).click();
@@ -90,7 +90,7 @@ test("on an exchange the amount stands in view with its button, in every layout 
   }
 });
 
-test("on a laptop the header of an exchange's chart still ends with its link group", async () => {
+test("on a laptop, the header of an exchange's chart still shows the link group", async () => {
   const groups = { groupSymbols: { blue: "BTCUSD" } };
   const storage = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: groups, version: 0 } };
   const { page, shell } = await launch({ storage });
@@ -102,13 +102,13 @@ test("on a laptop the header of an exchange's chart still ends with its link gro
   await header.getByText(/^USDT Futures · LAST/).waitFor();
   await expect.poll(() => shownShare(header.getByRole("button", { name: /^Sync-Gruppe/ }))).toBe(1);
 
-  // Nor does it leave out a word where there is room, whatever the text's size.
+  // In a wide window, the header must show all its texts, even with another text size.
   await shell.clickMenu("density.compact");
   await page.setViewportSize({ width: 1920, height: 900 });
   await header.locator('> [data-fit=""]').waitFor();
 });
 
-/** How much of it is neither scrolled away nor cut. */
+/** Returns which share of the element is visible, from 0 to 1. */
 const shownShare = (part: Locator): Promise<number> =>
   part.first().evaluate(
     (element) =>

@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 
-test("a new user is led through the terminal once, and again when he asks", async () => {
+test("a new user sees the tour once, and again on request", async () => {
   const terminal = await launch({ storage: {} });
   const { page, shell, world } = terminal;
   const next = page.getByRole("button", { name: /^Weiter \(/ });
@@ -22,7 +22,7 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   expect(seen).toEqual(seen.map((_, index) => `Weiter (${index + 1}/${seen.length + 1})`));
   await pressByKey(done);
   await done.waitFor({ state: "detached" });
-  // The tour ends with the coach, as its last step says. No table covers the chart.
+  // The tour ends with the coach's panel, as its last step says. Tables that open later must not cover the chart.
   const panel = (name: string | RegExp) => page.getByRole("tabpanel", { name });
   await panel("KI-Coach").waitFor();
   await shell.clickMenu("panels.toggleHistory");
@@ -39,7 +39,7 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   await page.keyboard.press("Escape");
   await next.waitFor({ state: "detached" });
 
-  // On another computer only his server copy tells that he has seen it.
+  // On another computer, only the server's copy of the settings says that the user has seen the tour.
   const copies = () => JSON.stringify(world.server.users.all.map(({ workspaces }) => workspaces));
   await expect.poll(copies).toMatch(/hasSeenTour\W+true/);
   await terminal.quit();

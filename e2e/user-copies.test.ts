@@ -15,7 +15,7 @@ const LINE = {
 };
 const DRAWINGS = { state: { drawings: [{ ...LINE, points: [{ time: 1, price: 2_900 }] }] }, version: 2 };
 
-test("a user's work follows him to a new machine, and to nobody else", async () => {
+test("a user's work appears on a new computer, and no other user sees it", async () => {
   const terminal = await launch({ storage: { ...KNOWS_TERMINAL, "brantel-drawings-v2": DRAWINGS } });
   const { server } = terminal.world;
   const [demo, anna] = ["demo", "anna"].map((name) => server.users.all.find(({ email }) => email.startsWith(name)));
@@ -63,7 +63,7 @@ test("a user's work follows him to a new machine, and to nobody else", async () 
   await hasWorkOfDemo();
 });
 
-test("another computer's work is joined, the last change before the end counts, and an unnamed user sees nobody's", async () => {
+test("work from two computers is merged, even the last change, and an unnamed user sees nobody's work", async () => {
   const terminal = await launch({ storage: { ...KNOWS_TERMINAL, "brantel-drawings-v2": DRAWINGS } });
   const { server } = terminal.world;
   const [demo, anna] = ["demo", "anna"].map((name) => server.users.all.find(({ email }) => email.startsWith(name)));
@@ -93,7 +93,7 @@ test("another computer's work is joined, the last change before the end counts, 
   expect(JSON.stringify(demo?.workspaces)).not.toContain("GBPJPY");
 });
 
-test("killed two seconds after the last change, the program still has it", async () => {
+test("a change that was made two seconds before a kill of the program is still there", async () => {
   const terminal = await launch();
   terminal.world.server.fail("/api/workspaces", { status: 500 });
   const { shell, page } = terminal;
@@ -116,7 +116,7 @@ test("killed two seconds after the last change, the program still has it", async
   await terminal.page.getByText("Morgen").waitFor();
 });
 
-/** Host and window at once, as when the computer loses its power. */
+/** Kills the main process and the browser at the same time, as a power cut does. */
 async function kill(terminal: Terminal): Promise<void> {
   const session = await terminal.page.context().browser()?.newBrowserCDPSession();
   const { processInfo } = (await session?.send("SystemInfo.getProcessInfo")) ?? { processInfo: [] };
@@ -130,7 +130,7 @@ async function star({ page }: Terminal, symbol: string): Promise<void> {
   await page.keyboard.press("Control+l");
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("textbox").fill(symbol);
-  // A hand that rested on another symbol's star would be told so.
+  // Move the pointer away first, because the terminal refuses a click on a button that appears under a resting pointer.
   await page.mouse.move(0, 0);
   await dialog
     .getByRole("button", { name: /Zu Favoriten hinzufügen|Aus Favoriten entfernen/ })
@@ -142,7 +142,7 @@ async function star({ page }: Terminal, symbol: string): Promise<void> {
 const favourites = ({ page }: Terminal) =>
   page.evaluate(() => JSON.parse(localStorage["brantel-favorites-v1"] ?? "{}").state?.symbols);
 
-/** What is on the screen, as far as it belongs to the user. */
+/** Returns the parts of the screen that belong to the user. */
 async function stateOf({ page }: Terminal) {
   const panels = await page.locator(".dv-default-tab").allInnerTexts();
   return {

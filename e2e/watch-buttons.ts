@@ -1,8 +1,9 @@
 import type { Page } from "playwright-core";
 
 /**
- * Notes where each button lies, and what trades where another one lay less than a second ago. Rows and price lines may
- * take each other's places; within each, and elsewhere, every button has its own.
+ * Records the place of every button, and finds trading buttons that appear where another button was less than a second
+ * ago. Buttons of different table rows or price lines aren't compared, because a whole row or line may take the place
+ * of another.
  */
 export async function watchButtons(page: Page) {
   const watch = await page.evaluateHandle(() => {
@@ -19,7 +20,7 @@ export async function watchButtons(page: Page) {
     type Seen = ReturnType<typeof seen>[number];
     const isOther = (one: Seen, other: Seen) =>
       one.button !== other.button && one.name !== other.name && one.owner === other.owner;
-    // Half a pixel is nobody's press.
+    // Ignore an overlap of up to 1 px, because nobody clicks there.
     const isOver = (one: Seen, other: Seen) =>
       Math.min(one.right, other.right) - Math.max(one.left, other.left) > 1 &&
       Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top) > 1;
@@ -46,11 +47,11 @@ export async function watchButtons(page: Page) {
     return watched;
   });
   return {
-    /** What slides by itself when this happens, of all that lies within a part of the page. */
+    /** Returns the trading buttons inside `within` that moved to another button's place while `happen` was running. */
     async slidesAt(happen: () => Promise<unknown>, within: string): Promise<string[]> {
       await watch.evaluate(({ forget }) => forget());
       await happen();
-      // A busy page takes longer to show it, and looks as rarely.
+      // Wait for several checks. On a busy page, both the changes and the checks come later.
       await page.waitForFunction((watched) => watched.looks > 5, watch, { polling: 50 });
       return watch.evaluate(
         ({ slides }, place) => [...slides].filter(([, button]) => button.closest(place)).map(([slide]) => slide),

@@ -10,7 +10,7 @@ const knowing = (...symbols: string[]) => ({
 const rowOf = ({ page }: Terminal, symbol: string) => page.getByRole("row", { name: new RegExp(`^${symbol}`) });
 const bidOf = async (terminal: Terminal, symbol: string) =>
   Number((await rowOf(terminal, symbol).getByRole("gridcell").nth(1).textContent())?.replaceAll(",", ""));
-/** Those that the user has chosen. */
+/** Returns the symbols that the user has chosen, in their order. */
 const order = ({ page }: Terminal) =>
   page
     .getByRole("row")
@@ -18,7 +18,7 @@ const order = ({ page }: Terminal) =>
     .locator("b")
     .allTextContents();
 
-test("the list of an account follows its prices, and is sorted, moved, cut and added to", async () => {
+test("the watchlist shows live prices, and its symbols can be sorted, moved, removed and added", async () => {
   const terminal = await launch({ storage: knowing("XAUUSD", "EURUSD", "US30") });
   const { page, world } = terminal;
   const grid = page.getByRole("grid", { name: "Watchlist" });
@@ -38,7 +38,7 @@ test("the list of an account follows its prices, and is sorted, moved, cut and a
   await page.mouse.move(to.x + 20, to.y + to.height - 3, { steps: 5 });
   await page.mouse.up();
   await expect.poll(() => order(terminal)).toEqual(["EURUSD", "US30", "XAUUSD"]);
-  // The drag was no click.
+  // The drag doesn't count as a click.
   expect(await page.locator('[data-tagebuch-symbol="EURUSD"]').count()).toBe(1);
 
   const header = grid.getByRole("button", { name: "Symbol" });
@@ -61,7 +61,7 @@ test("the list of an account follows its prices, and is sorted, moved, cut and a
   await expect.poll(() => order(terminal)).toEqual(["EURUSD", "XAUUSD", "GBPUSD"]);
 });
 
-test("a click opens each symbol with the account or exchange that trades it", async () => {
+test("a click on a symbol opens it with the account or exchange that trades it", async () => {
   const terminal = await launch({ connected: 0, exchanges: ["bitget"], storage: knowing("EURUSD", "SOLUSD") });
   const { page } = terminal;
   for (const symbol of ["EURUSD", "SOLUSD"]) await expect.poll(() => bidOf(terminal, symbol)).toBeGreaterThan(0);

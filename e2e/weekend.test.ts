@@ -6,7 +6,7 @@ import { LOCAL, REMOTE } from "./order-ticket";
 
 const at = (iso: string) => Date.parse(`${iso}Z`);
 const PANELS = ["chart-main", "chart-2"];
-/** On a candle of Friday, and where one of Monday will stand. */
+/** One line is on a candle of Friday, the other where a candle will appear after the weekend. */
 const LINES = { "#ff00ff": "2026-09-18T16:00", "#00ffff": "2026-09-20T22:00" };
 
 const stored = (state: object, version = 0) => ({ state, version });
@@ -23,7 +23,7 @@ const drawings = PANELS.flatMap((panelId) =>
     points: [{ time: at(time) / 1000, price: 1 }],
   })),
 );
-/** Gold by quarters on both accounts, whose clocks differ, beside the watchlist and the ticket. */
+/** Two 15-minute charts of gold from accounts with different clocks, next to the watchlist and the order ticket. */
 const storage = {
   ...KNOWS_TERMINAL,
   "brantel-terminal-workspace-v1": stored({ currentConfig: { layoutName: "multimon" } }),
@@ -35,7 +35,7 @@ const storage = {
   "brantel-drawings-v2": stored({ drawings }, 2),
 };
 
-test("over a weekend drawings keep their candles, and all views agree on whether the market is open", async () => {
+test("over a weekend, drawings stay on their candles, and all views agree whether the market is open", async () => {
   const terminal = await launch({ now: at("2026-09-18T20:02"), alwaysOpen: false, storage });
   const { world } = terminal;
   const ticket = terminal.page.getByRole("tabpanel", { name: "Trade-Panel" });
@@ -51,11 +51,11 @@ test("over a weekend drawings keep their candles, and all views agree on whether
       closed: await count("Markt geschlossen"),
       fresh: await count("Kurse werden aktualisiert"),
       frozen: await count("Kurse eingefroren"),
-      // Coins go on.
+      // Crypto markets stay open.
       partly: await count("Offene Märkte aktuell"),
       live: await count("(live)"),
       greyed: await row.locator(".lucide-hourglass").count(),
-      // On an open one it moves between two looks.
+      // While the market is open, the price can change between two reads, so it isn't compared.
       prices: world.market.isOpen("XAUUSD") || [
         (await row.innerText()).includes(price),
         (await sell.innerText()).includes(price),
@@ -63,10 +63,10 @@ test("over a weekend drawings keep their candles, and all views agree on whether
     };
   };
   const OPEN = { closed: 0, frozen: 0, live: 1, greyed: 0, prices: true };
-  // Both charts and the ticket.
+  // Both charts and the ticket say that the market is closed.
   const CLOSED = { closed: 3, fresh: 0, frozen: 0, partly: 1, live: 0, greyed: 1, prices: [true, true] };
 
-  /** Between the two lines of each chart, in px; no number until both are there. */
+  /** Returns the distance between the two lines of each chart, in px. NaN while a line is missing. */
   const distances = () =>
     Promise.all(
       [0, 1].map(async (at) => {
@@ -80,13 +80,13 @@ test("over a weekend drawings keep their candles, and all views agree on whether
   await expect.poll(said).toMatchObject(OPEN);
   await expect.poll(async () => (await distances()).every(Number.isFinite)).toBe(true);
   const drawn = await distances();
-  // A restart can make each candle a little wider or narrower. An hour takes fifteen.
+  // A restart can change the width of the candles a little. One hour is 15 px wide.
   const isInPlace = async () => (await distances()).every((px, at) => Math.abs(px - (drawn[at] ?? 0)) < 8);
   const goTo = (time: string) => terminal.passTime(at(time) - world.clock.now());
 
   await goTo("2026-09-19T12:00");
   await expect.poll(said).toEqual(CLOSED);
-  // A terminal that is started only now says the same.
+  // A terminal that is started during the weekend shows the same.
   await terminal.restart();
   await expect.poll(said).toEqual(CLOSED);
   await expect.poll(isInPlace).toBe(true);

@@ -6,7 +6,7 @@ import { launch } from "./harness";
 
 const CONFIRM = "/api/whale/bestaetigung";
 
-/** The whale alarm of a computer that was never set up, and how to set it up. */
+/** Opens the whale alarm on a computer where it isn't set up yet. `register` sets it up. */
 async function openAlarm() {
   const terminal = await launch({ secureStorage: true });
   const { page, shell, world } = terminal;
@@ -19,15 +19,15 @@ async function openAlarm() {
     await button("Gerät anmelden").click();
     await panel.getByText("Verbunden").waitFor();
   };
-  /** What is asked for at intervals is asked for at once when the network comes back. */
+  /** Makes the page poll at once, as it does when the network comes back. */
   const lookAgain = () => page.evaluate(() => dispatchEvent(new Event("online")));
   return { terminal, page, world, panel, button, register, lookAgain };
 }
 
-test("a computer is set up, and the trade that was shown is signed and done once", async () => {
+test("after the set-up, the trade that was shown is signed and executed exactly once", async () => {
   const { terminal, world, panel, button, register, lookAgain } = await openAlarm();
   await panel.getByText("noch nicht eingerichtet").waitFor();
-  // The terminal was moved here from another computer, whose system alone could read this.
+  // This key comes from another computer, so this computer can't decrypt it.
   writeFileSync(join(terminal.dataFolder, "whale-key.bin"), "sealed elsewhere");
   const registered = register();
   await terminal.page.getByRole("alertdialog").getByRole("button", { name: "Neuen Schlüssel anlegen" }).click();
@@ -52,7 +52,7 @@ test("a computer is set up, and the trade that was shown is signed and done once
   expect(world.whale.traded[0]).toMatchObject({ ...intent, aktionstyp: "confirmation", user_id: "demo" });
   await alert.waitFor({ state: "detached" });
 
-  // The key outlives the program; a service that was installed anew takes the device once more.
+  // The key survives a restart. But a service that was installed again doesn't know the device until it registers.
   await terminal.restart();
   const again = terminal.page.getByRole("tabpanel", { name: "Wal-Alarm" });
   await again.getByText("Verbunden").waitFor();
@@ -64,7 +64,7 @@ test("a computer is set up, and the trade that was shown is signed and done once
   await again.getByText("Verbunden").waitFor();
 });
 
-test("a confirmation without an answer is neither failed nor done twice", async () => {
+test("a confirmation without an answer isn't reported as failed, and isn't executed twice", async () => {
   const { world, panel, button, register, lookAgain } = await openAlarm();
   await register();
   const send = async () => {

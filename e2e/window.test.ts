@@ -8,7 +8,7 @@ import type { Terminal } from "./terminal";
 
 const OUTSIDE = "https://elsewhere.test/page";
 
-test("the window stays with the terminal whatever a page tries", async () => {
+test("the window keeps showing the terminal, whatever address the page tries to open", async () => {
   const { page, shell } = await launch();
   const folder = mkdtempSync(join(tmpdir(), "kestrova-dropped-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -29,7 +29,7 @@ test("the window stays with the terminal whatever a page tries", async () => {
   expect(await page.evaluate(() => [location.href, document.title])).toEqual([own, "Kestrova Terminal"]);
 });
 
-test("the terminal comes back to a window that a page of the maker had taken", async () => {
+test("the tray brings the terminal back after the window has shown one of the maker's web pages", async () => {
   const { page, shell } = await launch();
   const own = page.url();
   for (const show of [() => shell.clickTray(), () => shell.clickTray("Kestrova Terminal anzeigen")]) {
@@ -39,7 +39,7 @@ test("the terminal comes back to a window that a page of the maker had taken", a
   }
 });
 
-test("a menu command comes by its keys, unless the page uses them itself", async () => {
+test("keyboard shortcuts run menu commands, unless the page handles the keys itself", async () => {
   const { page, shell } = await launch();
   await page.evaluate(() => {
     const heard: string[] = [];
@@ -57,7 +57,7 @@ test("a menu command comes by its keys, unless the page uses them itself", async
   await expect.poll(heard).toEqual(["chart.tf.h4", "workspace.saveAs", "help.tour"]);
 });
 
-test("the About box leads to the licences of what the program is built from", async () => {
+test("the About box opens the licences of the packages that the program uses", async () => {
   const { shell } = await launch();
   await shell.answerBox(2);
   await vi.waitFor(() => shell.clickMenu("Über Kestrova Terminal"));
@@ -65,7 +65,7 @@ test("the About box leads to the licences of what the program is built from", as
   expect(readFileSync((await shell.opened())[0] ?? "", "utf8")).toContain("\nreact ");
 });
 
-test("what gets into the page can neither run nor reach out, and the exchanges' answers are open to read", async () => {
+test("foreign code in the page can't run or send data, but the page can read from the exchanges", async () => {
   const { page, world } = await launch();
   const ran = await page.evaluate(async () => {
     const attempts: Record<string, () => unknown> = {
@@ -76,12 +76,12 @@ test("what gets into the page can neither run nor reach out, and the exchanges' 
         if (!("hadInline" in window)) throw new Error("refused");
       },
       "a foreign host": () => fetch("https://elsewhere.test/", { mode: "no-cors" }),
-      "the server past the host": () => fetch("https://kestrova.test/api/health", { mode: "no-cors" }),
+      "the server, without the main process": () => fetch("https://kestrova.test/api/health", { mode: "no-cors" }),
       "a file": () => fetch("file:///etc/passwd"),
       "an exchange": () => fetch("https://binance.test/api/v3/ping"),
-      "an exchange by cookies": () => fetch("https://binance.test/api/v3/ping", { credentials: "include" }),
-      "an exchange with more than a question": () => fetch("https://binance.test/api/v3/ping", { method: "DELETE" }),
-      // Last, as the test's own first step may do what the page may not.
+      "an exchange, with cookies": () => fetch("https://binance.test/api/v3/ping", { credentials: "include" }),
+      "an exchange, with a DELETE request": () => fetch("https://binance.test/api/v3/ping", { method: "DELETE" }),
+      // Keep this attempt last: until the first `await`, the browser lets the test's own code use `eval`.
       eval: () => Reflect.construct(Function, ["return 1"])(),
     };
     const done = [];
@@ -90,7 +90,7 @@ test("what gets into the page can neither run nor reach out, and the exchanges' 
         await attempt();
         done.push(name);
       } catch {
-        // Refused.
+        // The attempt was blocked.
       }
     }
     return done;
@@ -105,7 +105,7 @@ test("what gets into the page can neither run nor reach out, and the exchanges' 
   expect(refused).toEqual([429, "7"]);
 });
 
-test("a page whose process dies comes back, and one that stays dead keeps nobody from quitting", async () => {
+test("a page whose process dies is loaded again, and a page that keeps dying doesn't prevent a quit", async () => {
   const terminal = await launch();
   await terminal.usable();
   const log = () => readFileSync(terminal.hostLog, "utf8");
@@ -118,18 +118,18 @@ test("a page whose process dies comes back, and one that stays dead keeps nobody
     await terminal.killPage();
     return log().split("renderer process gone").length - 1;
   };
-  // After the third time within a minute it waits.
+  // After several crashes within a minute, the program waits before it loads the page again.
   await expect.poll(killAgain).toBe(4);
   await terminal.quit();
   expect(log()).not.toContain("may be lost");
 });
 
-test("a page that hangs comes back when its user says so", async () => {
+test("a page that hangs is loaded again if the user agrees", async () => {
   const terminal = await launch();
   await terminal.usable();
   const { page, shell } = terminal;
   const asked = async () => shell.pressWindow().then(shell.boxes);
-  // The question goes when the page comes back by itself, and comes again when it hangs again.
+  // The question disappears when the page responds again, and comes back when the page hangs again.
   page.evaluate("for (const end = performance.now() + 3_000; performance.now() < end; );").catch(() => {});
   await expect.poll(asked).toHaveLength(1);
   await page.evaluate("0");
@@ -140,13 +140,13 @@ test("a page that hangs comes back when its user says so", async () => {
   await terminal.usable();
 });
 
-/** In the storage of a page that has begun. */
+/** Returns the stored text that the page finds after its start. */
 async function found(terminal: Terminal, key: string): Promise<string | null> {
   await terminal.usable();
   return terminal.page.evaluate((name) => localStorage.getItem(name), key);
 }
 
-test("a change outlives the program being killed a second later", async () => {
+test("a change survives if the program is killed right after it was stored", async () => {
   const terminal = await launch();
   await terminal.usable();
   await terminal.page.evaluate(() => window.terminal?.storage.keep([["kept", "changed"]]));
@@ -155,13 +155,13 @@ test("a change outlives the program being killed a second later", async () => {
   expect(await found(terminal, "kept")).toBe("changed");
 });
 
-test("what was done last outlives every end: a quit, an impatient one, and a shutdown of Windows", async () => {
+test("the last change survives a quit, an impatient second quit and a shutdown of Windows", async () => {
   const terminal = await launch();
   const ends = [
     () => terminal.quit(),
     async () => void (await Promise.all([terminal.shell.quit(), terminal.quit()])),
     async () => {
-      // It waits for nobody: what the page has not even handed over by then is lost.
+      // Windows doesn't wait for the page, so the page must have sent the change before.
       await terminal.page.evaluate(() => void window.terminal?.storage.keep([["kept", "2"]]));
       terminal.shell.endSession().catch(() => {});
       await terminal.ended();
@@ -176,7 +176,7 @@ test("what was done last outlives every end: a quit, an impatient one, and a shu
   }
 });
 
-test("what a version that showed the page as a file had stored is there after the update", async () => {
+test("data of an old version, which loaded its page from a file, is still there after the update", async () => {
   const terminal = await launch();
   const old = await terminal.page.context().newPage();
   await old.goto(pathToFileURL(join(import.meta.dirname, "..", "README.md")).href);
@@ -197,7 +197,7 @@ test("what a version that showed the page as a file had stored is there after th
   expect(await read()).toEqual(["of the old version", "new"]);
   expect(readdirSync(terminal.dataFolder)).not.toContain("old-page.html");
 
-  // What the user deletes from then on doesn't come back.
+  // Data that the user deletes after the update doesn't come back.
   await terminal.leaveInStorage("drawings", null);
   await terminal.restart();
   await expect.poll(() => terminal.page.url()).toMatch(/index\.html$/);

@@ -6,7 +6,7 @@ import type { Terminal } from "./terminal";
 const PRESETS = ["beginner", "daytrader", "scalper", "multimon", "analyse"];
 const KINDS = 22;
 
-test("from every preset all panels open in dock and windows, and stand where they stood after a restart", async () => {
+test("in every preset, all panels can be opened, and are at the same place after a restart", async () => {
   const terminal = await launch();
   await terminal.page.getByRole("tab").first().waitFor();
   const choose = (mode: "Frei" | "Andocken") => terminal.page.getByText(mode, { exact: true }).click();
@@ -23,7 +23,7 @@ test("from every preset all panels open in dock and windows, and stand where the
     windows = await settled(() => windowsOf(terminal.page));
     expect(windows).toHaveLength(dock.flatMap(({ tabs }) => tabs).length - 1);
 
-    // The last changes are younger than any timer would store them.
+    // The last changes are newer than the delay after which a store writes them.
     await terminal.page.reload();
     await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
     await choose("Andocken");
@@ -35,7 +35,7 @@ test("from every preset all panels open in dock and windows, and stand where the
   await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
 }, 600_000);
 
-test("the tab in front is whole, with its cross, however many stand beside it", async () => {
+test("the front tab is completely visible with its close button, however many tabs there are", async () => {
   const { page, shell } = await launch();
   await page.getByRole("tab").first().waitFor();
   await shell.clickMenu("layout.reset.multimon");
@@ -43,7 +43,7 @@ test("the tab in front is whole, with its cross, however many stand beside it", 
     await shell.clickMenu("chart.new");
     expect(await settled(() => cutFrontTabs(page))).toEqual([]);
   }
-  // Also one that nobody has touched since the start, when its title and those before it grow.
+  // The same holds for a tab that nobody has clicked since the start, when its title and those before it become longer.
   const choose = async (symbol: string) => {
     await page.getByRole("grid", { name: "Watchlist" }).getByText(symbol, { exact: true }).click();
     await page
@@ -57,7 +57,7 @@ test("the tab in front is whole, with its cross, however many stand beside it", 
   expect(await settled(() => cutFrontTabs(page))).toEqual([]);
 });
 
-test("a layout made in one window has an order ticket, and charts, that can be used in every other", async () => {
+test("a layout that was made in one window size has a usable ticket and charts in every other size", async () => {
   const { page, shell } = await launch();
   await page.getByRole("tab").first().waitFor();
   const sizes = [
@@ -74,7 +74,7 @@ test("a layout made in one window has an order ticket, and charts, that can be u
         const tooSmall = async () => {
           const groups = await dockOf(page);
           return groups.filter(({ tabs, place: [x = 0, y = 0, width = 0, height = 0] }) => {
-            // Where a low window can't hold all, a list beside the ticket is left its tab.
+            // In a low window, a list next to the ticket may be reduced to its tab.
             const [leastWidth, leastHeight] = tabs.includes("Trade-Panel") ? [260, 354] : [200, 24];
             const isCut = x + width > size.width || y + height > size.height;
             return isCut || width < leastWidth || height < leastHeight;
@@ -85,7 +85,7 @@ test("a layout made in one window has an order ticket, and charts, that can be u
     }
 }, 600_000);
 
-test("positions stay in view when the window becomes low, and what was typed into the ticket stays too", async () => {
+test("positions stay visible when the window becomes low, and the ticket keeps its typed values", async () => {
   const { page, shell } = await launch();
   await page.getByRole("tab").first().waitFor();
   await page.setViewportSize({ width: 1480, height: 1000 });
@@ -106,7 +106,7 @@ test("positions stay in view when the window becomes low, and what was typed int
   const bottom = async () => ((await position.boundingBox())?.y ?? 1000) + 30;
   await expect.poll(bottom).toBeLessThan(560);
   expect(await stop.inputValue()).toBe("2500");
-  // The label of that stop has its price where this button is.
+  // The label of this stop is near this button, and must not cover it.
   await page.getByRole("button", { name: /^Formationen \(/ }).click({ trial: true, timeout: 5000 });
 
   await page.setViewportSize({ width: 1480, height: 1000 });
@@ -115,7 +115,7 @@ test("positions stay in view when the window becomes low, and what was typed int
   expect(await stop.inputValue()).toBe("2500");
 });
 
-test("what a low window makes of a layout is neither stored nor saved in its place", async () => {
+test("the changes that a low window needs are neither stored nor saved as part of the layout", async () => {
   const terminal = await launch();
   await terminal.page.getByRole("tab").first().waitFor();
   const resize = (height: number) => terminal.page.setViewportSize({ width: height > 600 ? 1480 : 1024, height });
@@ -148,7 +148,7 @@ test("what a low window makes of a layout is neither stored nor saved in its pla
   await expect.poll(() => dockOf(terminal.page)).toEqual(tall);
 });
 
-test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
+test("a saved layout and an exported file restore the screen, and damaged files change nothing", async () => {
   const terminal = await launch();
   const { page, shell } = terminal;
   await page.getByRole("tab").first().waitFor();
@@ -171,7 +171,7 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
 
   const importFile = async (text: string) => {
     const chooser = page.waitForEvent("filechooser");
-    // By its answer the browser knows that the test chooses the file.
+    // Wait for one answer, so that the browser knows that the test will choose the file.
     await page.evaluate(() => {});
     await shell.clickMenu("workspace.import");
     await (await chooser).setFiles({ name: "w.json", mimeType: "application/json", buffer: Buffer.from(text) });
@@ -193,7 +193,7 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   }
   expect(await settled(() => dockOf(page))).toEqual(screen);
 
-  // What is damaged in the storage itself costs neither the page nor the next layout.
+  // Damaged stored data must not prevent the page from starting.
   const currentConfig = { layoutName: "constructor", dockModel: { grid: 1 }, floatModel: { panels: [null, 5] } };
   const store = (key: string, state: object) => terminal.leaveInStorage(key, JSON.stringify({ state, version: 2 }));
   await store("brantel-terminal-workspace-v1", { currentConfig });
@@ -206,7 +206,7 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   await page.getByText("Noch keine").waitFor();
 });
 
-test("an arrangement that gives way to another is had back whole, and no look at the presets costs it", async () => {
+test("a replaced arrangement can be restored completely, even after the user has tried all presets", async () => {
   const { page, shell } = await launch();
   await page.getByRole("tab").first().waitFor();
   await shell.clickMenu("layout.reset.daytrader");
@@ -242,7 +242,7 @@ async function openAllPanels({ shell }: Terminal): Promise<void> {
   for (const { id } of panels) await shell.clickMenu(id);
 }
 
-/** Moves, resizes, minimises and closes; the menu brings a covered window to the front. */
+/** Moves, resizes, minimises and closes windows. The menu command first brings each window to the front. */
 async function arrangeWindows({ page, shell }: Terminal): Promise<void> {
   const front = async (command: string, name: string) => {
     await shell.clickMenu(`panels.toggle${command}`);
@@ -302,7 +302,7 @@ const storedKinds = (page: Page) =>
     return new Set(panels.map((panel) => panel.contentComponent)).size;
   });
 
-/** What is read twice alike: charts name their tabs a moment after they opened. */
+/** Reads until two results in a row are equal, because charts rename their tabs a moment after they open. */
 async function settled<T>(read: () => Promise<T>): Promise<T> {
   let last: T;
   let next = await read();
