@@ -152,3 +152,10 @@ test("if one answer can't hold all notes, the newest are loaded, and older notes
   await pass(60_000);
   expect(asked).toEqual([90, 45, 45]);
 });
+
+test("the unknown note of a position that was opened over a year ago can't be replaced", async () => {
+  const old = { ...POSITION, schluessel: "p0", eroeffnetMs: OPENED - 400 * 86_400_000 };
+  analysis = () => ({ positionen: [POSITION, old], abgeschlossen: 2, offen: 0, kennzahlen: [] });
+  await open();
+  expect(editors()).toBe(1);
+});

@@ -86,7 +86,7 @@ export function useJournal(days: number, account: string): Journal {
   return {
     analysis: analysis.value,
     index,
-    notesSince: notes.value?.since ?? Number.POSITIVE_INFINITY,
+    notesSince: Math.max(notes.value?.since ?? Number.POSITIVE_INFINITY, worldTime() - noteDays * DAY_MS),
     missing: [
       ...missingBefore("tagebuch.notizenVor", notes.value?.since),
       ...missingBefore("tagebuch.bilderVor", screenshots.value?.since),
