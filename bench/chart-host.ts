@@ -102,8 +102,8 @@ export function benchHost(barCount: number) {
       await nextFrame();
     },
     /**
-     * Sends the next price and waits until it is drawn. By the page's clock 40 prices come per minute, however long
-     * each takes.
+     * Sends the next price and waits until it is drawn. Moves the page's clock 1.5 s forward for each price, so 40
+     * prices always make a minute.
      */
     async showPrice(): Promise<void> {
       priceAt = priceAt ? priceAt + 1500 : Math.floor(Date.now() / 60_000) * 60_000 + 57_000;

@@ -112,8 +112,8 @@ const WARM_UP_PRICES = 4;
 
 /**
  * Returns the script time for each of `count` prices in ms, including drawing, in ascending order. Every 40th price
- * begins a minute, and the account's bars are read again with the price after it. Only the time of the page's own
- * thread counts, so other programs have less influence.
+ * begins a new minute, and after the next price, the terminal requests the account's bars again. Only the time of the
+ * page's own thread counts, so other programs have less influence.
  */
 export async function priceTimes({ page, cdp }: ChartPage, count: number): Promise<number[]> {
   await cdp.send("Performance.enable", { timeDomain: "threadTicks" });

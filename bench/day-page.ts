@@ -73,8 +73,8 @@ export function playDay({ start, server, leastEveryMs }: { start: number; server
   const answers = new Map<string, { until: number; status: number; text: string }>();
   /**
    * Sends a request and blocks the page until the answer comes, so that no simulated time passes. Repeated requests get
-   * the same answer for a few minutes, because a day has too many of them. Answers of the exchanges are kept only for a
-   * minute, so that candles stay current.
+   * the same answer for a few minutes, because a simulated day has too many requests. Answers of the exchanges are kept
+   * only for a minute, so that candles stay current.
    */
   const ask = (address: string) => {
     for (const [known, { until }] of answers) if (now >= until) answers.delete(known);

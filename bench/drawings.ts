@@ -45,7 +45,7 @@ async function workPerFrame(browser: Browser, drawings: readonly object[]): Prom
   });
   await showWindows(page, [PANEL]);
   await page.waitForFunction(() => window.bench.painted() >= 1);
-  // The first price shows the clock of the account. Drawings need this clock to find their candles.
+  // The first price shows how far the account's clock is ahead. Drawings need this to find their candles.
   await page.evaluate(() => window.bench.tick());
   await page.waitForTimeout(1500);
   const cdp = await page.context().newCDPSession(page);

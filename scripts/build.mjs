@@ -41,7 +41,8 @@ export async function build({ packaged = false } = {}) {
 }
 
 async function buildPage() {
-  // Without this, a test runner's own mode would put React's development build into the page.
+  // Set the mode, because a test runner may have set another one, and the page would then contain React's development
+  // build.
   process.env.NODE_ENV = "production";
   const vite = await import("vite");
   await vite.build({ configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" });

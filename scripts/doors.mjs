@@ -1,5 +1,5 @@
-// Holds the doors of the house shut: which room may import from which, and nothing in circles, so that rooms, their folders
-// and their files read from bottom to top. Prints every import that breaks a rule.
+// Checks the structure of the code: which folder may import from which, that there are no import cycles, and that some
+// tasks are done in one place only. Prints every violation.
 import { readdirSync, readFileSync } from "node:fs";
 import { join, posix, sep } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -10,7 +10,7 @@ const PANEL_ROOMS = ["chart", "watchlist", "trading", "positions", "indicators",
 );
 
 /**
- * Room -> the other rooms whose modules it may import.
+ * The rooms are the main folders of the code. For each room, this table lists the other rooms that it may import from.
  * @type {Record<string, string[]>}
  */
 const OPEN = {
@@ -29,7 +29,10 @@ for (const room of PANEL_ROOMS.filter((each) => each !== "page/chart"))
   OPEN[room] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api", ...PANEL_ROOMS];
 
 const roomOf = (/** @type {string} */ file) => Object.keys(OPEN).find((room) => file.startsWith(`${room}/`)) ?? "";
-/** The room's own part in which the file stands: a folder, or the file itself. */
+/**
+ * Returns the folder directly below the room that contains the file, or the file itself if it lies directly in the
+ * room.
+ */
 const folderOf = (/** @type {string} */ file) =>
   file.startsWith(`${roomOf(file)}/`) ? file.slice(0, `${file}/`.indexOf("/", roomOf(file).length + 1)) : file;
 
@@ -52,29 +55,37 @@ const imports = [...sources].flatMap((from) =>
   ),
 );
 
-/** Numbers are rounded everywhere, but written in one place. */
+/**
+ * Matches code that writes a number as text. Lines with `Number(` only round a number, so they are allowed everywhere.
+ */
 const WRITES_NUMBERS = /\.(toFixed|toPrecision|toLocaleString)\(|\bNumberFormat\b/;
 const MAY_WRITE_NUMBERS = ["page/ui/", "page/texts/"];
 
 const faults = [...sources]
   .filter((file) => roomOf(file) === "page/state" && file.endsWith(".tsx"))
   .map((file) => `${file}: page/state holds no components`);
-/** They read statuses of their own roads: of exchanges, of the server as such, and of a service on this computer. */
+/**
+ * These files may compare an HTTP status without `refusalOf`, because they handle the answers of exchanges, all answers
+ * of the server, or the answers of the whale service on this computer.
+ */
 const READ_STATUSES = ["page/feeds/", "page/state/server/", "page/state/poll.ts", "page/info/whale/alarm/"];
-/** The requests that change an account. Sent from elsewhere, a command has no life: nobody asks whether it ran. */
+/**
+ * Matches requests that change an account. Only the files in `MAY_CHANGE` may send them, because these files store each
+ * command and check its outcome.
+ */
 const CHANGES =
   /\b(runExchangeCommand\(|bridge\??\.trade\b|(cryptoTradeApi|positionTpslApi|bridgeCommandsApi)\.(place|cancel|close|modify|order\(|setLeverage|nachzieherSt(art|opp)))/;
 const MAY_CHANGE = [
   "page/trading/crypto/sending/",
   "page/trading/crypto/maker/",
   "page/trading/metatrader/sending/",
-  // Writes them down by itself.
+  // This file stores its own commands (see `tpsl-unclear.ts`).
   "page/trading/crypto/stops/use-tpsl-order.ts",
 ];
 const MAY_BIND = ["page/state/accounts/broker-store.ts", "page/state/workspace/panel-links.ts"];
 for (const file of sources) {
   const text = readFileSync(join(ROOT, file), "utf8");
-  // An answer that comes late would stand under the next account's or coin's name.
+  // Without `useAnswer`, a late answer would be shown for the account or coin that the user has selected since.
   const keepsAnswers = /\buse(State|Ref)\b/.test(text) && /\b(startPoll|keepAsking|pollAccount)\b/.test(text);
   if (keepsAnswers && file !== "page/state/use-answer.ts")
     faults.push(`${file}: keeps answers by itself, where useAnswer drops those to another question`);
@@ -84,14 +95,15 @@ for (const file of sources) {
       `${file}: writes a number by itself, where page/ui/format has one form for each kind (${writesNumber.trim()})`,
     );
   const readsClock = file.startsWith("page/") && /\b(Date|performance)\.now\b|\bnew Date\(\)/.test(text);
-  // Controls time a press by the clock of its event, which the page's own code doesn't get to see.
+  // `page/ui` may use `performance.now()`, because it compares this time with the times of pointer events.
   if (readsClock && file !== "page/state/when.ts" && !file.startsWith("page/ui/"))
     faults.push(`${file}: asks the computer's clock, where state/when has one for each question`);
   if (file.startsWith("page/") && CHANGES.test(text) && !MAY_CHANGE.some((place) => file.startsWith(place)))
     faults.push(`${file}: changes an account by itself, where a command is written down, sent and asked about`);
   if (/\bsetBinding\b/.test(text) && !MAY_BIND.includes(file))
     faults.push(`${file}: chooses an account for the whole page, where showInPanel goes as far as the panel's symbol`);
-  // The next start deletes what was never handed to the host.
+  // The main process has the copy of the storage that counts. Data that is only in localStorage is deleted at the next
+  // start.
   if (/\blocalStorage\b/.test(text) && /^page\/(?!state\/(storage\/|test-host))/.test(file))
     faults.push(`${file}: keeps something by itself, where state/storage has a copy of it at the host`);
   const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
@@ -102,23 +114,24 @@ for (const { from, to } of imports) {
   const [room, other] = [roomOf(from), roomOf(to)];
   if (!room || !other || other === room) continue;
   if (!OPEN[room]?.includes(other)) faults.push(`${from}: ${room} may not import from ${other} (${to})`);
-  // A panel's component is reached through a registry, so that panels can change without each other.
+  // Panels are registered in a table instead of importing each other's components, so that each panel can change by
+  // itself.
   else if (PANEL_ROOMS.includes(room) && PANEL_ROOMS.includes(other) && to.endsWith(".tsx"))
     faults.push(`${from}: ${room} may not import a component of ${other} (${to})`);
 }
-/** What changes an account, and who may import it. */
+/** The modules that change an account, and the only files that may import them. */
 const ROADS = [
   {
     modules: ["send-exchange-command", "start-order-run", "replace-order", "run-command"].map(
       (file) => `page/trading/crypto/sending/${file}.ts`,
     ),
-    // The last one takes up what was on its way when the last page ended.
+    // `signed-in-jobs.ts` checks the commands whose outcome was still unclear when the previous page ended.
     importers: ["page/trading/crypto/acts/", "page/trading/crypto/sending/", "page/frame/signed-in-jobs.ts"],
     rule: "only an act sends to an exchange",
   },
   {
     modules: ["page/trading/metatrader/sending/mt-commands.ts"],
-    // The last two hand it to `sendCommand`.
+    // `submit-order.ts` and `close-positions.ts` pass the command on to `sendCommand`.
     importers: [
       "page/trading/metatrader/sending/",
       "page/trading/metatrader/ticket/submit-order.ts",
@@ -139,7 +152,8 @@ for (const [name, placeOf] of /** @type {const} */ ([
 ]))
   for (const circle of circlesOf(placeOf)) faults.push(`${name} import each other in a circle: ${circle.join(", ")}`);
 
-// What a symbol is, one catalogue tells. The others here read what an exchange or the server sends.
+// Only `instrumentOf` decides from a symbol's name what the symbol is. The other files in `MAY_READ_NAMES` read names
+// that an exchange or the server sends.
 const READS_NAMES =
   /\/[^/\s*][^/\n]*(USD|XAU|BTC|JPY)[^/\n]*\/[a-z]*[.,;)\]]|(startsWith|includes|replace)\("\w*(USD|XAU|BTC|JPY)/;
 const MAY_READ_NAMES = ["page/state/accounts/symbols/", "page/info/ki/ki-scanner.ts"];
@@ -155,7 +169,8 @@ for (const fault of faults) console.error(fault);
 process.exitCode = faults.length > 0 ? 1 : 0;
 
 /**
- * The places that reach each other by their imports.
+ * Returns all import cycles between places. `placeOf` returns the place of a file: its room, its folder or the file
+ * itself.
  * @param {(file: string) => string} placeOf
  */
 function circlesOf(placeOf) {

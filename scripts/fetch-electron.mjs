@@ -6,8 +6,8 @@ import { join } from "node:path";
 import { ELECTRON, findElectron } from "./browsers.mjs";
 
 /**
- * Exists if a download has been tried before. Later tries then give up sooner, so that the user doesn't have to wait at
- * each start.
+ * This file exists if a download has been tried before. Later tries give up sooner, so that the user doesn't have to
+ * wait at each start.
  */
 const TRIED = join(ELECTRON, "fetch-tried");
 const DOWNLOAD = join(ELECTRON, "download");

@@ -72,7 +72,7 @@ const MENUS = {
   },
   risk: async (page, t) => {
     await ticketButton(page, t("trade.modeRisk")).click();
-    // The stop line may still be shown from the previous picture. Then the button to show it is missing.
+    // The stop line may still be shown from the previous picture. In this case, there is no button to show the line.
     const show = ticketButton(page, t("trade.risk2.showSl"));
     if (await show.isVisible()) await show.click();
     await page.waitForTimeout(700);

@@ -19,15 +19,17 @@ export interface Fault extends Answer {
   drop?: boolean;
   /** True if the request is handled, but the connection is closed before the answer is sent. */
   loseAnswer?: boolean;
-  /** True if the request is handled before it is answered with `status` and `body`. Otherwise it is only answered. */
+  /**
+   * True if the request is handled before it is answered with `status` and `body`. Default: the request isn't handled.
+   */
   afterwards?: boolean;
   /** The number of requests that fail. Default: all requests until `mend` is called. */
   times?: number;
 }
 
 /**
- * Faults by route: "/api/alerts" for all methods, "PUT /api/alerts" for one method, "*" for routes without an own
- * fault.
+ * Faults by route: "/api/alerts" for all methods, "PUT /api/alerts" for one method, "*" for routes without a fault of
+ * their own.
  */
 export class Faults {
   private readonly faults = new Map<string, Fault>();
@@ -51,8 +53,8 @@ export class Faults {
 }
 
 /**
- * Answers a request with the result of `route`, or as its fault says. `route` returns undefined if it has answered
- * itself.
+ * Answers a request with the result of `route`, or with the fault that is set for its path. `route` returns undefined
+ * if it has written the answer itself.
  */
 export async function answer(
   request: IncomingMessage,

@@ -69,7 +69,7 @@ export async function pruefeLokal(sources: Partial<SelfTestSources> = {}): Promi
   return { stand: new Date(now()).toISOString(), gesamt, anzahl, pruefungen };
 }
 
-/** Returns the server's origin, and the server's origin at the other domain, which may still be reachable. */
+/** Returns the server's origins at both domains, because some networks block only one of the domains. */
 export function serverHosts(appUrl: string = APP_URL): string[] {
   const other = appUrl.includes(HOSTS.productDomain) ? HOSTS.makerDomain : `app.${HOSTS.productDomain}`;
   return ALLOWED_API_HOSTS.includes(other) ? [appUrl, `https://${other}`] : [appUrl];

@@ -1,6 +1,6 @@
 /**
- * For requests whose answers may arrive in the wrong order. Call the returned function for each request: it returns a
- * function that tells whether this request is still the newest.
+ * Finds outdated answers, because answers may arrive in another order than their requests were sent. Call the returned
+ * function for each request. It returns a function that returns true as long as no newer request was sent.
  */
 export function latest(): () => () => boolean {
   let newest = 0;

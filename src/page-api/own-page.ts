@@ -8,7 +8,10 @@ export function isOwnPage(address: string, page: string): boolean {
   return own !== null && placeOf(address) === own;
 }
 
-/** Doesn't use `url.origin`, because Node.js returns "null" for the program's own protocol. */
+/**
+ * Returns the address without query and fragment, or null if the address is invalid. Doesn't use `url.origin`, because
+ * Node.js returns "null" for the program's own protocol.
+ */
 function placeOf(address: string): string | null {
   const url = URL.parse(address);
   return url && `${url.protocol}//${url.host}${url.pathname}`;

@@ -1,6 +1,6 @@
-/** For requests that the user waits for. If an order arrived later, it would no longer be what the user wanted. */
+/** The limit for requests that the user waits for. A later order would no longer be what the user wanted. */
 const SOON_MS = 15_000;
-/** For requests that the terminal sends by itself, or that take the server a long time. */
+/** The limit for requests that the terminal sends by itself, or that take the server a long time. */
 const LONG_MS = 120_000;
 
 interface Write {

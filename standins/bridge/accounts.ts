@@ -37,7 +37,8 @@ export interface MtAccounts {
   trade(command: MtTradeCommand): MtTradeResult;
   /**
    * Returns `connections` for the answer of GET /api/bridge/data, with positions, pending orders, ticks and more.
-   * `local` is true while this computer's bridge is connected to the server. Only then are its accounts included.
+   * `local` is true while this computer's bridge is connected to the server. Otherwise, the accounts on this computer
+   * are left out.
    */
   serverConnections(options: { local: boolean }): Record<string, unknown>[];
 
@@ -88,8 +89,8 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
   const connections = new Map<string, Connection>();
   const accounts = new Map<Terminal, MtAccount>();
   /**
-   * The accounts whose past trades already exist. They are created only on request, because old prices take long to
-   * calculate.
+   * The accounts that already have their past trades. Past trades are created only when they are requested, because old
+   * prices take long to calculate.
    */
   const withHistory = new Set<MtAccount>();
   const startedAt = clock.now();

@@ -22,7 +22,7 @@ export interface BridgeLinkOptions {
 export interface BridgeFaults {
   /** True if the program starts, but never answers. */
   neverReady: boolean;
-  /** True if the program doesn't log that it is ready. Then only its first answer shows this. */
+  /** True if the program doesn't log that it is ready, so only its first answer shows this. */
   readyOnlyOnStdout: boolean;
   /** Every program exits this long after its start. */
   exitAfterMs: number | null;

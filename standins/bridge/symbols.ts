@@ -79,7 +79,8 @@ function sourceOf(market: Market, instrument: Instrument, suffix: string): Symbo
     path: `${GROUPS[kind]}\\${isForex && !name.includes("USD") ? "Crosses" : "Majors"}\\${name}${suffix}`,
     digits,
     point,
-    // A getter, because the first prices of a hundred symbols take long. Only a read of the list needs them.
+    // Use a getter, because the first price of each symbol takes long to calculate, and most callers don't read the
+    // spread.
     get spread() {
       const quote = market.quote(name);
       return quote ? Math.round((quote.ask - quote.bid) / point) : 0;

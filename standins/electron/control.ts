@@ -37,7 +37,6 @@ function click(menu: Menu | null | undefined, name: string): void {
 }
 
 const tray = () => [...Tray.all][0];
-/** Returns the menu of the main window. */
 const menu = () => BrowserWindow.getAllWindows()[0]?.webContents.menu;
 
 /**
@@ -87,7 +86,10 @@ export const control = {
       await new Promise((resolve) => setTimeout(resolve, 10));
     return chromium.debugAddress();
   },
-  /** Resolves when the main window's page contains such an element, so that no test tool has to look into the page. */
+  /**
+   * Resolves when the main window's page contains an element for the selector. No test tool has to be connected to the
+   * page for this.
+   */
   async untilShown(selector: string): Promise<void> {
     const look = `Boolean(document.querySelector(${JSON.stringify(selector)}))`;
     const page = () => BrowserWindow.getAllWindows()[0]?.webContents;

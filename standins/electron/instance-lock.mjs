@@ -30,8 +30,8 @@ export function takeFolder(folder, onCall) {
 }
 
 /**
- * Returns the address of the folder's socket. Its owner answers there with its process id. Outside Windows, the path
- * must be short.
+ * Returns the address of the folder's socket. The process that holds the folder answers there with its process id.
+ * Outside Windows, the address is a path, which must be short.
  * @param {string} folder
  */
 export function lineOf(folder) {

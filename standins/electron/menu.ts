@@ -97,7 +97,7 @@ export interface DrawnItem extends Pick<MenuItem, "commandId" | "label" | "type"
   items: DrawnItem[] | undefined;
 }
 
-/** Menus that aren't drawn, because the browser has its own on macOS. */
+/** Menus that aren't drawn, because the browser already has these menus on macOS. */
 const OF_SYSTEM = new Set<Role | undefined>(["appMenu", "windowMenu"]);
 
 export const drawnItems = (menu: Menu | null): DrawnItem[] =>

@@ -53,8 +53,8 @@ export const dialog = {
       signal?.addEventListener("abort", cancel);
       const pressed = presses.shift();
       if (pressed !== undefined) press(pressed);
-      // A box with a `signal` reports a page that hangs. Don't show it: such a page couldn't, and the browser reports
-      // the hang itself.
+      // A box with a `signal` reports a page that hangs. Don't show it, because a hanging page can't draw a box, and
+      // the browser reports the hang itself.
       else if (IS_DECORATED && args.length > 1 && !signal)
         void (args[0] as BrowserWindow).webContents
           .showBox(options)

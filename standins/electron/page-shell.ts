@@ -99,8 +99,8 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
   });
 
   /**
-   * Handles messages that arrived together, but one after another. So the page finishes its reaction to each message
-   * before the next one.
+   * Handles messages that arrived together. Waits after each message, so that the page finishes its reaction before the
+   * next message.
    */
   async function receiveAll(messages: HostMessage[]): Promise<void> {
     for (const message of messages) {

@@ -47,8 +47,8 @@ export interface Venue extends HostHandler {
   /** Closes all open sockets. New sockets are accepted. */
   dropSockets(): void;
   /**
-   * Announces on all open sockets that they will be closed. Returns a function that closes them, but no sockets opened
-   * since.
+   * Announces on all open sockets that they will be closed. Returns a function that closes these sockets, but not
+   * sockets that were opened later.
    */
   announceUpgrade(): () => void;
   /** Drops the next message to each connected client. */

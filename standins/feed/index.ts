@@ -55,8 +55,8 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
   let bridge: BridgeRelease | null = null;
 
   /**
-   * Returns the installer. If it is forged, `latest.yml` contains the forged file's hash, because `latest.yml` isn't
-   * signed.
+   * Returns the installer. A forged installer has a matching hash in `latest.yml`, because an attacker could change
+   * this unsigned file, too.
    */
   const installer = (ending: Ending) =>
     flippedIf(faults.flipped === "installer", terminalInstaller(terminal.version, ending), -1);

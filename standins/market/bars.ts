@@ -52,7 +52,8 @@ export function walkBars(
     return;
   }
 
-  // Build the other bars from smaller ones, beginning with the newest.
+  // Bars of this size aren't stored, or they depend on the broker's clock. So build them from smaller bars, beginning
+  // with the newest.
   const part = timeframe === "M30" ? SIZES.M15 : clock ? HOUR : DAY;
   let bucket = bucketStart(timeframe, timeOf(to));
   let whole: Node | undefined;

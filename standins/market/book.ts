@@ -22,10 +22,16 @@ const BANDS = [
 ] as const;
 /** A price stays empty, or stays filled, for this many lifetimes of an order. */
 const STAY = 50;
-/** Controls how many prices have orders. With finer prices, more of them are empty: about 2 of 3 at a million ticks. */
+/**
+ * Controls the share of prices that have orders. The share is smaller for instruments with finer prices. For example,
+ * if the price is a million ticks, about one of three prices has orders.
+ */
 const TAKEN = 350;
 
-/** Traders prefer round prices, so these have larger orders. [divisor of the roundest step, factor for the size] */
+/**
+ * Traders prefer round prices, so these prices have larger orders. [1, 14]: multiples of the roundest step have 14
+ * times the usual size. [2, 6]: multiples of half this step have 6 times the usual size.
+ */
 const ROUND = [
   [1, 14],
   [2, 6],
@@ -56,7 +62,7 @@ class Orders {
     this.noise = new Noise(seed);
   }
 
-  /** Returns the orders at a price. `age` is the time in lifetimes of an order. */
+  /** Returns the orders at a price. `age` is the current time, counted in lifetimes of an order. */
   at(price: number, grid: number, age: number): Readonly<Order> {
     let order = this.known.get(price);
     if (!order) {

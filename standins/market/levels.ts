@@ -8,7 +8,8 @@ const PRESENT = Date.UTC(2025, 6, 1) / 86_400_000;
 /** The value of one asset at the end of each day. */
 export interface Levels {
   /**
-   * The logarithm of the value at the end of the day. On a closed day: of the value at which the next session opens.
+   * The logarithm of the value at the end of the day. On a closed day, the logarithm of the value at which the next
+   * session opens.
    */
   at(day: number): number;
   /** How far the value is above or below its long-term trend, as a logarithm. */
@@ -18,9 +19,9 @@ export interface Levels {
 }
 
 /**
- * Creates the random values of an asset. The values between two fixed points, 256 trading days apart, are calculated
- * when they are first needed. So a day years ago takes no longer than yesterday, and the value always returns to its
- * trend.
+ * Creates the random daily values of an asset. Every 256 trading days, there is a fixed value near the long-term trend.
+ * The days between two fixed values are calculated when one of them is first needed, so the calculation never has to
+ * begin in the distant past.
  */
 export function createLevels(
   name: string,

@@ -103,8 +103,8 @@ export function top(from: number, to: number, spread: number, noise: Noise): num
 
 /**
  * Stretches a walk that stays too far inside its range. Its highest and lowest points move to the range's borders, and
- * the points between them follow in proportion. So the extremes are reached gradually, not by a single spike. Both ends
- * stay.
+ * the points between them follow in proportion. So the extremes are reached gradually, not by a single spike. The first
+ * and the last point don't move.
  */
 function bend(walk: number[], lower: number, upper: number): void {
   const last = walk.length - 1;

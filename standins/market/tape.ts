@@ -81,7 +81,7 @@ export function newestTrades(market: PriceProcess, name: string, limit: number, 
 export const timeOfTrade = (id: number) => id * SLOT;
 
 /**
- * Returns the liquidations in a time range. Minutes with more volume have more of them, mostly of positions on the
+ * Returns the liquidations in a time range. Minutes with more volume have more liquidations, mostly of positions on the
  * losing side.
  */
 export function liquidationsBetween(market: PriceProcess, name: string, from: number, to: number): Liquidation[] {

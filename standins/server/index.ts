@@ -147,8 +147,7 @@ export function createServer(options: ServerOptions): Server {
     const form = new URLSearchParams(await readBody(request));
     const known = users.signIn(form.get("email") ?? "", form.get("password") ?? "");
     if (!known) return { ...html(signInPage(language, true)), status: 401 };
-    // The terminal's page is loaded from a file, so for the browser the server is another site. The page's price stream
-    // needs the cookie all the same, so allow it with SameSite=None.
+    // Use the same attributes as `takeLocalSession` in the main process, which stores the same cookie.
     const attributes = `Path=/; Secure; HttpOnly; SameSite=None; Max-Age=${SESSION_SECONDS}`;
     return { status: 303, headers: { Location: home, "Set-Cookie": `${signIn(known)}; ${attributes}` } };
   }

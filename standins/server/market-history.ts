@@ -18,7 +18,7 @@ const BAND_SIZES = new Map([
   ["BTCUSD", 20],
   ["ETHUSD", 1],
 ]);
-/** The share of the whole market's orders at the exchange whose best levels are recorded. */
+/** The share of the whole market's volume at the exchange whose best order book levels are recorded. */
 const TOP_SHARE = 0.4;
 
 interface Frame {

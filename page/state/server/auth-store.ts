@@ -51,7 +51,7 @@ export const AuthStore = createStore<AuthState>((set, get) => {
         const userId = answer?.userId || null;
         if (isNew) endUnnamedStorage();
         // If the server doesn't name the user, the stores keep their owner. But after a new sign-in, the user may be
-        // somebody else, so switch the stores to an unnamed user.
+        // somebody else, so the stores then belong to an unnamed user.
         if (userId || isNew) handStorageTo(userId ?? UNNAMED);
         writeText(NEW_SESSION_KEY, null);
         set({ ...idle, authenticated: true, userId: userId ?? shown.userId, isUnconfirmed: false });

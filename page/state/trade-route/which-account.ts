@@ -140,8 +140,8 @@ export function chooseTradeConnection(
 }
 
 /**
- * Treats an exchange as connected even if the server can't reach it, because the user can sell its coins only in this
- * ticket.
+ * Treats an exchange as connected even if the server can't reach it, because coins can be sold only in the ticket for
+ * this exchange.
  */
 const withWayOut = (connection: Connection): Connection =>
   connection.platform === "crypto" && connection.state === "connecting"

@@ -52,7 +52,10 @@ const CLOCKS: Record<string, ComputerClock> = {
 
 interface LostCommand {
   send: () => unknown;
-  /** Seconds awake from the press until the command's effect shows. Absent: the effect never shows. */
+  /**
+   * The seconds from the press until the command's effect shows, without the computer's sleep. Undefined if the effect
+   * never shows.
+   */
   showsAfter?: number;
   /** Set if the only trace of the command is a deal: how many hours the broker's clock is ahead of UTC. */
   dealAhead?: number;
@@ -156,7 +159,7 @@ async function pass(seconds: number): Promise<void> {
 const texts = () => toast.list().map(({ text }) => text);
 const says = (text: string) => texts().some((told) => told.endsWith(t(text, { command: "" })));
 
-/** Longer than the program waits for anything. */
+/** A time in seconds that is longer than every time limit for a command. */
 const ALL_S = 400;
 
 describe.each(Object.entries(LOST))("%s", (_, { send, showsAfter, dealAhead }) => {

@@ -1,5 +1,5 @@
 /**
- * What became of a command, on any account:
+ * The outcome of a command, on any account:
  * - "done": the command was carried out.
  * - "partly": only a part of the command was carried out. The rest will not follow.
  * - "refused": the command was rejected for a known reason, so nothing was done.

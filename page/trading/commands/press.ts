@@ -17,7 +17,10 @@ export const leavesBy = (pressedAt: number): number => pressedAt + LEAVES_WITHIN
 /** Returns true if the command may no longer be sent, because the computer slept or a lookup took too long. */
 export const isTooLate = (pressedAt: number): boolean => steadyNow() > leavesBy(pressedAt);
 
-/** Returns the press time of a command that had to wait for another command: now, unless the wait took minutes. */
+/**
+ * Returns the press time for a command that had to wait for another command. The time limit for sending starts again
+ * now. But if the wait took minutes, returns the original press time, so that the command counts as too late.
+ */
 export const pressedOnceFree = (pressedAt: number): number =>
   steadyNow() - pressedAt > WAITS_FOR_MS ? pressedAt : steadyNow();
 

@@ -45,11 +45,11 @@ interface OpenQuestion {
 }
 
 interface CommandRegister {
-  /** The running commands of each place. The oldest command comes first. */
+  /** The running commands, by the key of their `CommandPlace`. The oldest command comes first. */
   running: ReadonlyMap<string, readonly RunningCommand[]>;
   /** The commands that may still be running or were only partly carried out, by command id. */
   open: ReadonlyMap<string, OpenQuestion>;
-  /** The time when the user last pressed the button or key for an order, by place and side. */
+  /** The time when the user last pressed the button or key for an order, by the key of the order's `CommandPlace`. */
   pressed: ReadonlyMap<string, number>;
 }
 

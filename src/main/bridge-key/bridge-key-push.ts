@@ -8,8 +8,8 @@ import { BRIDGE_SERVER_URLS, type BridgeServerChoice, type BridgeServerWahl } fr
 
 const ISSUE_THROTTLE_MS = 30_000;
 /**
- * The number of lost answers after which only the user may request another key. Each of them may have contained a new
- * key, which can make another computer's key invalid.
+ * The number of lost answers after which only the user may request another key. Each lost answer may have contained a
+ * new key, and each new key can make another computer's key invalid.
  */
 const MOST_LOST = 2;
 
@@ -45,7 +45,7 @@ export interface KeyPush {
   noteUser(userId: string | null): void;
   /** Call when the bridge has ended. The next bridge must get the key again. */
   noteEnd(): void;
-  /** Stops waiting for a new key from the server, which can take minutes. A late answer is ignored. */
+  /** Stops waiting for a new key from the server, because this wait can take minutes. A late answer is ignored. */
   giveUp(): void;
   /** Resolves when no push is running. */
   settled(): Promise<void>;

@@ -20,7 +20,7 @@ import type { KeyQuelle, KeyStatusReporter } from "./bridge-key-status";
 import { createBridgeServerWahl, isBridgeServerUp } from "./bridge-server-wahl";
 import { createServerLoss } from "./server-loss";
 
-/** The reasons that the status reports when the server refuses the bridge, by the standing of its key. */
+/** The reasons that the status reports when the server refuses the bridge, by the `standing` of the bridge's key. */
 const REFUSED = { new: "key_never_accepted", renewed: "key_blocked", accepted: "key_refused" } as const;
 
 export interface BridgeKeysOptions {
@@ -168,8 +168,8 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
       await keys.settled();
       // The server may have accepted the key in the meantime, or an earlier click may already have brought a new key.
       if (!mayRenewKey(status.getKeyStatus()?.reason)) return { ok: true };
-      // Keep the refused key until there is a new key. Without any key, the bridge wouldn't trade on this computer
-      // either.
+      // Keep the refused key until there is a new key. Without any key, the bridge wouldn't even trade on this
+      // computer.
       return reconcile("repush", { forceFresh: true });
     },
     forgetKey() {

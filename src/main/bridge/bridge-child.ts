@@ -15,7 +15,7 @@ export interface ChildHandlers {
   stdout: (line: string) => void;
   stderr: (line: string) => void;
   stdinError: (error: Error) => void;
-  /** Called if the program can't be started, or can't be sent a signal. */
+  /** Called if the program can't be started, or if a signal can't be sent to the program. */
   error: (error: Error) => void;
   /** Called once, when the process has ended. */
   exit: (code: number | null, signal: string | null) => void;
@@ -116,7 +116,8 @@ export class BridgeChild {
   }
 
   /**
-   * Returns the unfinished lines. They are long enough to contain the name before a secret, which is needed to mask it.
+   * Returns the last characters of the unfinished lines. They include the name before a secret, because a secret can be
+   * masked only together with its name.
    */
   unfinished(): { stdout: string; stderr: string } {
     return { stdout: this._stdout.rest().slice(-TAIL_CONTEXT), stderr: this._stderr.rest().slice(-TAIL_CONTEXT) };

@@ -45,8 +45,8 @@ function signalGroup(leader: number, signal?: NodeJS.Signals | number): boolean 
 }
 
 /**
- * Ends the process and all its child processes, because Windows has no gentler signal. Waits for the end, because the
- * bridge must not read any more orders.
+ * Ends the process and all its child processes immediately, because Windows has no signal that asks a process to end.
+ * Waits until they have ended, because the bridge must not read any more orders.
  */
 function endTree(pid: number): void {
   try {

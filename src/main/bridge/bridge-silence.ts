@@ -1,12 +1,12 @@
 /**
- * The number of silent checks after which the bridge is asked for a sign of life. A bridge with accounts reports twice
- * a second, but a bridge without accounts can be silent.
+ * The number of silent checks after which the bridge gets a request, to find out whether it still answers. A bridge
+ * with accounts writes twice a second, but a bridge without accounts can be silent.
  */
 const ASK_EVERY = 5;
 /**
  * The number of silent checks after which the bridge counts as hanging. The bridge may be silent for a minute while it
- * loads a long history, or while a MetaTrader starts and signs in. If it were ended for that, it would begin with the
- * same MetaTrader again, and no account would ever connect.
+ * loads a long history, or while a MetaTrader starts and signs in. If the bridge were ended because of this silence, it
+ * would begin with the same MetaTrader again, and no account would ever connect.
  */
 const SILENCE_LIMIT = 90;
 /**

@@ -154,7 +154,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     this._intentionalStop = false;
     // Cancel a pending restart after a crash. If it ran later, it could start a bridge that was stopped on purpose.
     clearTimeout(this._restartTimer);
-    // A stopped start stays open until its process has ended. End it now, because the new start takes its place.
+    // If `stop` has interrupted an earlier start, the promise of that start may still be pending. Reject the promise
+    // now, because the new start replaces the earlier one.
     this._endStart(new Error(beforeReady(null, null)));
     const start = openStart();
     this._start = start;
@@ -196,13 +197,13 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._dying.add(child);
       child.shutDown();
     } else {
-      // A start without a process still waits for the end of an earlier process.
+      // If a start is still waiting for an earlier process to end, reject that start.
       this._endStart(new Error(beforeReady(null, null)));
     }
     await this._allGone();
   }
 
-  /** Kills the bridge at once, and doesn't restart it. For a program end that can't wait. */
+  /** Kills the bridge at once, and doesn't restart it. Call when the terminal must exit immediately. */
   kill(): void {
     this._intentionalStop = true;
     clearTimeout(this._restartTimer);
@@ -265,7 +266,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
         if (this._child === child) handle(value);
       };
     const process_ = this._options.spawn(command, args, {
-      // Set all three variables, because a packed program uses only the last one.
+      // Make the bridge, a Python program, write UTF-8 without delay. A program that is packed into one file uses only
+      // the last variable.
       env: { ...process.env, ...env, PYTHONUNBUFFERED: "1", PYTHONIOENCODING: "utf-8", PYTHONUTF8: "1" },
     });
     const child: BridgeChild = new BridgeChild(process_, {

@@ -91,7 +91,8 @@ async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
   } catch {
     return [];
   }
-  // Another program may have this id by now, or only a MetaTrader that the user is using is left in the group.
+  // Check that the group still contains a bridge. Another program may have got this id, or only a MetaTrader that the
+  // user is using may be left.
   const list = await run("ps", ["-A", "-ww", "-o", "pgid=", "-o", "args="]);
   const isBridge = (line: string) => Number.parseInt(line, 10) === leader && line.includes("--terminal-mode");
   return list.split("\n").some(isBridge) ? [leader] : [];

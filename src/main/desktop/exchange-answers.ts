@@ -5,7 +5,8 @@ import { PAGE_URL } from "../config";
 
 /**
  * Lets the terminal's page read all public responses of the exchanges. The exchanges allow this only for some routes,
- * and rarely for rejected requests. Otherwise the browser would hide prices from the page, or the time to wait.
+ * and rarely for rejected requests. The browser would hide all other responses from the page, so the page wouldn't know
+ * the prices, or how long to wait after a rejected request.
  */
 export function letPageReadExchanges(context: Pick<Session, "webRequest"> = session.defaultSession): void {
   const urls = EXCHANGE_HOSTS.rest.map((host) => `https://${host}/*`);
@@ -17,7 +18,7 @@ export function letPageReadExchanges(context: Pick<Session, "webRequest"> = sess
   });
 }
 
-/** With "*", the browser still hides the responses to requests with credentials. */
+/** The value "*" is safe: for requests with credentials, the browser ignores it and still hides the responses. */
 const READABLE = { "Access-Control-Allow-Origin": ["*"], "Access-Control-Expose-Headers": ["Retry-After"] };
 const REPLACED = new Set(Object.keys(READABLE).map((name) => name.toLowerCase()));
 

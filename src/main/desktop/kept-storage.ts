@@ -86,8 +86,7 @@ export function createKeptStorage(folder: () => string) {
       return next;
     },
     /**
-     * Writes all changes at once and synchronously, for a program end that can't wait. Returns false if the write
-     * failed.
+     * Writes all changes synchronously. Call when the program must exit immediately. Returns false if the write failed.
      */
     keepNow(): boolean {
       if (stored === changes) return true;

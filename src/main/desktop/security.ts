@@ -27,7 +27,8 @@ export function applyContentsHardening(contents: WebContents, takesOver = (_addr
     if (!takesOver(url) && opensOutside(url)) openOutside(url);
     return { action: "deny" };
   });
-  // Otherwise Electron would let a page refuse to close, without a message, and the program could not quit.
+  // Close a page even if it refuses. Otherwise Electron would keep the page open without a message, and the program
+  // could not quit.
   contents.on("will-prevent-unload", (event) => event.preventDefault());
   offerTextMenu(contents);
   contents.on("will-attach-webview", (event) => event.preventDefault());

@@ -133,7 +133,7 @@ const live = () => (mainWindow && !mainWindow.isDestroyed() ? mainWindow : null)
  */
 function updateMaxToWorkArea(): void {
   const window = live();
-  // Some systems restore a maximized window when its maximum size changes, so skip it.
+  // Skip a maximized window, because some systems restore it when its maximum size changes.
   if (!window || window.isMaximized() || window.isFullScreen()) return;
   const area = workAreaForWindow(window);
   if (area) window.setMaximumSize(area.width, area.height);

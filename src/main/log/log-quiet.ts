@@ -10,7 +10,10 @@ const COUNTED_LISTS = new Set(["bars", "deals", "ticks"]);
 
 const NEEDLES = LEISE_METHODEN.map((method) => [method, `"method":"${method}"`] as const);
 
-/** Returns the frequent notification that a line contains, or null. Doesn't parse the line, because there are many. */
+/**
+ * Returns the frequent notification that a line contains, or null. Doesn't parse the line, because there are many
+ * lines.
+ */
 export function leiseMethode(line: unknown): LeiseMethode | null {
   if (typeof line !== "string") return null;
   for (const [method, needle] of NEEDLES) if (line.includes(needle)) return method;

@@ -39,7 +39,7 @@ export function createLogger(dataFolder: () => string, openPath: (path: string) 
       size = sizeOf(path);
       file = path;
     } catch {
-      // Ignore the error: the next line tries again.
+      // Ignore the error: the next log line tries again.
     }
   }
 
@@ -118,7 +118,7 @@ function rotate(folder: string): void {
       renameSync(copy(number - 1), copy(number));
     }
   } catch {
-    // Ignore the error: the next line tries the rotation again.
+    // Ignore the error: the next log line tries the rotation again.
   }
 }
 

@@ -32,9 +32,7 @@ export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequ
   return doFetch(request, false, send);
 }
 
-/**
- * Limits the wait for a server that accepts requests but never answers, so that the window and the bridge can go on.
- */
+/** Time limits, so that a server that never answers can't block the sign-in or the start of the bridge. */
 const STATUS_LIMIT_MS = 10_000;
 const NAME_LIMIT_MS = 5_000;
 

@@ -45,7 +45,7 @@ export function checkRequest(request: ApiFetchRequest, fromPage: boolean): Check
   const names = new Set(Object.keys(headers).map((name) => name.toLowerCase()));
   if (body && !names.has("content-type")) headers["Content-Type"] = "application/json";
   if (!names.has("accept")) headers.Accept = "application/json";
-  // The server limits its own work to this time.
+  // Tell the server the time limit, so that it doesn't work on the request any longer than this.
   headers["x-client-timeout-ms"] = String(timeoutMs);
   return { url, method, headers, body, timeoutMs, maxBytes: capOf(url.pathname) };
 }

@@ -121,7 +121,7 @@ export async function finishLogout(
   return isSigningOut;
 }
 
-/** Returns true if the address belongs to the sign-in pages. */
+/** Returns true if the address is one of the sign-in pages, or if the address is invalid. */
 export function isAuthPath(address: string): boolean {
   const url = URL.parse(address);
   return !url || AUTH_PATH_RE.test(url.pathname);

@@ -19,7 +19,9 @@ interface Proxy {
 const proxies = new Map<string, Proxy>();
 let lastTurnedAway = Number.NEGATIVE_INFINITY;
 
-/** Returns true if a proxy has blocked a request since then, because the user didn't sign in to the proxy. */
+/**
+ * Returns true if a proxy has blocked a request after the time `since`, because the user didn't sign in to the proxy.
+ */
 export const hasProxyTurnedAway = (since: number): boolean => lastTurnedAway >= since;
 
 /** Asks the user at the next request, even if the user has declined before. */

@@ -10,10 +10,7 @@ const HTTP_TIMEOUT_MS = 20_000;
 const DOWNLOAD_STALL_MS = 60_000;
 export const DOWNLOAD_MAX_BYTES = 256 * 1024 * 1024;
 
-/**
- * Downloads a small file into memory. Throws an error with a code as its message. For an HTTP error, `code` is the
- * status.
- */
+/** Downloads a small file into memory. For an HTTP error, throws an error whose `code` is the HTTP status. */
 export async function httpGetBuffer(url: string, maxBytes: number, send?: SendRequest): Promise<Buffer> {
   const headers = { "User-Agent": userAgent() };
   const answer = await exchange(

@@ -201,9 +201,9 @@ export class BridgeVersions {
   }
 
   /**
-   * Deletes old versions. Keeps the version that starts next, the one below it, the one that ran last, and the one that
-   * starts at the Windows login. Also keeps versions that are marked as bad, because they would be downloaded again
-   * without their mark.
+   * Deletes old versions. Keeps the version that starts next, the newest version below it, the version that ran last,
+   * and the version that starts at the Windows login. Also keeps versions that are marked as bad, because without the
+   * mark they would be downloaded again.
    */
   async gc(): Promise<void> {
     const root = this.managedRoot();
@@ -215,7 +215,7 @@ export class BridgeVersions {
     try {
       autostart = await this._options.runKey.version(root);
     } catch (failure) {
-      // The entry may start any of the versions, so keep them all.
+      // The entry for the Windows login may start any version, so keep all versions.
       this._options.log(`gc: Run-Key nicht lesbar, alle Versionen bleiben: ${messageOf(failure)}`);
       return;
     }

@@ -5,7 +5,10 @@ import type { DownloadedUpdate } from "./update-framework";
 const MANIFEST_MAX_BYTES = 65_536;
 const MANIFEST_TIMEOUT_MS = 20_000;
 
-/** Throws an error with a code as its message unless the feed's signed manifest contains exactly this file. */
+/**
+ * Checks that the feed's signed manifest contains exactly this file. If not, throws an error with a code as its
+ * message.
+ */
 export async function confirmDownload(
   update: DownloadedUpdate,
   feed: string,

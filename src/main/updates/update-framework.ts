@@ -42,8 +42,8 @@ export interface UpdateFramework {
 }
 
 /**
- * The wait before electron-updater is loaded. Loading blocks the main process for a moment, and the starting page needs
- * it.
+ * The wait before electron-updater is loaded. Loading blocks the main process for a moment, so an earlier load would
+ * delay the page's start.
  */
 const AFTER_START_MS = 5_000;
 

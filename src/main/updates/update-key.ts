@@ -4,7 +4,8 @@ import { IS_PACKAGED } from "../config";
 declare const __LOCAL_WORLD__: boolean;
 
 /**
- * The public key for the signature of every release. For a build, put the public key of the maker's own key pair here.
+ * The public key that checks the signature of every release. Before a release is built, the maker must put their own
+ * public key here.
  */
 const RELEASE_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAXBzIs396evV5CmgIYxD4IxPpr9d1Rvr9gJh7qE2bVVc=

@@ -59,7 +59,7 @@ test("a device key is created once, can sign, and keeps its ids after the regist
 
 test.each([
   { isEncryptionAvailable: () => false },
-  // Electron then encrypts with a password that everybody can read in its code.
+  // With this backend, Electron encrypts with a password that everybody can read in its code.
   { getSelectedStorageBackend: () => "basic_text" as const },
 ])("without the system's encryption, no key is created or used: %o", async (lack) => {
   const noEncryption = { ...encryption, ...lack };

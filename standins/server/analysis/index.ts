@@ -10,7 +10,7 @@ import { liquidationsOf } from "./liquidations";
 import { marketWeather } from "./market-weather";
 import { largePositionsOf } from "./positions";
 
-/** The routes for the server's analysis of the markets, which charts show. */
+/** The routes for the market analyses that charts show. */
 export function analysisRoutes(market: PriceProcess, clock: Clock): Routes {
   const coinOf = ({ query }: Call, name: string) => {
     const listing = market.listing(`${text(query.get(name))}USD`);

@@ -9,8 +9,8 @@ export const TO = "2026-09-16T23:59:59.999Z";
 export const NOON = Date.parse("2026-09-16T12:00:00.000Z");
 
 /**
- * Returns a calendar event at noon, as the server sends it an hour later. `event` changes the event, not the sent
- * record.
+ * Returns the record that the server sends an hour after an event at noon. `event` replaces fields of the planned
+ * event, not of the record.
  */
 export const calendarEvent = (event: Partial<PlannedEvent> = {}, now = NOON + 3_600_000): Loose => {
   const figures = { expected: "0.3%", previous: "0.2%", actual: "0.6%" };

@@ -116,7 +116,7 @@ export class FuturesBook {
     }
   }
 
-  /** Removes the positions that their margin no longer covers, and returns them. */
+  /** Removes the positions whose margin no longer covers their losses, and returns these positions. */
   liquidate(): FuturesPosition[] {
     const isolated = this.positions.filter((position) => {
       const price = this.liquidationPrice(position);
@@ -217,7 +217,7 @@ export class FuturesBook {
     };
   }
 
-  /** Returns the price at which the position is liquidated, or 0 if no price would do this. */
+  /** Returns the price at which the position is liquidated, or 0 if there is no such price. */
   liquidationPrice(position: FuturesPosition): number {
     const { symbol, holdSide, openPriceAvg } = position;
     if (!this.isCrossed(position)) {

@@ -135,7 +135,8 @@ export class MakerRuns {
   }
 
   /**
-   * Counts an order that was rejected because the price had already moved past it. Ends the run after too many of them.
+   * Counts an order that was rejected because the price had already moved past it. Ends the run after too many
+   * rejections.
    */
   private reject(run: Run): void {
     if (++run.rejections >= MAX_REJECTIONS) this.end(run, "ablehnungen");
@@ -155,7 +156,7 @@ export class MakerRuns {
     this.end(run, grund, run.order !== null);
   }
 
-  /** Cancels the run's order. Returns false if the exchange kept the order, which also ends the run. */
+  /** Cancels the run's order. If the exchange keeps the order, ends the run and returns false. */
   private cancel(run: Run): boolean {
     try {
       if (run.order) this.parts.orders.cancel(run.order.orderId);

@@ -129,10 +129,7 @@ export class Plans {
     }
   }
 
-  /**
-   * Returns the price of a position's stop or target. A plan for the whole position comes before a plan for a part of
-   * it.
-   */
+  /** Returns the price of a position's stop or target. If there are several, prefers the one for the whole position. */
   exitOf({ symbol, holdSide }: FuturesPosition, kind: "profit" | "loss"): number | null {
     const exits = this.waiting().filter(
       (plan) => plan.pair.symbol === symbol && plan.holdSide === holdSide && plan.planType.includes(kind),
@@ -192,8 +189,8 @@ export class Plans {
   }
 
   /**
-   * Closes a position for a stop or target. Cancels waiting orders that close the same position, if they reserve its
-   * size.
+   * Closes a position for a stop or target. If waiting orders reserve the position's size, cancels as many of them as
+   * necessary, beginning with the newest.
    */
   private close({ pair, holdSide, orderId }: TpslPlan, size: number): void {
     const { orders } = this.parts;

@@ -28,7 +28,8 @@ export async function autoStart(context: LifecycleContext): Promise<void> {
       warn(`Versuch ${attempt} Fehler: ${messageOf(error)}`);
     }
   }
-  // Start without a sign-in, so that the server gets prices again after the computer was restarted.
+  // Start without a sign-in. With a key from the Windows vault, the bridge can send prices to the server even if the
+  // user doesn't sign in after a restart of the computer.
   const manager = getManager();
   if (!manager || isUp(manager) || operations.refusal() || hasEnded()) return;
   info("Tresor-Modus — starte Bridge ohne Login (Key aus dem Windows-Tresor, falls vorhanden).");

@@ -5,7 +5,7 @@ import type { LifecycleContext, LifecycleManager } from "./context";
 
 const START_PATIENCE_MS = 3_000;
 
-/** Stops the bridge and deletes the user's key. For a sign-out. */
+/** Stops the bridge and deletes the user's key. Call at a sign-out. */
 export function stopCleanly(context: LifecycleContext): Promise<LifecycleResult> {
   const { getManager, keys, operations } = context;
   const manager = getManager();
