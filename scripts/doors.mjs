@@ -13,7 +13,7 @@ const PANEL_ROOMS = ["chart", "watchlist", "trading", "positions", "indicators",
  * The rooms are the main folders of the code. For each room, this table lists the other rooms that it may import from.
  * @type {Record<string, string[]>}
  */
-const OPEN = {
+const MAY_IMPORT = {
   "page/ui": [],
   "page/texts": [],
   "page/state": ["page/ui", "page/texts", "src/page-api"],
@@ -24,11 +24,20 @@ const OPEN = {
   "src/main": ["src/page-api"],
   standins: ["src/page-api"],
 };
-OPEN["page/chart"] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api"];
+MAY_IMPORT["page/chart"] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api"];
 for (const room of PANEL_ROOMS.filter((each) => each !== "page/chart"))
-  OPEN[room] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api", ...PANEL_ROOMS];
+  MAY_IMPORT[room] = [
+    "page/ui",
+    "page/texts",
+    "page/state",
+    "page/feeds",
+    "page/controls",
+    "src/page-api",
+    ...PANEL_ROOMS,
+  ];
 
-const roomOf = (/** @type {string} */ file) => Object.keys(OPEN).find((room) => file.startsWith(`${room}/`)) ?? "";
+const roomOf = (/** @type {string} */ file) =>
+  Object.keys(MAY_IMPORT).find((room) => file.startsWith(`${room}/`)) ?? "";
 /**
  * Returns the folder directly below the room that contains the file, or the file itself if it lies directly in the
  * room.
@@ -61,9 +70,9 @@ const imports = [...sources].flatMap((from) =>
 const WRITES_NUMBERS = /\.(toFixed|toPrecision|toLocaleString)\(|\bNumberFormat\b/;
 const MAY_WRITE_NUMBERS = ["page/ui/", "page/texts/"];
 
-const faults = [...sources]
+const violations = [...sources]
   .filter((file) => roomOf(file) === "page/state" && file.endsWith(".tsx"))
-  .map((file) => `${file}: page/state holds no components`);
+  .map((file) => `${file}: page/state must not contain components`);
 /**
  * These files may compare an HTTP status without `refusalOf`, because they handle the answers of exchanges, all answers
  * of the server, or the answers of the whale service on this computer.
@@ -88,46 +97,44 @@ for (const file of sources) {
   // Without `useAnswer`, a late answer would be shown for the account or coin that the user has selected since.
   const keepsAnswers = /\buse(State|Ref)\b/.test(text) && /\b(startPoll|keepAsking|pollAccount)\b/.test(text);
   if (keepsAnswers && file !== "page/state/use-answer.ts")
-    faults.push(`${file}: keeps answers by itself, where useAnswer drops those to another question`);
+    violations.push(`${file}: store answers with useAnswer, which drops those that belong to an earlier request`);
   const writesNumber = text.split("\n").find((line) => WRITES_NUMBERS.test(line) && !line.includes("Number("));
   if (writesNumber && file.startsWith("page/") && !MAY_WRITE_NUMBERS.some((place) => file.startsWith(place)))
-    faults.push(
-      `${file}: writes a number by itself, where page/ui/format has one form for each kind (${writesNumber.trim()})`,
-    );
+    violations.push(`${file}: format numbers with the functions in page/ui/format (${writesNumber.trim()})`);
   const readsClock = file.startsWith("page/") && /\b(Date|performance)\.now\b|\bnew Date\(\)/.test(text);
   // `page/ui` may use `performance.now()`, because it compares this time with the times of pointer events.
   if (readsClock && file !== "page/state/when.ts" && !file.startsWith("page/ui/"))
-    faults.push(`${file}: asks the computer's clock, where state/when has one for each question`);
+    violations.push(`${file}: read the time with the functions in page/state/when`);
   if (file.startsWith("page/") && CHANGES.test(text) && !MAY_CHANGE.some((place) => file.startsWith(place)))
-    faults.push(`${file}: changes an account by itself, where a command is written down, sent and asked about`);
+    violations.push(`${file}: only the files in MAY_CHANGE may send requests that change an account`);
   if (/\bsetBinding\b/.test(text) && !MAY_BIND.includes(file))
-    faults.push(`${file}: chooses an account for the whole page, where showInPanel goes as far as the panel's symbol`);
+    violations.push(`${file}: choose an account with showInPanel, because setBinding chooses it for the whole page`);
   // The main process has the copy of the storage that counts. Data that is only in localStorage is deleted at the next
   // start.
-  if (/\blocalStorage\b/.test(text) && /^page\/(?!state\/(storage\/|test-host))/.test(file))
-    faults.push(`${file}: keeps something by itself, where state/storage has a copy of it at the host`);
+  if (/^(?!\s*(\/\/|\/?\*)).*\blocalStorage\b/m.test(text) && /^page\/(?!state\/(storage\/|test-host))/.test(file))
+    violations.push(`${file}: store data with the functions in page/state/storage`);
   const readsStatus = file.startsWith("page/") && /\bstatus\b.* [!=]== [45]\d\d\b/i.test(text);
   if (readsStatus && !text.includes("refusalOf(") && !READ_STATUSES.some((place) => file.startsWith(place)))
-    faults.push(`${file}: takes any status for the server's word, where refusalOf tells who has spoken`);
+    violations.push(`${file}: use refusalOf, because a gateway can send the same status as the server`);
 }
 for (const { from, to } of imports) {
   const [room, other] = [roomOf(from), roomOf(to)];
   if (!room || !other || other === room) continue;
-  if (!OPEN[room]?.includes(other)) faults.push(`${from}: ${room} may not import from ${other} (${to})`);
+  if (!MAY_IMPORT[room]?.includes(other)) violations.push(`${from}: ${room} may not import from ${other} (${to})`);
   // Panels are registered in a table instead of importing each other's components, so that each panel can change by
   // itself.
   else if (PANEL_ROOMS.includes(room) && PANEL_ROOMS.includes(other) && to.endsWith(".tsx"))
-    faults.push(`${from}: ${room} may not import a component of ${other} (${to})`);
+    violations.push(`${from}: ${room} may not import a component of ${other} (${to})`);
 }
 /** The modules that change an account, and the only files that may import them. */
-const ROADS = [
+const ACCOUNT_WRITERS = [
   {
     modules: ["send-exchange-command", "start-order-run", "replace-order", "run-command"].map(
       (file) => `page/trading/crypto/sending/${file}.ts`,
     ),
     // `signed-in-jobs.ts` checks the commands whose outcome was still unclear when the previous page ended.
     importers: ["page/trading/crypto/acts/", "page/trading/crypto/sending/", "page/frame/signed-in-jobs.ts"],
-    rule: "only an act sends to an exchange",
+    rule: "only page/trading/crypto/acts may send commands to an exchange",
   },
   {
     modules: ["page/trading/metatrader/sending/mt-commands.ts"],
@@ -137,20 +144,20 @@ const ROADS = [
       "page/trading/metatrader/ticket/submit-order.ts",
       "page/positions/close-all/close-positions.ts",
     ],
-    rule: "only `sendCommand` changes a MetaTrader account",
+    rule: "only `sendCommand` may change a MetaTrader account",
   },
 ];
 for (const { from, to } of imports)
-  for (const { modules, importers, rule } of ROADS)
+  for (const { modules, importers, rule } of ACCOUNT_WRITERS)
     if (modules.includes(to) && !importers.some((place) => from.startsWith(place)))
-      faults.push(`${from}: ${rule} (${to})`);
+      violations.push(`${from}: ${rule} (${to})`);
 
 for (const [name, placeOf] of /** @type {const} */ ([
   ["rooms", roomOf],
   ["folders", folderOf],
   ["files", (/** @type {string} */ file) => file],
 ]))
-  for (const circle of circlesOf(placeOf)) faults.push(`${name} import each other in a circle: ${circle.join(", ")}`);
+  for (const cycle of cyclesOf(placeOf)) violations.push(`${name} import each other in a cycle: ${cycle.join(", ")}`);
 
 // Only `instrumentOf` decides from a symbol's name what the symbol is. The other files in `MAY_READ_NAMES` read names
 // that an exchange or the server sends.
@@ -162,18 +169,18 @@ for (const file of sources) {
   const line = readFileSync(join(ROOT, file), "utf8")
     .split("\n")
     .find((line) => READS_NAMES.test(line));
-  if (line) faults.push(`${file}: what a symbol is, \`instrumentOf\` tells: ${line.trim()}`);
+  if (line) violations.push(`${file}: use \`instrumentOf\` to find out what a symbol is (${line.trim()})`);
 }
 
-for (const fault of faults) console.error(fault);
-process.exitCode = faults.length > 0 ? 1 : 0;
+for (const violation of violations) console.error(violation);
+process.exitCode = violations.length > 0 ? 1 : 0;
 
 /**
  * Returns all import cycles between places. `placeOf` returns the place of a file: its room, its folder or the file
  * itself.
  * @param {(file: string) => string} placeOf
  */
-function circlesOf(placeOf) {
+function cyclesOf(placeOf) {
   /** @type {Map<string, Set<string>>} */
   const graph = new Map();
   for (const { from, to } of imports) {
@@ -186,8 +193,8 @@ function circlesOf(placeOf) {
     return seen;
   };
   const known = new Map([...graph.keys()].map((place) => [place, reaches(place)]));
-  const circles = [...known].flatMap(([place, seen]) =>
+  const cycles = [...known].flatMap(([place, seen]) =>
     seen.has(place) ? [[...seen].filter((other) => known.get(other)?.has(place)).sort()] : [],
   );
-  return [...new Map(circles.map((circle) => [circle.join(), circle])).values()];
+  return [...new Map(cycles.map((cycle) => [cycle.join(), cycle])).values()];
 }
