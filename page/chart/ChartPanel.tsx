@@ -35,7 +35,7 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
     >
       <ChartHeader chart={chart} />
       <div className={styles.area}>
-        {/* By this attribute, the journal finds the charts of a symbol for its screenshots. */}
+        {/* The journal uses this attribute to find the charts of a symbol for its screenshots. */}
         <div ref={overlay.containerRef} className={styles.chart} data-tagebuch-symbol={overlay.symbol} />
         <ChartNoticeContext value={notices}>
           <ChartSlots place="surface" chart={overlay} />

@@ -41,7 +41,10 @@ function isPivot(bars: readonly Candle[], at: number, n: number, isBeyond: (bar:
  * out, and the calculated price would be far from the market.
  */
 export const BE_NET_MIN_SHARE = 0.1;
-/** The largest allowed distance between the common break-even and the nearer side's own break-even, as a share. */
+/**
+ * The common break-even is used only if it is at most this far from the break-even of the long or of the short
+ * positions, as a share of the price.
+ */
 export const BE_MAX_DEVIATION = 0.2;
 
 interface BreakEvenPosition {

@@ -51,8 +51,8 @@ export function holdScroll(chart: ChartApi): () => void {
 }
 
 /**
- * Call this when a pointer press begins on something that lies over the chart, so that the chart doesn't scroll. To
- * stop the event isn't enough, because the chart library also listens to mouse and touch events.
+ * Call this when a pointer press begins on something that lies over the chart, so that the chart doesn't scroll.
+ * Stopping the event isn't enough, because the chart library also listens to mouse and touch events.
  */
 export function claimPress(event: PointerEvent, chart: ChartApi | null): void {
   event.preventDefault();

@@ -40,10 +40,7 @@ const SIZE = 10;
 const CIRCLE = 7;
 const GAP = 3;
 const TEXT_HEIGHT = 14;
-/**
- * How many texts may be stacked at a candle. Texts of the user's own entries are important, so allow several. Default:
- * 1.
- */
+/** How many texts may be stacked at a candle. Default: 1. Several texts are allowed only for the user's own trades. */
 const LINES: Partial<Record<TextRank, number>> = { own: 4 };
 
 /**

@@ -149,8 +149,8 @@ function quickTradeObstacle(): string | null {
 }
 
 /**
- * Returns true if a dialog is open or the user is typing. A dialog can hide what is ordered, and keys in a text field
- * are meant as text.
+ * Returns true if a dialog is open or the user is typing. No order may be sent then, because a dialog can hide what is
+ * ordered, and a key that is pressed in a text field is meant as text.
  */
 const isTypingOrAsked = (): boolean =>
   document.querySelector(OPEN_DIALOGS) !== null || isTextEntry(document.activeElement);

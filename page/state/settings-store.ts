@@ -168,7 +168,7 @@ export const SettingsStore = createPersistedStore<SettingsState>(
   }),
 );
 
-/** The id of a saved theme that contains the custom colours which were replaced last, so that they can be restored. */
+/** The id of the saved theme that keeps the last replaced custom colours, so that the user can restore them. */
 export const FORMER_THEME_ID = "former";
 
 function withPalette({ customTheme, savedThemes }: SettingsData, palette: ThemePalette): Partial<SettingsData> {

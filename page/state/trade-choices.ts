@@ -40,7 +40,7 @@ export function forgetTradeChoices(panelId: string): void {
   if (former) writeText(TRADE_WAHL_KEY, JSON.stringify(others));
 }
 
-/** Deletes all answers, in any panel, for which `isMeant` returns true. */
+/** Deletes the stored answers to "which account?" for which `isMeant` returns true, in all panels. */
 export function forgetAnswers(isMeant: (panelId: string, symbol: string, connectionId: string) => boolean): void {
   const before = readTradeChoices();
   const kept = Object.entries(before).map(([panelId, choices]) => [

@@ -64,7 +64,7 @@ test("shows German for a language without a dictionary", async () => {
   expect(t("common.cancel")).toBe("Cancel");
   await setLanguage("pt");
   expect([t("common.cancel"), currentLanguage()]).toEqual(["Abbrechen", "de"]);
-  // The last choice counts, whichever dictionary comes first.
+  // The last choice counts, even if the dictionary of an earlier choice arrives later.
   const french = setLanguage("fr");
   await setLanguage("de");
   await french;
@@ -77,7 +77,7 @@ test("writes the day before the month, and hours up to 24, in every language", a
   for (const language of SUPPORTED_LANGUAGES) {
     await setLanguage(language);
     expect(formatDateTime(evening)).toMatch(/^12.09.26\D+18:30$/);
-    // What is days old must not read as an hour old.
+    // Without the date, a time of yesterday would look like a time of today.
     expect(formatTimeOfDay(evening, today)).toMatch(/^12\D0?9\D+18:30$/);
     expect(formatTimeOfDay(evening, new Date(2026, 8, 12).getTime())).toBe("18:30");
     expect(formatClockTime(evening, today)).toMatch(/^12\D0?9\D+18:30:00$/);

@@ -14,7 +14,7 @@ export const LANGUAGE_NAMES: Record<Language, string> = {
   es: "Español",
 };
 
-/** Values for the placeholders; `defaultValue` is the text of a key that no dictionary holds. */
+/** The values for the placeholders of a text. `defaultValue` is the text to use if no dictionary has the key. */
 export type TextValues = { defaultValue?: string; [name: string]: string | number | null | undefined };
 
 type KeysIn<Texts> = Texts extends readonly (infer Item)[]
@@ -27,8 +27,8 @@ type KeysIn<Texts> = Texts extends readonly (infer Item)[]
 /** All keys of the dictionaries, for example "common.cancel". */
 type TextKey = KeysIn<typeof de>;
 /**
- * Makes a mistyped key a compile error. A key that is built from parts compiles if at least one text can match. A key of
- * type `string` always compiles.
+ * Makes a mistyped key a compile error. A key that is built from parts compiles if it can match at least one text. Keys
+ * of type `string` always compile.
  */
 type Existing<Key extends string> = [Key] extends [TextKey]
   ? Key
@@ -41,7 +41,7 @@ export type Lookup = <Key extends string>(key: Existing<Key>, valuesOrDefault?: 
 const FALLBACK = "de" satisfies Language;
 const NAMESPACE = "translation";
 
-/** Each takes time at the start, and only one of them is read. */
+/** These dictionaries are loaded only when they are needed, because each of them would slow down the start. */
 const OTHER_DICTIONARIES = {
   en: () => import("./en.json"),
   fr: () => import("./fr.json"),
@@ -61,16 +61,22 @@ void i18n.use(initReactI18next).init({
   returnedObjectHandler: (key, _value, options) => options.defaultValue ?? key,
 });
 
-/** Looks in the chosen language, then in German, then takes the call's default (also an empty one), then the key. */
+/**
+ * Returns the text for a key in the current language. If there is none, returns the German text, else the given
+ * default, which may be empty, else the key.
+ */
 export const t: Lookup = (key, valuesOrDefault) => {
   if (valuesOrDefault === undefined) return i18n.t(key);
   const values = typeof valuesOrDefault === "string" ? { defaultValue: valuesOrDefault } : valuesOrDefault;
-  // Under `replace` a value is only a value: names such as `count` or `context` would otherwise choose another key.
+  // Pass the values as `replace`. As normal options, values named `count` or `context` would select another key.
   const options = { replace: values, nest: false };
   return i18n.t(key, values.defaultValue === undefined ? options : { ...options, defaultValue: values.defaultValue });
 };
 
-/** `t` for views: they render again, with a new function, when the language changes. */
+/**
+ * Returns `t` for a component. When the language changes, the component renders again and gets a new function, so that
+ * memoized texts change, too.
+ */
 export function useT(): Lookup {
   const { i18n: current } = useTranslation();
   return lookups[current.language as Language] ?? t;
@@ -82,31 +88,37 @@ const lookups = Object.fromEntries(
 
 let wanted: Language = FALLBACK;
 
-/** Answers when every mounted view shows it, for German at once. A language without a dictionary shows German. */
+/**
+ * Changes the language, after loading its dictionary. German needs no loading, and is also used for languages without a
+ * dictionary.
+ */
 export async function setLanguage(language: string): Promise<void> {
   const next = SUPPORTED_LANGUAGES.find((known) => known === language) ?? FALLBACK;
   wanted = next;
   if (next !== FALLBACK && !i18n.hasResourceBundle(next, NAMESPACE)) {
     const { default: texts } = await OTHER_DICTIONARIES[next]();
     i18n.addResourceBundle(next, NAMESPACE, texts);
-    // Another one was chosen meanwhile.
+    // Stop if the user has chosen another language while this one was loading.
     if (wanted !== next) return;
   }
   if (next !== i18n.language) void i18n.changeLanguage(next);
-  // Screen readers and hyphenation go by the document's language.
+  // Set the document's language, because screen readers and hyphenation depend on it.
   if (typeof document !== "undefined") document.documentElement.lang = next;
 }
 
-/** The language on the screen, always one of `SUPPORTED_LANGUAGES`. */
+/** Returns the language on the screen. While another language is loading, this is still the old one. */
 export const currentLanguage = (): Language => i18n.language as Language;
 
-/** The language that the browser prefers, English when the terminal doesn't speak it. */
+/** Returns the browser's preferred language, or English if the terminal doesn't support that language. */
 export function detectBrowserLanguage(reported: string | undefined = globalThis.navigator?.language): Language {
   const code = reported?.slice(0, 2).toLowerCase();
   return SUPPORTED_LANGUAGES.find((known) => known === code) ?? "en";
 }
 
-/** The labels of the native menu: "menu.<key>" -> text in the current language. For its own boxes the host gets its code. */
+/**
+ * Returns the labels of the native menu by their text keys, such as "menu.file". `language` is the code of the current
+ * language, which the main process needs for its own dialogs.
+ */
 export function menuTexts(): Record<string, string> {
   const labels = Object.keys(de.menu).map((key) => [`menu.${key}`, t(`menu.${key}`)]);
   return { ...Object.fromEntries(labels), language: currentLanguage() };

@@ -32,7 +32,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
     const element = containerRef.current;
     const onInput = () => {
       lastInputMsRef.current = steadyNow();
-      // `ChartPanel` does this for presses. Scrolling with the wheel counts as use too.
+      // `ChartPanel` already does this for presses, but scrolling with the wheel must count as use, too.
       TradeSourceStore.getState().markActiveTradePanel(panelId);
     };
     element?.addEventListener("pointerdown", onInput, { passive: true });

@@ -123,7 +123,7 @@ function thoseWithBars(ids: readonly string[], { needs }: PanelRefs): string[] {
   return told.flat();
 }
 
-/** Notes when the price axis scales automatically again, which happens when the user double-clicks the axis. */
+/** Resets `userScaledRef` after a double-click on the price axis, because the axis then scales automatically again. */
 function watchPriceAxis(element: HTMLElement, refs: PanelRefs): () => void {
   const onDoubleClick = () =>
     setTimeout(() => {

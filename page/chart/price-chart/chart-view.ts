@@ -15,7 +15,7 @@ const ROUNDING = 1e-6;
 /**
  * Returns by how many bars the view must move after `added` new bars. If the newest bar was in view, it stays in view.
  * If the user looks at older bars, the view doesn't move. `room` is the empty space in view after the newest bar, in
- * bars. New bars first fill what exceeds `margin`.
+ * bars. New bars first fill the part of `room` that exceeds `margin`.
  */
 export function stepsToFollow(room: number, added: number, margin: number): number {
   return room < -JUST_LEFT ? 0 : Math.max(0, added - Math.max(0, room - margin));
@@ -107,7 +107,8 @@ export class ChartView {
     }
     const { range } = this;
     if (!range || before === 0) return;
-    // A range that isn't drawn yet was calculated for the old width, so calculate the width of a bar from that.
+    // While `_next` isn't drawn yet, `barSpacing` is outdated. So calculate the width of a bar from `_next`, which was
+    // set for the old width of the chart.
     const perBar = this._next ? before / barsIn(this._next) : scale.options().barSpacing;
     const room = range.to - newest;
     const isSeen = room > margin && room < before / perBar;

@@ -17,8 +17,8 @@ type Chart = Omit<ChartHandles, "whitespaceSeriesRef" | "visibleBars" | "barsTic
 interface Props {
   chart: Chart;
   /**
-   * The lines in the order in which they are drawn. If two lines have the same price, the pill of the first one stays
-   * there.
+   * The lines in the order in which they are drawn. If two lines have the same price, the pill of the earlier line
+   * stays at this price, and the other pill moves away.
    */
   lines: readonly PriceLine[];
   figures: Omit<PriceLineFigures, "refPrice">;

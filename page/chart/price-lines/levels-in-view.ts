@@ -10,7 +10,8 @@ interface PriceRange {
 }
 
 /**
- * A level that is in view may be this much further away. Otherwise, the axis could jump back and forth at the limit.
+ * A level that is already in view may be this many times further away than a new one. Otherwise, the axis could jump
+ * back and forth at the limit.
  */
 const KEPT = 1.2;
 

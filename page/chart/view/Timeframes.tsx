@@ -7,8 +7,8 @@ import type { ChartPanelModel } from "../contract";
 import styles from "./ChartHeader.module.css";
 
 /**
- * The timeframe buttons. A panel in a link group leaves the group's timeframe with the first click. The last button
- * makes the panel follow its group again.
+ * The timeframe buttons. A click gives the panel its own timeframe, even if the panel is in a link group. The last
+ * button makes the panel follow its group again.
  */
 export function Timeframes({ chart: { overlay, setTimeframe } }: { chart: ChartPanelModel }) {
   const t = useT();

@@ -86,7 +86,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
     );
   };
   const disconnect = () => {
-    // The keys are still in the fields if the answer to the submission was lost.
+    // Clear the fields. They still contain the keys if the answer to the submission was lost.
     setKeys(NO_KEYS);
     return ask(
       () => unlinkExchange(target.id),

@@ -34,8 +34,8 @@ interface UnlinkButtonProps {
 }
 
 /**
- * Asks before an exchange is unlinked. The key can't be restored, because an exchange shows its secret only once, and
- * open positions are no longer shown.
+ * Asks before an exchange is unlinked. After that, its open positions are no longer shown, and the user needs a new
+ * key, because the exchange shows the secret of a key only once.
  */
 export function UnlinkButton({ name, label, busy, onUnlink, ...look }: UnlinkButtonProps) {
   const t = useT();

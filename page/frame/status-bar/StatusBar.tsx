@@ -20,7 +20,8 @@ import { isSignedIn, statusTone } from "./status-bar-rules";
 const MAX_CONNECTIONS = 6;
 
 /**
- * What is hidden or shortened in a narrow window, beginning with the least important. Most of it is also in a tooltip.
+ * The parts of the status bar that are hidden or shortened in a narrow window, the least important first. Most of them
+ * are also in a tooltip.
  */
 const FIT_STEPS = ["connections", "layout", "workspace", "margin", "version", "freeMargin", "balance", "message"];
 
@@ -69,7 +70,7 @@ export function StatusBar() {
       {state !== "connected" && !isKeptOut(reason) && <KeyProblem status={keyStatus} />}
       <ServerConnections connections={status?.connections} />
       <PriceFreshnessSummary />
-      {/* The bridge can send account data even while no user is signed in. */}
+      {/* Check the sign-in, because the bridge can send account data even while no user is signed in. */}
       {authenticated && <AccountFigures />}
       <span className={styles.space} />
       <BrokerSwitcher />

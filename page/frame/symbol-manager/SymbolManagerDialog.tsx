@@ -119,7 +119,7 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
           rows={rows}
           onToggle={toggle}
           onOpen={(name) => {
-            // The main chart belongs to the blue group.
+            // Use the blue group, because the main chart belongs to this group.
             showInGroup(name, "blue", connection ? bindingForConnection(connection) : null);
             onClose();
           }}

@@ -108,7 +108,7 @@ function useUpdateStatus(): TerminalUpdateStatus | null {
   useEffect(() => {
     const updater = window.terminal?.updater;
     if (!updater) return;
-    // A newer status may have arrived before this answer.
+    // Keep a status that was pushed before this answer came, because the pushed status is newer.
     updater.get().then(
       (first) => setStatus((told) => told ?? first),
       () => {},
@@ -134,7 +134,6 @@ async function install(): Promise<void> {
 
 const DISMISSED_KEY = "brantel-terminal-dismissed-update-versions";
 
-/** Returns the versions that the user has dismissed. */
 const loadDismissedUpdateVersions = (): ReadonlySet<string> => readTexts(DISMISSED_KEY);
 
 const saveDismissedUpdateVersions = (versions: ReadonlySet<string>): void =>

@@ -46,7 +46,7 @@ export function FloatWorkspace() {
     show(next);
     scheduleLayoutAutosave("float", () => readLiveLayout("float"));
   };
-  // A layout effect ends before the next workspace calls `publishLayout`.
+  // Use a layout effect, because its cleanup runs before the next workspace calls `publishLayout`.
   useLayoutEffect(() => publishLayout({ mode: "float", read: () => latest.current }), []);
   const receive = useCallback((given: FloatModel) => show(fitModel(given, latestArea.current)), [show]);
   useStoredModel(latest, receive);

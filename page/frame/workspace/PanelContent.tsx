@@ -60,7 +60,7 @@ function FittingPlace({
       const wasHidden = isHidden;
       isHidden = clientWidth === 0;
       if (isHidden) return;
-      // Borders and rounding can take up to two pixels.
+      // Allow two pixels less, because borders and rounding can take that much.
       setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
       if (!wasHidden) return;
       for (const [part, top] of tops) {

@@ -22,14 +22,14 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
-  // Don't call this for the former layout. It has just been removed from the list of saved layouts, so it must be
-  // stored again when it is replaced.
+  // Don't call `noteBuilt` for the former layout, because its entry in the list may just have been replaced. So it must
+  // be stored again when another layout replaces it.
   if (!layout.config) noteBuilt();
 }
 
 /**
  * Restores the symbols and timeframes of single panels, because they take precedence over those of the link group.
- * Panels that aren't in this layout keep theirs.
+ * Panels that aren't in this layout keep their symbol and timeframe.
  */
 function giveBackOwn({ dockModel, symbolSnapshot }: SavedLayout): void {
   const { panelSymbols, panelTimeframes } = symbolSnapshot ?? {};

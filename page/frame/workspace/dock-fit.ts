@@ -65,7 +65,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   const followUser = () => {
     const model = api.toJSON();
     for (const id of Object.keys(shown.panels)) if (!Object.hasOwn(model.panels, id)) forgetPanel(id);
-    // The dock library also reports the changes that `fit` has made.
+    // Ignore the changes that `fit` has made, because the dock library reports them too.
     if (JSON.stringify(model.grid) === JSON.stringify(shown.grid)) return;
     const needsOf = needsIn(model);
     arranged =
@@ -76,7 +76,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   const changes = api.onDidLayoutChange(followUser);
   const moves = api.onDidMovePanel(({ panel: { group, api: panel } }) => {
     known.clear();
-    // The dock library opens all floating groups at the same small size.
+    // The dock library opens all floating groups at the same small size, so enlarge the group for its panel.
     if (group.panels.length === 1) enlargeFloat(group, floatWindowSize(panel.component));
     holdFloats(api, needsIn(api.toJSON()));
   });

@@ -126,7 +126,7 @@ function heightBeside(beside: IDockviewPanel | undefined, component: string, wan
 
 const SHARE_BESIDE: Record<Role, number> = { gives: 0.5, keeps: 0.7, last: 0.3 };
 
-/** A panel becomes higher than in the preset only if the panel beside it keeps this height. */
+/** A new panel gets more than its initial height only if the panel above or below it keeps at least this height. */
 const NEIGHBOUR_HEIGHT = 320;
 
 function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: string): boolean {
@@ -162,8 +162,8 @@ function addInPlace(api: DockviewApi, kind: PanelId, panel: Pick<AddPanelOptions
   const { group: added } = api.addPanel({ ...panel, component: kind, ...place });
   const { initialWidth, initialHeight = 0 } = place;
   if (!chart) return;
-  // The dock library takes the space from all groups that follow, first from the order ticket. So restore their sizes,
-  // and take the space from the chart.
+  // The dock library takes the space for a new column or row from all groups after it, first from the order ticket. So
+  // restore all sizes, and take the space only from the chart.
   for (const { group, width, height } of sizes) {
     const given = group === chart.group ? (initialWidth ?? initialHeight) : 0;
     group.api.setSize(initialWidth ? { width: width - given } : { height: height - given });

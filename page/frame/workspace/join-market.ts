@@ -21,8 +21,8 @@ export function joinMarketOnScreen(panelId: string, charts: readonly string[], g
 }
 
 /**
- * Sets the link group of an additional panel. Another layout may have a trade panel with the same id, so that panel's
- * size and account are deleted first.
+ * Sets the link group of an additional panel. Another layout may have a trade panel with the same id, so the order size
+ * and the account that are stored for this id are deleted first.
  */
 export function joinNewPanel(panelId: string, charts: readonly string[], kind: NewPanelKind): void {
   if (kind === "trade") forgetPanel(panelId);

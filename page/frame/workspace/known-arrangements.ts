@@ -17,7 +17,7 @@ export class KnownArrangements {
   recall(before: SerializedDockview, now: SerializedDockview): Grid | undefined {
     const shape = shapeOf(now);
     if (shape === shapeOf(before)) {
-      // Sizes that the user sets by hand are kept from now on, whatever is opened or closed.
+      // The user has changed sizes by hand, so delete the stored layouts: they would bring back the old sizes.
       if (!isSameArrangement(before.grid, now.grid)) this.clear();
       return undefined;
     }

@@ -37,8 +37,8 @@ function withMore(nodes: readonly Node[], axis: Axis, place: number, more: numbe
       Array.isArray(child.data)
         ? { ...child, data: withMore(child.data, axis, index < place ? child.data.length : -1, more, needsOf) }
         : child;
-    // The children of this node follow each other in the other direction, so all of them grow with the node. If a child
-    // is divided again, one of its parts gets the space.
+    // In a row of columns, for example, the panels of a column become wider together with the column. But if such a
+    // panel's place is itself divided into columns, only one of them gets the space.
     const data = Array.isArray(node.data) ? node.data.map(inner) : node.data;
     return { ...node, data, size: (node.size ?? 0) + more } as Node;
   });

@@ -32,7 +32,7 @@ export interface SavedLayout {
   dockModel: unknown;
   includesSymbols: boolean;
   symbolSnapshot: SymbolSnapshot;
-  /** The whole workspace, with dock and windows. Only the former layout has it. */
+  /** The whole workspace, with dock and windows. Missing in layouts that the user has saved by hand. */
   config?: WorkspaceConfig;
 }
 

@@ -20,8 +20,8 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     storeLiveLayout();
     noteBuilt();
   }, [layoutName, resetCounter]);
-  // When the user switches between dock and windows, the old workspace is still on the screen now. If its layout wasn't
-  // changed by hand, the new layout that is made from it doesn't count as changed either.
+  // After a switch between dock and windows, the new layout is made from the old one, which is still on the screen at
+  // the first render. If the user hasn't changed the old layout by hand, the new one counts as unchanged, too.
   const [isMadeAfter] = useState(() => !hasModel() && isAsBuilt());
   useEffect(() => {
     if (isMadeAfter) noteBuilt();

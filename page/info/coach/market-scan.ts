@@ -34,8 +34,8 @@ const EXCHANGE_SYMBOLS = [
 ];
 
 /**
- * Returns the symbols to scan, without duplicates. `missing` names the symbols beyond the limit, and says that an
- * exchange has more coins than those listed here.
+ * Returns the symbols to scan, without duplicates. `missing` names the symbols that exceed the limit. If coins are
+ * scanned, it also mentions the exchange's other coins, because `exchangeSymbols` contains only well-known ones.
  */
 export function selectScanSymbols(
   scope: ScanScope,

@@ -49,7 +49,7 @@ const NOTHING: CoachState = {
   actions: [],
 };
 
-/** The conversation. It is kept here because another layout renders the panel again. Closing the panel deletes it. */
+/** The conversation. It is stored here, so that it survives a change of the layout. Closing the panel deletes it. */
 let kept = NOTHING;
 forgetWithPanel((panelId) => {
   if (panelId === "coach") kept = NOTHING;

@@ -7,7 +7,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 export type Check<T> = (value: unknown) => value is T;
 export type Checked<C> = C extends Check<infer T> ? T : never;
 
-/** A missing field doesn't count as null. Use `optional` for a field that may be missing. */
+/** Returns a check for a record with these fields. A missing field isn't null: use `optional` if it may be missing. */
 export function recordOf<S extends Record<string, Check<unknown>>>(fields: S) {
   const entries = Object.entries(fields);
   return (value: unknown): value is { [K in keyof S]: Checked<S[K]> } =>

@@ -18,7 +18,7 @@ interface Props {
 const PAGE = 100;
 const GROUP = 50;
 
-/** Shows the news with a known publication time first. All other news may come from an archive. */
+/** Shows the news with a known publication time first, because all other news may be old items from an archive. */
 export function NewsItems({ window, receivedAt, now }: Props) {
   const t = useT();
   const [most, setMost] = useState(PAGE);

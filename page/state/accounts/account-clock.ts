@@ -19,7 +19,10 @@ interface AccountClocks {
   ofDeals: Readonly<Record<string, true>>;
 }
 
-/** By connection id. Stored, because the clock can be calculated only from new prices, and a closed market has none. */
+/**
+ * The clock of each account, by connection id. It is stored, because it can be calculated only from new prices, and
+ * there are none while the market is closed.
+ */
 export const AccountClockStore = createPersistedStore<AccountClocks>(
   {
     key: "brantel-account-clocks-v1",

@@ -20,7 +20,7 @@ export type AccountSummaries = ReadonlyMap<string, ConnectionAccountSummary>;
 
 /** For this long after a push from the bridge program, ignore the server's data, because it may be older. */
 export const ACCOUNT_PUSH_HOLD_MS = 6000;
-/** Data that nobody has confirmed for this long is outdated. This is the time of five polls, or of twenty pushes. */
+/** Data is outdated if no source has confirmed it for this long, which is the time of five polls or twenty pushes. */
 const ACCOUNT_CURRENT_MS = 10_000;
 /** An account is removed if no source has mentioned it for this long. */
 export const ACCOUNT_UNSEEN_DROP_MS = 30_000;

@@ -183,7 +183,10 @@ const marksOf = ({ broker, account, currency }: BridgeDataConnection) => ({
   currency: account?.currency ?? currency,
 });
 
-/** A new balance means a new deal or another account. Loads the latest deals, because `noteDeals` can tell which. */
+/**
+ * Call when the balance has changed, which means a new deal or another account. Loads the latest deals, from which
+ * `noteDeals` detects another account.
+ */
 function askWhoItIs(connectionId: string): void {
   const days = daysToLastDeal(connectionId);
   if (days !== null) void loadHistoryDeals(connectionId, days);

@@ -18,7 +18,10 @@ export const ServerAccountsStore = createStore<{ known: AccountsKnown }>(() => (
 
 /** States in which the bridge program or a local account will soon be connected. */
 const COMING: readonly (string | null)[] = ["starting", "crashed", "reconnecting"];
-/** Wait this long: local accounts and their symbol lists appear a moment after the bridge program has started. */
+/**
+ * The accounts count as known only after this time, because local accounts and their symbol lists appear a moment after
+ * the bridge program has started.
+ */
 const SETTLE_MS = 2000;
 
 const bridgeState = {

@@ -70,8 +70,9 @@ export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: Bridge
 }
 
 /**
- * Calls `take` with every new answer, for the prices in it. The answer that is already known is skipped, because its
- * prices are old. Meanwhile, the server is polled every second, even if it fails.
+ * Calls `take` with every new answer, because the answers contain prices. The answer that is already known is skipped,
+ * because its prices are old. Until the returned function is called, the server is polled every second, even after
+ * failures.
  */
 export function relayBridgePrices(take: (data: BridgeData) => void): () => void {
   let isRepeated = true;

@@ -34,7 +34,7 @@ export function addTickListener(listener: Listener<Tick>): () => void {
 export const addPositionsListener = (listener: Listener<BridgePositionsEvent>) => positions.add(listener);
 export const addAccountListener = (listener: Listener<BridgeAccountEvent>) => accounts.add(listener);
 
-// The symbols that each subscriber needs. The bridge program forgets them when it ends.
+// The symbols that each subscriber needs. Store them here, because the bridge program forgets them when it ends.
 const wanted = new Map<string, TickSubscription>();
 let watchesBridge = false;
 

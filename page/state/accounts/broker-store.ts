@@ -19,7 +19,7 @@ interface BrokerData {
   symbolsError: string | null;
   /**
    * The accounts that the user chose for symbols, by `bindingKey`. Keys of earlier versions contain only the symbol.
-   * Such an entry counts wherever there is no other one.
+   * Such an entry is used if the panel or its link group has no entry for the symbol.
    */
   bindings: Record<string, SymbolBinding>;
   /** The symbol names of each connection in upper case, by connection id. */

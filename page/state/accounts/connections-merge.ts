@@ -32,9 +32,9 @@ export function mergeConnectionLists(local: readonly Connection[], server: reado
 }
 
 /**
- * Accounts with the same label can still be different, because all accounts at a broker may have the broker's name. So
- * two local accounts are always different. A connected account of the server is different, too, if the server also
- * lists the local account by its id.
+ * Returns true if both entries have the same id, or the same platform and label. But different accounts can have the
+ * same label, because some have only their broker's name. So two local accounts are never the same. If the server also
+ * lists the local account by its id, a connected server account with another id is a different account.
  */
 function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySet<string>): boolean {
   if (known.id === next.id) return true;
@@ -83,7 +83,10 @@ export function applyAvailabilityMemory(
   return next;
 }
 
-/** An exchange keeps its state, because its data comes by other requests, which detect outdated data themselves. */
+/**
+ * Returns the entry for a connection after a failed request. An exchange keeps its state, because its data comes by
+ * other requests, which detect outdated data themselves.
+ */
 const unheard = (conn: Connection, reason: AvailabilityReason): Connection =>
   conn.platform === "crypto" ? { ...conn, verfuegbarkeitGrund: reason } : unavailable(conn, reason);
 

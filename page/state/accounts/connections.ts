@@ -84,7 +84,7 @@ export function forgetConnection(id: string): void {
   takeForAnother(id);
 }
 
-/** The account that the user chose stays in the list, even if the server no longer lists it. */
+/** Call with the account that the user chose. It stays in the list even if the server no longer lists it. */
 export function setPreferredConnectionId(id: string | null): void {
   keptId = id;
 }

@@ -90,7 +90,10 @@ export function noteMarks(
 }
 
 const DAY_S = 86_400;
-/** Almost every account has another deal within this many days before its last one, at least the first deposit. */
+/**
+ * To identify an account, a list of deals must begin this many days before the last known deal. Almost every account
+ * has another deal in this time, at least the first deposit.
+ */
 const EARLIER_DAYS = 90;
 
 export const lastDealOf = (connectionId: string): Identity["deal"] =>

@@ -23,7 +23,10 @@ function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTra
   return Math.abs(move) >= LEAST_MOVE * openPrice && value > 0 ? value : null;
 }
 
-/** Adds the values that the account's open positions show. They stay valid after the positions are closed. */
+/**
+ * Adds what a price move is worth, calculated from the account's open positions. These values stay valid after the
+ * positions are closed.
+ */
 export function withShownMoves(known: MoveValues, rows: readonly MtPosition[]): MoveValues {
   const shown = rows.flatMap((row) => {
     const value = moveValueOf(row);
@@ -56,10 +59,10 @@ export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held:
     if (lots === 0) end = deal.entry === CLOSES ? deal : null;
     const before = deal.entry === CLOSES ? lots + Number(deal.volume) : lots - Number(deal.volume);
     lots = Number(before.toFixed(8));
-    // A deal is missing, or a deal has closed a position and opened the opposite one.
+    // Give up if a deal is missing, or if a deal has closed a position and opened the opposite one.
     if (!(lots >= 0) || (deal.entry !== OPENS && deal.entry !== CLOSES)) return null;
     if (deal.entry !== OPENS) continue;
-    // This deal alone opened everything that was closed since then, so the last close belongs to it.
+    // The account held nothing before this deal, and opened nothing else until `end`. So `end` has closed this trade.
     if (lots === 0 && end)
       value ??= moveValueOf({
         type: deal.type === 0 ? "buy" : "sell",

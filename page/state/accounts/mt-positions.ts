@@ -132,6 +132,6 @@ function withList(
   return { ...account, rows, toldAt, moveValues: withShownMoves(account.moveValues, rows) };
 }
 
-/** Removes the rows once the last list is outdated. Earlier, empty rows would mean that there are no positions. */
+/** Removes the rows if the last list is outdated. Before that, empty `rows` would mean that there are no positions. */
 const withoutWord = (account: AccountPositions, now: number): AccountPositions =>
   isCurrent(account.toldAt, now) ? account : { ...account, rows: [] };

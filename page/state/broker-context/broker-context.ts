@@ -56,15 +56,15 @@ export function startBrokerContext(): () => void {
   let lastStates = "";
   let lastActive: Connection | null = null;
   let isEarly = true;
-  // While `isEarly` is true, the trade panel must not choose an account either: another one may still connect.
+  // While `isEarly` is true, keep the trade panel from choosing an account, because another account may still connect.
   const release = holdSymbolLoad();
   const endWait = () => {
     isEarly = false;
     release();
   };
 
-  // Each change of the store calls `follow` again, before the first call has ended. So every step reads the store
-  // again, and updates its variables before it changes the store.
+  // `follow` changes the store, and each change calls `follow` again before the first call has ended. So every step
+  // reads the store again, and updates its variables before it changes the store.
   const follow = () => {
     const { connections } = BrokerStore.getState();
     if (connections !== lastConnections) {

@@ -26,8 +26,8 @@ interface NoteDesk {
 }
 
 /**
- * There is one note editor for all positions, outside their rows, because a position may be closed while the user
- * writes about it. Unsaved text is kept as a draft.
+ * Says which note is open in the editor. All positions share one editor outside their rows, because a position may be
+ * closed while the user writes about it. Unsaved text is kept as a draft.
  */
 export const NoteDeskStore = createStore<NoteDesk>(() => ({ request: null }));
 

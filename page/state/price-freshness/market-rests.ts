@@ -25,7 +25,7 @@ function told(connectionId: string, symbol: string): FreshnessState {
   return computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline).zustand;
 }
 
-/** Renders the component again only when the market opens or closes. */
+/** Returns true while the account's market is closed. Renders the component again only when this changes. */
 export const useMarketRests = (connectionId: string | null, symbol: string): boolean =>
   useSyncExternalStore(followMarkets, () => connectionId !== null && marketRests(connectionId, symbol));
 
@@ -39,6 +39,6 @@ function hear({ connection_id, symbol, bid, ask }: Tick): void {
   const last = closed.get(key);
   if (state === "frisch") closed.delete(key);
   if (state !== "markt_zu" || (last?.bid === bid && last.ask === ask)) return;
-  // The first price after the close may be the last one from before, so it doesn't count as a change.
+  // The first price in a closed market may still be the last price from before the close, so it isn't a change.
   closed.set(key, { bid, ask, movedAt: last ? steadyNow() : Number.NEGATIVE_INFINITY });
 }

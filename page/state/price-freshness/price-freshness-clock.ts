@@ -49,7 +49,7 @@ function tick(): void {
   for (const redraw of views) redraw();
 }
 
-/** Returns the shared time and data. Nobody may have updated them for a while, so read them again if they are old. */
+/** Returns the shared time and data. Without subscribers, they aren't updated, so read them again if they are old. */
 export function freshnessClock(): FreshnessClock {
   if (end === null && steadyNow() - readAt > CLOCK_MS) value = read();
   return value;

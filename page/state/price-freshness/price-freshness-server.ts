@@ -5,7 +5,7 @@ export type FreshnessState = (typeof FRESHNESS_STATES)[number];
 
 export interface FreshnessEntry {
   symbol: string;
-  /** "default" entries don't affect the state of the connection. With a null entry, that state is at best unknown. */
+  /** "default" entries don't affect the connection's state. With a null entry, that state is "unbekannt" or "still". */
   klasse: null | "terminal" | "position" | "ea" | "default";
   zustand: FreshnessState;
   markt: "offen" | "geschlossen" | "unbekannt";

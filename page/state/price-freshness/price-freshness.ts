@@ -17,7 +17,7 @@ export interface PriceFreshness {
   zustand: FreshnessState;
   /** Seconds since the time stamp of the price last advanced. */
   alterS: number | null;
-  /** Why the state isn't confirmed, or "". "teils_zu": confirmed, but some of the account's markets are closed. */
+  /** The reason for the state "unbekannt", or "teils_zu" if some of the account's markets are closed, or "". */
   grund: string;
   /** The age of the server's check in seconds. */
   standS: number | null;

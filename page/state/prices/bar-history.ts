@@ -9,7 +9,7 @@ export const HISTORY_MAX_TOTAL = 100_000;
 
 export interface HistoryPage {
   bars: Candle[];
-  /** The number of bars that were sent, including invalid ones. The next page starts after so many bars. */
+  /** The number of bars that were sent, including invalid ones. The next page starts after this many bars. */
   received: number;
   /** From this time on, no bars are missing. An invalid bar doesn't count as missing. */
   since: number;

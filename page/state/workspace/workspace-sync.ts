@@ -11,7 +11,7 @@ import { closeLayouts, openLayouts, restoreLayouts } from "./layout-autosave";
 import "../sync/settings-bag";
 import { keepUserCopy } from "../sync/user-copy";
 
-/** Wait before showing the warning, because the server usually names the user when it is asked again. */
+/** The delay before the warning, because the server usually says who the user is when it is asked a second time. */
 const UNNAMED_PATIENCE_MS = 10_000;
 
 interface Session {
@@ -53,7 +53,10 @@ function openSession(): () => void {
   return endOfAll(ends);
 }
 
-/** Uploads nothing until the user's id is known, but stores the base of each copy, so that no change is missed then. */
+/**
+ * Used while the user's id isn't known. Uploads nothing, but stores the base of each copy (see `openBase`), so that the
+ * user's changes can be uploaded once the id is known.
+ */
 function openUnnamedSession(): () => void {
   openLayouts();
   return endOfAll([closeLayouts, followCopies(openBase), keepAsking(identifyUser, () => {}), tellUnnamed()]);

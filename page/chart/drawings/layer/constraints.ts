@@ -1,6 +1,6 @@
 import type { Pixel } from "../place-drawing";
 
-/** Flatter lines become horizontal, steeper ones vertical, and those between diagonal. In degrees. */
+/** Angles in degrees: lines below `FLAT` become horizontal, lines above `STEEP` vertical, and all others diagonal. */
 const FLAT = 22.5;
 const STEEP = 67.5;
 

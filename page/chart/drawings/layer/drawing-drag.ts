@@ -50,8 +50,8 @@ export class DrawingDrag {
   giveBack(): void {
     if (this._id) {
       DrawingsStore.getState().rueckgaengig();
-      // If drawings from the server arrived during the drag, there was no undo step left, so there is nothing to
-      // restore.
+      // Restore the redo steps only if the undo had an effect. If drawings from the server arrived during the drag, all
+      // undo steps were deleted.
       DrawingsStore.setState(({ zukunft }) => (zukunft.length > 0 ? { zukunft: this._redo } : {}));
     }
     this._id = null;

@@ -83,7 +83,7 @@ export class DrawingSheet {
 
   /**
    * Returns the topmost drawing under the pointer. But if the pointer is on a handle of the selected drawing, returns
-   * that.
+   * the selected drawing.
    */
   find(pointer: Pixel): Found | null {
     if (!this.isInPane(pointer)) return null;

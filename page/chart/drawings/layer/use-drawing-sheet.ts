@@ -18,13 +18,13 @@ export function useDrawingSheet(chart: ChartOverlayProps, isClockComing: boolean
   const { chartRef, seriesRef, barsRef, panelId, symbol, chartVersion } = chart;
   const sheetRef = useRef<DrawingSheet | null>(null);
   const barsAhead = useBarsAhead(chart);
-  // Create a new sheet for each chart version, because it is a new chart, and for a new clock, because times then have
-  // other positions.
+  // Each chart version is a new chart, so create a new sheet. Also do so when the account's clock changes, because the
+  // drawings then have other positions.
   useEffect(() => {
     const [kit, series] = [chartRef.current, seriesRef.current];
     if (!kit || !series) return;
-    // Keep the value for this chart, because the old chart can stay visible for a moment after a change of the
-    // timeframe.
+    // Calculate this only once for each sheet. The old chart can stay visible for a moment after a change of the
+    // timeframe, and must keep its value.
     const ahead = aheadOfNames(barsAhead, chart.timeframe);
     const sheet = new DrawingSheet(
       {

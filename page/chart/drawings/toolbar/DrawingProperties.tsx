@@ -22,7 +22,6 @@ const LINE_STYLES = [
   { value: "dotted", label: "Dotted", dash: "1.5 3" },
 ] as const;
 
-/** The panel with all properties of a drawing. */
 export function DrawingProperties({ drawing, below, onChange, onClose }: Props) {
   const { type, color, width = 2, lineStyle = "solid", opacity = 1 } = drawing;
   const { panel, head } = usePanelPlace(below);

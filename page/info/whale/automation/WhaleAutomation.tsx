@@ -46,7 +46,7 @@ export function WhaleAutomation() {
               key={name}
               label={t(label)}
               {...rulesOf(name)}
-              // The server's answer will replace everything that was typed.
+              // Lock the field while saving, because the server's answer will replace everything that was typed.
               readOnly={isBusy}
               value={textIn(name, settings, edits)}
               error={edits[name] === "" ? t("typed.whole") : undefined}

@@ -17,7 +17,7 @@ test("the terminal's symbols and an exchange's pairs are converted into each oth
   expect(toExchangeSymbol("btcusd", "BITGET ")).toBe("BTCUSDT");
   expect(toExchangeSymbol("BTCUSD", "bitget", "spot")).toBeNull();
   expect(toExchangeSymbol("BTCUSDT", "bitget")).toBeNull();
-  // Without an exchange, the only one is used. If there are several, none is.
+  // Without a name, the only known exchange is used. If several are known, none of them is used.
   expect(toExchangeSymbol("BTCUSD")).toBe("BTCUSDT");
   setCryptoCatalogue(["BTCUSDT"], [], "binance");
   expect(cryptoCatalogueEntry()).toBeNull();

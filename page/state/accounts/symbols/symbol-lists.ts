@@ -60,8 +60,8 @@ export function keepSymbolsFresh(): () => void {
   return () => clearInterval(timer);
 }
 
-// Another account has other symbols. Its tick values are in its own currency: with the former account's values, an order
-// could be a hundred times too large.
+// Load the list again when another account uses the connection. With the former account's tick values, which can be in
+// another currency, an order could be a hundred times too large.
 onOtherAccount((connectionId) => {
   forget(connectionId);
   void loadSymbols(connectionId).then(holdSymbolLoad());

@@ -24,7 +24,10 @@ export function recordIn(symbols: readonly BrokerSymbol[], symbol: string): Brok
   return list.get(symbol) ?? list.get(symbol.toUpperCase()) ?? null;
 }
 
-/** Finds the market under another name. Uses the shortest: GOLDmicro has smaller lots, and US30_DEC26 is a future. */
+/**
+ * Finds the symbol's market in a list that may use another name for it. If several names match, returns the shortest,
+ * because the others can be special products: GOLDmicro has smaller lots, and US30_DEC26 is a future.
+ */
 export const sameMarketIn = (symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbol | undefined =>
   byMarket(symbols)
     .get(instrumentOf(symbol).own)
