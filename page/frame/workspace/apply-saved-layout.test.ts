@@ -47,3 +47,19 @@ test("a layout that was changed by hand is kept when it is replaced, even if a s
     expect(SavedLayoutsStore.getState().get(FORMER_ID)?.dockModel).toEqual(arranged);
   }
 });
+
+test("a former layout that the user has named doesn't replace the next former layout", () => {
+  const { rename, get } = SavedLayoutsStore.getState();
+  const arrange = (width: number) => {
+    const arranged = { ...dockModel, grid: { width } };
+    WorkspaceStore.getState().setDockModel(arranged);
+    keepFormerArrangement();
+    return arranged;
+  };
+  arrange(1_000);
+  rename(FORMER_ID, "mine");
+  const next = arrange(1_200);
+  applySavedLayout(SavedLayoutsStore.getState().layouts.find(({ name }) => name === "mine")?.id ?? "");
+  keepFormerArrangement();
+  expect(get(FORMER_ID)?.dockModel).toEqual(next);
+});

@@ -6,7 +6,7 @@ import { LINK_GROUP_ORDER, SymbolGroupStore } from "../../state/workspace/symbol
 import { keepFormerArrangement, noteBuilt } from "./former-arrangement";
 import { replaceWorkspace, storeLiveLayout } from "./live-layout";
 import { panelsFromDockModel } from "./panel-records";
-import { type SavedLayout, SavedLayoutsStore } from "./saved-layouts-store";
+import { FORMER_ID, type SavedLayout, SavedLayoutsStore } from "./saved-layouts-store";
 
 export function applySavedLayout(layoutId: string): void {
   const layout = SavedLayoutsStore.getState().get(layoutId);
@@ -24,7 +24,7 @@ export function applySavedLayout(layoutId: string): void {
   storeLiveLayout();
   // Don't call `noteBuilt` for the former layout, because its entry in the list may just have been replaced. So it must
   // be stored again when another layout replaces it.
-  if (!layout.config) noteBuilt();
+  if (layoutId !== FORMER_ID) noteBuilt();
 }
 
 /**
