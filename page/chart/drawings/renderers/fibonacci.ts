@@ -1,9 +1,10 @@
 import { formatPercent } from "../../../ui/format";
+import { hexToRgba } from "../../chart-look";
 import { textBox } from "../../texts/paint-texts";
 import { type Drawing, FIB_LEVELS_DEFAULT } from "../drawing";
 import type { Pixel } from "../place-drawing";
 import { bodyHit, DRAWING_HIT_TOLERANCE, endpointHandleHit } from "./hits";
-import { drawEndHandles, LABEL_FONT, opacityOf, sharp, strokeLine, takePen, withAlpha } from "./paint";
+import { drawEndHandles, LABEL_FONT, opacityOf, sharp, strokeLine, takePen } from "./paint";
 import { type DrawingRenderer, MISS } from "./renderer";
 
 /** The distance between a line and its label. It leaves room for the handle at the end of the line. */
@@ -26,7 +27,7 @@ export const fibonacci: DrawingRenderer = {
     if (drawing.fibFill)
       for (const [at, level] of levels.slice(1).entries()) {
         const y = yOf(levels[at] as number);
-        canvas.fillStyle = withAlpha(drawing.color, at % 2 === 0 ? 0.06 : 0.03);
+        canvas.fillStyle = hexToRgba(drawing.color, at % 2 === 0 ? 0.06 : 0.03);
         canvas.fillRect(left, y, right - left, yOf(level) - y);
       }
 

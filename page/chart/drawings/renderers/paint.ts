@@ -70,12 +70,5 @@ export function drawEndHandles(canvas: Canvas, points: readonly Pixel[], { selec
   if (selected || hover) for (const point of points) drawHandle(canvas, point);
 }
 
-/** Adds an opacity to a colour like "#rrggbb". Returns all other colours unchanged. */
-export function withAlpha(color: string, alpha: number): string {
-  if (!/^#[0-9a-f]{6}$/i.test(color)) return color;
-  const byte = Math.round(Math.min(1, Math.max(0, alpha)) * 255);
-  return color + byte.toString(16).padStart(2, "0");
-}
-
 /** Returns the middle of a pixel. Between two pixels, a thin line would be blurred. */
 export const sharp = (at: number): number => Math.round(at) + 0.5;

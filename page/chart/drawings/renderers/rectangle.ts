@@ -1,7 +1,8 @@
+import { hexToRgba } from "../../chart-look";
 import type { Drawing } from "../drawing";
 import type { Pixel } from "../place-drawing";
 import { bodyHit, DRAWING_HIT_TOLERANCE, HANDLE_HIT_TOLERANCE, pointDistance } from "./hits";
-import { drawHandle, sharp, takePen, withAlpha } from "./paint";
+import { drawHandle, sharp, takePen } from "./paint";
 import { type DrawingRenderer, type Grip, type HitShape, MISS } from "./renderer";
 
 export const RECTANGLE_FILL_OPACITY = 0.13;
@@ -27,7 +28,7 @@ export const rectangle: DrawingRenderer = {
 };
 
 const fillOf = ({ color, fillColor = color, fillOpacity = RECTANGLE_FILL_OPACITY }: Drawing) =>
-  withAlpha(fillColor, fillOpacity);
+  hexToRgba(fillColor, fillOpacity);
 
 /**
  * Returns the handles: first the corners, then the middles of the edges. The handle of an edge moves only that edge.
