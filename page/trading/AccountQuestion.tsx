@@ -11,15 +11,15 @@ interface AccountQuestionProps {
   symbol: string;
   choice: Extract<TradeConnectionChoice, { art: "frage" }>;
   onAnswer: (connectionId: string) => void;
-  /** For all panels that show the symbol with this one. */
+  /** Called if the user always wants to use this account for the symbol, in the whole link group. */
   onAlways: (account: SymbolBinding) => void;
 }
 
-/** Several accounts trade the symbol: an order must not go to one that the user didn't mean. */
+/** Asks the user which of several accounts should trade the symbol, so that no order goes to the wrong account. */
 export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer, onAlways }: AccountQuestionProps) {
   const t = useT();
   const { connections, symbolsByConnection } = BrokerStore();
-  // Of some accounts the server names only a few symbols: they do answer.
+  // For some accounts, the server lists only a few symbols. These accounts have answered, so don't warn about them.
   const answers = (id: string) =>
     connections.some((one) => one.id === id && one.state === "connected") &&
     listedNames(symbolsByConnection, id) !== undefined;

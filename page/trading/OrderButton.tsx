@@ -5,17 +5,17 @@ import styles from "./OrderButton.module.css";
 
 interface OrderButtonProps extends Pick<ButtonProps, "disabled" | "busy" | "title"> {
   variant: "buy" | "sell";
-  /** What it does, at which price and with how much: the order itself, as it leaves. */
+  /** What the order does. `side`, `price` and `size` must show the order exactly as it will be sent. */
   side: ReactNode;
   price: ReactNode;
   size: ReactNode;
   onOrder: () => void;
 }
 
-/** Sends an order: once for each press that was meant. */
+/** A button that sends an order. */
 export function OrderButton({ variant, side, price, size, onOrder, ...state }: OrderButtonProps) {
   const isOff = Boolean(state.disabled || state.busy);
-  // A disabled button loses the focus; a trader at the keyboard goes on where he was.
+  // A disabled button loses the focus. After a key press, return the focus, so the user can go on with the keyboard.
   const pressed = useRef<HTMLButtonElement | null>(null);
   useEffect(() => {
     if (isOff || !pressed.current) return;

@@ -15,15 +15,15 @@ import { isMainTradePanel } from "./use-panel-connection";
 interface TicketHeaderProps {
   panelId: string;
   connection: Connection | null;
-  /** The program chose the account, and others could be meant by now. */
+  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
   isHeld?: boolean | undefined;
-  /** Present where the account can be chosen again. */
+  /** Lets the user choose the account again. Undefined if there is nothing to choose. */
   onAskAgain?: (() => void) | undefined;
-  /** Stands behind the account's details, and is never cut. */
+  /** Shown after the account's details, and never cut off. */
   children?: ReactNode;
 }
 
-/** On whose account the ticket trades. The panel's title stands on its tab. */
+/** Shows which account gets the ticket's orders. The panel's title is on its tab. */
 export function TicketHeader({ panelId, connection, isHeld, onAskAgain, children }: TicketHeaderProps) {
   const t = useT();
   return (

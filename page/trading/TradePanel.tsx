@@ -17,7 +17,7 @@ import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
 import styles from "./TradePanel.module.css";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 
-/** Finds out which account or exchange trades the panel's symbol, asks when several could be meant, and shows its ticket. */
+/** Shows the ticket of the account that trades the symbol. If several accounts are possible, asks the user first. */
 export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const t = useT();
   const link = useLinkedSymbol(panelId, "XAUUSD");
@@ -43,7 +43,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   if (!hasConnections && activeId === null)
     return <MtTradePanel panelId={panelId} link={link} targetConnection={null} />;
   const hasNone = choice.art === "keine" || choice.art === "unbekannt";
-  // The ticket of an account that isn't the page's yet would show the figures of another one.
+  // Wait until the main panel's account is the active broker, or the ticket would show another account's figures.
   if (hasNone || !connection || (isMain && activeId !== connection.id))
     return (
       <WithoutTicket panelId={panelId}>
@@ -68,14 +68,17 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
       {connection.platform === "crypto" ? (
         <CryptoTradePanel {...ticket} connection={connection} />
       ) : (
-        // By another account's rules an order would be many times as large.
+        // The key resets the ticket for another account, whose rules could make the order many times as large.
         <MtTradePanel key={account} {...ticket} targetConnection={connection} />
       )}
     </div>
   );
 }
 
-/** Whoever has brought the panel to a group whose symbol he can't trade finds the way back where the ticket has it. */
+/**
+ * A panel without a ticket. The link group's button is in the same place as in a ticket, so that the user can leave a
+ * group whose symbol no account trades.
+ */
 const WithoutTicket = ({ panelId, children }: { panelId: string; children: ReactNode }) => (
   <Panel>
     <PanelHeader actions={<LinkGroupDot panelId={panelId} />} />
@@ -83,7 +86,7 @@ const WithoutTicket = ({ panelId, children }: { panelId: string; children: React
   </Panel>
 );
 
-/** What trades the symbol may be an exchange, or an account that only the server reaches. */
+/** Shown after the session has ended. An exchange, or an account that only the server reaches, may trade the symbol. */
 function SessionEnded() {
   const t = useT();
   const signIn = <Button onClick={() => void AuthStore.getState().login()}>{t("news.relogin")}</Button>;
@@ -92,11 +95,14 @@ function SessionEnded() {
 
 interface NoConnectionProps {
   link: LinkedSymbol;
-  /** Every connection has told all its symbols. */
+  /** True if it is certain that no connected account trades the symbol. */
   isSure: boolean;
 }
 
-/** An order needs the symbol's name at the account, which may well be another one, such as XAUUSD.m. */
+/**
+ * Tells the user that no account trades the symbol. If an account has it under another name, such as XAUUSD.m, a button
+ * switches the panel to that name, because orders need the account's own name.
+ */
 function NoConnection({ link: { symbol, setSymbol }, isSure }: NoConnectionProps) {
   const t = useT();
   const known = useAccountsKnown();

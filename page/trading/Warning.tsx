@@ -1,7 +1,7 @@
 import { Marked } from "../ui";
 import styles from "./Ticket.module.css";
 
-/** What stands against the order as it is typed. */
+/** A warning about the order that the user has entered. */
 export const Warning = ({ text }: { text: string }) => (
   <p className={styles.warning} role="alert">
     <Marked text={`⚠ ${text}`} />

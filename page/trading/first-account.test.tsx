@@ -71,14 +71,14 @@ const arrive = async (...now: BridgeConnection[]) => {
 const active = () => BrokerStore.getState().activeBroker?.id;
 const question = () => screen.queryByText(/Über welche Verbindung/);
 
-test.each([0, 1500, 6000, 20_000])("a bridge that is %i ms late gives the same account", async (late) => {
+test.each([0, 1500, 6000, 20_000])("a bridge that connects %i ms late leads to the same account", async (late) => {
   await pass(late);
   await arrive(local("near"));
   expect(active()).toBe("near");
   expect(question()).toBeTruthy();
   leave();
 
-  // Signed out and in again.
+  // The user signs out and in again.
   connections = [];
   begin();
   await pass(late);
@@ -86,22 +86,22 @@ test.each([0, 1500, 6000, 20_000])("a bridge that is %i ms late gives the same a
   expect(active()).toBe("near");
 });
 
-test("of two accounts on this computer the first is taken, though it connects last", async () => {
+test("the first of two local accounts becomes active, even if it connects last", async () => {
   await arrive(local("a", "starting"), local("b"));
   expect(active()).toBe("b");
   await pass(30_000);
   await arrive(local("a"), local("b"));
   expect(active()).toBe("a");
-  // Once connected, a short outage changes nothing.
+  // A short outage of a connected account changes nothing.
   await arrive(local("a", "reconnecting"), local("b"));
   expect(active()).toBe("a");
 });
 
 test.each([
-  ["the ticket", () => fireEvent.pointerDown(screen.getByRole("textbox", { name: /Lot/ }))],
-  ["a key in the ticket", () => fireEvent.keyDown(screen.getByRole("textbox", { name: /Lot/ }), { key: "1" })],
-  ["the symbol", () => SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD")],
-])("whoever has touched %s trades on with the account that he saw", async (_, touch) => {
+  ["a click in the ticket", () => fireEvent.pointerDown(screen.getByRole("textbox", { name: /Lot/ }))],
+  ["a key press in the ticket", () => fireEvent.keyDown(screen.getByRole("textbox", { name: /Lot/ }), { key: "1" })],
+  ["a change of the symbol", () => SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD")],
+])("after %s, the ticket keeps its account when another account connects", async (_, touch) => {
   SettingsStore.getState().setTradeMode("classic");
   await pass(6000);
   expect(active()).toBe("far");
@@ -119,7 +119,7 @@ test.each([
   expect(screen.queryByText("Konto bleibt")).toBeNull();
 });
 
-test("the user's own choice gives way to no account", async () => {
+test("an account that the user chose stays active when another account connects", async () => {
   await pass(6000);
   const { connections: listed, setActiveBroker } = BrokerStore.getState();
   act(() => setActiveBroker(listed.find(({ id }) => id === "far") ?? null));
@@ -127,7 +127,7 @@ test("the user's own choice gives way to no account", async () => {
   expect(active()).toBe("far");
 });
 
-test("a ticket that stays with its account never stands in for one that the user has named", async () => {
+test("a ticket that kept its account follows the user's choice, and asks while that account is disconnected", async () => {
   SettingsStore.getState().setTradeMode("classic");
   await pass(6000);
   fireEvent.pointerDown(screen.getByRole("textbox", { name: /Lot/ }));
@@ -142,7 +142,7 @@ test("a ticket that stays with its account never stands in for one that the user
   act(() => clearBinding("XAUUSD"));
 });
 
-test("whoever then chooses another account himself isn't overruled by the ticket", async () => {
+test("a ticket that kept its account follows the user's later choice of another account", async () => {
   SettingsStore.getState().setTradeMode("classic");
   await pass(6000);
   fireEvent.pointerDown(screen.getByRole("textbox", { name: /Lot/ }));
@@ -153,7 +153,7 @@ test("whoever then chooses another account himself isn't overruled by the ticket
   expect(active()).toBe("near");
 });
 
-test("whoever chooses an account that the ticket doesn't follow can trade the symbol there with one press", async () => {
+test("if the user chooses an account that the ticket doesn't follow, a message offers to trade the symbol there", async () => {
   await arrive(local("near"));
   const { connections: listed, setActiveBroker, setBinding } = BrokerStore.getState();
   act(() => setBinding("XAUUSD", { connectionId: "near", broker: "Local near", platform: "mt5" }));
@@ -170,7 +170,7 @@ test("whoever chooses an account that the ticket doesn't follow can trade the sy
   expect(active()).toBe("far");
 });
 
-test("while the account of the chart marked 'trade here' is away, its ticket becomes nobody else's", async () => {
+test("the ticket uses no other account while that of the chart marked 'trade here' is disconnected", async () => {
   await arrive(local("a"), local("b"));
   const { setBinding } = BrokerStore.getState();
   act(() => {
@@ -188,15 +188,15 @@ test("while the account of the chart marked 'trade here' is away, its ticket bec
 });
 
 test.each([
-  ["its own account", () => {}],
+  ["the account chosen for the symbol", () => {}],
   [
-    "that of the chart marked 'trade here'",
+    "the account of the chart marked 'trade here'",
     () => {
       TradeSourceStore.getState().setTradeHere("chart-main", true);
       TradeSourceStore.getState().setViewSourceOverride("chart-main", "a");
     },
   ],
-])("an answer that a ticket got while %s was away holds until the user chooses another one", async (_, mark) => {
+])("an answer given while %s was disconnected counts until the user chooses another account", async (_, mark) => {
   await arrive(local("a"), local("b"));
   const choose = () => showInPanel("trade", "XAUUSD", { connectionId: "a", broker: "Local a", platform: "mt5" });
   act(choose);
@@ -208,12 +208,12 @@ test.each([
   expect(active()).toBe("b");
   await arrive(local("a"), local("b"));
   expect([active(), question()]).toEqual(["b", null]);
-  // The tab was in the background meanwhile.
+  // The panel is rendered again, as after its tab was in the background.
   cleanup();
   render(<TradePanel />);
   await pass(100);
   expect(active()).toBe("b");
-  // Its own account drops out, too.
+  // The account of the answer is disconnected for a while, too.
   await arrive(local("a"), local("b", "reconnecting"));
   expect(question()).toBeTruthy();
   await arrive(local("a"), local("b"));
@@ -224,7 +224,7 @@ test.each([
   TradeSourceStore.getState().clearPanel("chart-main");
 });
 
-test("a ticket that was brought to another colour finds its way back, whoever trades the symbols there", async () => {
+test("a ticket can always leave a link group, even if no account trades the group's symbol", async () => {
   await arrive(local("near"));
   const asks: boolean[] = [];
   for (const colour of ["Blau", "Grün", "Rot", "Gelb", "Ungekoppelt"]) {
@@ -232,12 +232,12 @@ test("a ticket that was brought to another colour finds its way back, whoever tr
     fireEvent.click(screen.getByRole("button", { name: `Sync-Gruppe ${colour}` }));
     await pass(6000);
   }
-  // Nobody here trades bitcoin and the Nasdaq.
+  // No account here trades the symbols of the green and yellow groups, BTCUSD and NAS100.
   expect(asks).toEqual([true, false, true, false, true]);
   screen.getByRole("button", { name: "Sync-Gruppe Blau" });
 });
 
-test("a chart of no link group that is marked 'trade here' says nothing to a ticket of none", async () => {
+test("a chart marked 'trade here' doesn't affect a ticket if neither is in a link group", async () => {
   const { setPanelGroup } = SymbolGroupStore.getState();
   cleanup();
   for (const id of ["trade-2", "chart-2"]) setPanelGroup(id, "none");
@@ -249,7 +249,7 @@ test("a chart of no link group that is marked 'trade here' says nothing to a tic
   act(() => TradeSourceStore.getState().setTradeHere("chart-2", true));
   await arrive(local("a"), local("b"));
   screen.getByRole("heading", { name: "Local b" });
-  // It goes back to the first one when he asks for it.
+  // After "choose another account", the ticket returns to the account that was chosen for the symbol.
   fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
   await pass(100);
   screen.getByRole("heading", { name: "Local a" });
@@ -257,7 +257,7 @@ test("a chart of no link group that is marked 'trade here' says nothing to a tic
   setPanelGroup("chart-2", "green");
 });
 
-test("the hand rests on one account, the bridge starts anew, and another one comes back first: only a hand put on it anew presses it", async () => {
+test("if another account's button appears under a resting pointer, it can be pressed only after the pointer has moved", async () => {
   const first = () => screen.getAllByRole("button", { name: /^Local/ })[0] as Element;
   const mouse = { pointerType: "mouse", pointerId: 1, bubbles: true, cancelable: true };
   document.elementFromPoint = () => screen.queryAllByRole("button", { name: /^Local/ })[0] ?? null;
@@ -278,7 +278,7 @@ test("the hand rests on one account, the bridge starts anew, and another one com
   }
 });
 
-test("accounts that have the symbol under another name can trade it after one press", async () => {
+test("if the accounts have the symbol under another name, one press changes the ticket to that name", async () => {
   names = ["XAUUSD.m", "EURUSD.m"];
   await arrive(local("near"));
   await pass(6000);

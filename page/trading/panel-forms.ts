@@ -7,18 +7,19 @@ type Forms<Form> = { byPanel: ReadonlyMap<string, Form> };
 
 export interface PanelForms<Form> {
   store: Store<Forms<Form>>;
-  /** Renders with every change of the panel's form. */
+  /** Returns the panel's form. The component renders again on every change of the form. */
   useForm(panelId: string): Form;
   formOf(panelId: string): Form;
   change(panelId: string, patch: Partial<Form>): void;
 }
 
 /**
- * What was typed into each trade panel, until it is closed or the page ends. A panel's view goes whenever its tab is hidden or its
- * account is checked anew: a size that then fell back to its start value would become the next order's.
+ * Creates a store for what the user enters in each trade panel. The form is kept until the panel is closed or the page
+ * ends. A panel's view is removed whenever its tab is hidden or its account is checked again. If the form were lost
+ * then, the size would fall back to its start value, and the next order would be sent with that value.
  *
- * `left`: what holds of it for another account that is signed in where the ticket's was. What was typed for the one may be a
- * fortune of the other.
+ * `left` returns what stays of the form when another account is signed in on the ticket's connection. A size that suits
+ * one account can be far too large for another.
  */
 export function createPanelForms<Form extends object>(start: Form, left = (form: Form) => form): PanelForms<Form> {
   const store = createStore<Forms<Form>>(() => ({ byPanel: new Map() }));

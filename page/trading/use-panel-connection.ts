@@ -28,35 +28,35 @@ import { createPanelForms } from "./panel-forms";
 
 interface PanelConnection {
   choice: TradeConnectionChoice;
-  /** The connection that trades the panel's symbol. */
+  /** The connection that gets the panel's orders. Null if the panel has none. */
   connection: Connection | null;
-  /** It was chosen by the user, who can choose again. */
+  /** True if the user chose this account when the panel asked, so the user can choose again. */
   isPicked: boolean;
-  /** The program chose it, and others could be meant by now. */
+  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
   isHeld: boolean;
-  /** Null brings the question back. */
+  /** Saves the account that the user chose when the panel asked. With null, the panel asks again. */
   answer: (connectionId: string | null) => void;
 }
 
-/** Every trade panel but this one is bound to its link group and leaves the active broker alone. */
+/** Returns true for the main trade panel. Only this panel changes the page's active broker. */
 export const isMainTradePanel = (panelId: string) => panelId === "trade";
 
-/** For which symbol each panel found a single account, and asked nobody. */
+/** For each panel, the symbol and account that were used without a question, because no other account was possible. */
 const soleAccounts = createPanelForms<{ symbol: string | null; id: string | null }>({ symbol: null, id: null });
 
 interface Answer {
   connectionId: string;
-  /** By `accountKey`: another one that gets the id isn't meant. */
+  /** The account's `accountKey`. If another account uses the connection later, the answer doesn't count for it. */
   account: string;
-  /** What he had chosen by then. Whatever he chooses later is the newer word. */
+  /** The account that was chosen for the symbol when the user answered. Any later choice overrides the answer. */
   choice: SymbolBinding | undefined;
   marks: readonly string[];
 }
 
-/** To the question which account is meant, by symbol, like the lots that are typed with it. */
+/** The user's answers to the panel's question "which account?", by symbol. */
 const answers = createPanelForms<{ bySymbol: ReadonlyMap<string, Answer> }>({ bySymbol: new Map() });
 
-/** Which connection the panel's orders go to. The main panel also makes it the active broker of the page. */
+/** Returns the connection that gets the panel's orders. The main panel also makes it the page's active broker. */
 export function usePanelConnection(panelId: string, symbol: string, group: LinkGroup): PanelConnection {
   const isMain = isMainTradePanel(panelId);
   const connections = useConnections();
@@ -136,7 +136,7 @@ function useActiveBrokerFollowing(
     const last = followed.current;
     followed.current = connectionId;
     if (connection && shouldFollowTradeChoice(connection.id, activeBroker?.id ?? null, grund)) {
-      // Without a word, the user's choice of another account would look broken.
+      // Tell the user why the panel keeps its account, or the choice that the user has just made would look broken.
       const isUndone = grund === "wahl" && activeBroker?.id !== connection.id && last === connection.id;
       if (isUndone && activeBroker) tellAccountKept(panelId, symbol, connection, activeBroker);
       setActiveBrokerAuto(connection, "chart");
@@ -145,7 +145,11 @@ function useActiveBrokerFollowing(
   }, [panelId, symbol, connectionId, isLoading, activeBroker, grund]);
 }
 
-/** Before the page was loaded, another account stood in for the chosen one. Whoever went on with it hears that this is over. */
+/**
+ * Before the page was loaded, the user answered the panel's question with another account than the one chosen for the
+ * symbol, for example because the chosen account was disconnected. When the panel uses the chosen account again, this
+ * hook deletes the old answer and tells the user.
+ */
 function useStandInLeaving(panelId: string, symbol: string, chosenId?: string, standInId?: string): void {
   useEffect(() => {
     if (!chosenId || !standInId || standInId === chosenId) return;

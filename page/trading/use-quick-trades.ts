@@ -4,8 +4,8 @@ import { usePlace, usePlaceShown } from "../ui";
 import { isMainTradePanel } from "./use-panel-connection";
 
 /**
- * Runs the quick trades of menu, shortcut and coach in the main trade panel, while it can be seen: the buttons, where its
- * messages stand, and the whole ticket above them. Answers whether it does.
+ * Sends the quick trades from the menu, a shortcut or the coach. Only the main trade panel does this, and only while
+ * the panel and its whole ticket are visible. Returns true if this panel sends the quick trades now.
  */
 export function useQuickTrades(
   panelId: string,

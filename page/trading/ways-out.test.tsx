@@ -41,38 +41,42 @@ const ACCOUNT: Connection = {
 };
 const RULE = { pricePrecision: 2, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, online: true };
 
-/** What is unknown, or would stand against an order that puts more at risk. Answers what happens later, once all was told. */
+/**
+ * Situations in which data is missing, or in which a new order would be rejected. Closing and cancelling must work in
+ * all of them. Each function sets up a situation. It may return a function that changes the situation after the data
+ * was loaded.
+ */
 const MEANWHILE: Record<string, () => (() => void) | undefined> = {
-  "all is known": () => undefined,
-  "nobody knows a price": () => {
+  "all data is known": () => undefined,
+  "no price is known": () => {
     world.price = null;
     return undefined;
   },
-  "the rules are those that were read last": () => {
+  "the pair's rules come from an earlier read": () => {
     const { online: _, ...kept } = RULE;
     for (const market of ["spot", "futures"] as const) keepRule(EXCHANGE, pair, market, kept);
     world.rule = null;
     return undefined;
   },
-  "the rules were never read": () => {
+  "the pair's rules were never read": () => {
     world.rule = null;
     return undefined;
   },
-  "the pair rests": () => {
+  "the exchange has suspended the pair": () => {
     world.rule = { ...RULE, online: false };
     return undefined;
   },
-  "what waits can't be read": () => () => {
+  "the lists of orders can't be read": () => () => {
     world.hasLists = false;
   },
-  "the exchange is called away": () => {
+  "the server can't reach the exchange": () => {
     world.state = "connecting";
     return () => {
       world.isRead = false;
     };
   },
-  "a maker buys another coin": () => () => buyAsMaker("ETHUSDT"),
-  "a maker buys more of it": () => () => buyAsMaker(pair),
+  "a maker run buys another coin": () => () => buyAsMaker("ETHUSDT"),
+  "a maker run buys more of the same coin": () => () => buyAsMaker(pair),
 };
 
 const buyAsMaker = (symbol: string) => {
@@ -82,18 +86,18 @@ const buyAsMaker = (symbol: string) => {
 
 interface Play {
   view: () => ReactNode;
-  /** What shows it. */
+  /** Opens the notice or dialog that contains the button. */
   open?: () => Promise<void>;
   press: () => Promise<void>;
-  /** What ends it. */
+  /** The name of the situation in which the button is removed, because its notice no longer applies. */
   endsWith?: string;
-  /** The one request that must leave. */
+  /** The only request that must be sent. */
   request: Record<string, unknown>;
 }
 
 const CLOSE = { path: "POST order", market: "futures", side: "long", action: "close", size: "0.0125" };
 
-/** Every place from which a trader gets out of something. */
+/** All places where a trader can close a position, sell coins or cancel an order. */
 const WAYS_OUT: Record<WayOut, Play> = {
   "the order panel's list": {
     view: () => panel("futures"),
@@ -127,7 +131,7 @@ const WAYS_OUT: Record<WayOut, Play> = {
     open: async () => {
       act(() => recordMakerFailure(makerRunKey(EXCHANGE, pair, "long"), "refused", "close", "0.0125", "7"));
     },
-    endsWith: "a maker buys more of it",
+    endsWith: "a maker run buys more of the same coin",
     press: async () => {
       await press("button", t("makerLauf.sofort"));
       await press("button", t("makerLauf.jaSofort"));
@@ -179,16 +183,16 @@ const WAYS_OUT: Record<WayOut, Play> = {
 };
 
 let coins = 0;
-/** Each has its own: what is known of one is known of no other. */
+/** Each test uses a new pair, because the page remembers data about a pair. */
 let pair: string;
 let world: {
   price: number | null;
   rule: object | null;
   state: string;
   hasLists: boolean;
-  /** The exchange answers orders alone. */
+  /** False if the exchange accepts orders but can't be read. */
   isRead: boolean;
-  /** The server's maker runs, and whether they go on. */
+  /** The maker runs on the server, by id. The value is true while the run is active. */
   runs: Map<string, boolean>;
 };
 let sent: Record<string, unknown>[];
@@ -283,7 +287,7 @@ function Chart() {
   );
 }
 
-/** Presses the X of a line. */
+/** Presses the X of a line on the chart. */
 async function remove(id: string): Promise<void> {
   const lines = Object.values(exchangeRecord.getState().lines).flatMap((shown) => Object.values(shown.lines).flat());
   act(() => (lines as PriceLine[]).find((line) => line.id.startsWith(id))?.onRemove?.());
@@ -291,7 +295,7 @@ async function remove(id: string): Promise<void> {
   await sayYes();
 }
 
-/** Where it is asked for. */
+/** Confirms the question, if the action asks one. */
 async function sayYes(): Promise<void> {
   const names = [t("chartOrder.bestaetigen"), t("cryptoLevelLines.yes")];
   for (const name of names) if (screen.queryByRole("button", { name })) await press("button", name);
@@ -345,7 +349,7 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-test("no place goes by the name of another one, without a play of its own", () => {
+test("each name of a way out is used by only one place in the code", () => {
   const files = readdirSync("page", { recursive: true, encoding: "utf8" });
   const code = files
     .filter((file) => /(?<!\.test)\.tsx?$/.test(file) && !/(way-out|test-account)\./.test(file))

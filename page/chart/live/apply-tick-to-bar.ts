@@ -2,16 +2,17 @@ import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
 export interface AppliedTick {
-  /** The newest bar as the tick leaves it; a new record. */
+  /** The newest bar after the tick. Always a new object. */
   bar: Candle;
-  /** The tick began this bar. */
+  /** True if the tick began a new bar. */
   isNew: boolean;
   tickMs: number;
 }
 
 /**
- * Folds an exchange's tick into the newest bar. Null for a tick without a usable time or price, one that is older than
- * the last, and when the newest bar does not fit the timeframe (a code, or the bars' length in seconds).
+ * Adds an exchange's price to the newest bar, or begins the next bar. Returns null if the tick has no valid time or
+ * price, or is older than the previous tick or the newest bar. Also returns null if the newest bar doesn't fit the
+ * timeframe. `timeframe` is a code such as "M1", or the length of a bar in seconds.
  */
 export function applyTickToBar(
   newest: Candle | null | undefined,

@@ -9,14 +9,14 @@ export interface BitgetPrices {
   symbol: string;
   marketType: BitgetMarket;
   timeframe: string;
-  /** The panel still shows what this run was started for. */
+  /** Returns true while the panel still shows the data for which `followBitgetPrices` was called. */
   isCurrent(): boolean;
   setLastTickMs(ms: number): void;
-  /** Asks the exchange for its own candles soon. */
+  /** Requests the exchange's own candles, to replace those that were made of prices. */
   requestRecovery(): void;
 }
 
-/** Moves the newest bar with the exchange's public prices, until the answer is called. */
+/** Updates the newest bar with the exchange's public prices. Returns a function that ends this. */
 export function followBitgetPrices(source: BitgetPrices, live: LiveBars): () => void {
   const { symbol, marketType, timeframe } = source;
   let previousMs = 0;
@@ -31,7 +31,7 @@ export function followBitgetPrices(source: BitgetPrices, live: LiveBars): () => 
     const afterSilence = tickMs - previousMs > SILENCE_MS;
     previousMs = tickMs;
     source.setLastTickMs(tickMs);
-    // What was traded meanwhile is missing in our own candle.
+    // Trades before this price may be missing in our own candle, so load the exchange's candles.
     if (isNew || afterSilence) source.requestRecovery();
     live.markAlive();
     live.priced();

@@ -8,8 +8,9 @@ export const MAX_OFFSET = 14 * HOUR;
 type Bars = readonly Pick<Candle, "time">[];
 
 /**
- * By how many whole hours (in seconds) an account's bar times run ahead of UTC; null when the newest bar does not tell,
- * as on a closed market. All times in seconds.
+ * Returns how far an account's bar times are ahead of UTC, in seconds. This is always a whole number of hours. Returns
+ * null if the newest bar doesn't show it, for example because the market is closed. `barLength` and `now` are in
+ * seconds.
  */
 export function detectFeedHourOffset(bars: Bars, barLength: number, now: number): number | null {
   const newest = bars.at(-1);
@@ -21,11 +22,11 @@ export function detectFeedHourOffset(bars: Bars, barLength: number, now: number)
 }
 
 /**
- * Says to which bar a live price belongs. Accounts stamp their bars by their own clock, and only the offset of that
- * clock tells a running bar from one that ended before a pause.
+ * Finds the bar that a live price belongs to. The times of bars are on the account's own clock. So after a pause
+ * without prices, only the clock's offset shows whether the newest bar is still running.
  */
 export class FeedClock {
-  /** Against UTC, in seconds; null while unknown. */
+  /** How far the account's clock is ahead of UTC, in seconds. Null while this is unknown. */
   offset: number | null = null;
   protected readonly length: number;
   private _nextBoundary = 0;
@@ -39,20 +40,21 @@ export class FeedClock {
     return this.offset !== null;
   }
 
-  /** Learns from bars that the account has just answered. */
+  /** Finds the clock's offset from the bars that the account has just returned. Only M1 bars are used. */
   read(bars: Bars, barLength: number, now: number): void {
     if (barLength === MINUTE) this.offset = detectFeedHourOffset(bars, barLength, now) ?? this.offset;
   }
 
-  /** The time of the bar that a price belongs to now: that of the newest bar, or a later one. Null when nobody knows. */
+  /** Returns the start of the bar that a price belongs to now: `newest` or later. Returns null if it is unknown. */
   barTime(newest: number, now: number): number | null {
     if (this.offset !== null) return currentBarStart(newest, this._timeframe, now + this.offset) ?? newest;
     return this.length <= HOUR ? this._barByPhase(newest, now) : newest;
   }
 
   /**
-   * Within an hour the bars of every account begin at the same instants, whatever its offset, so the local clock tells
-   * when one ends. It can't tell how old a bar is that others brought, and takes it for the running one.
+   * Used while the offset is unknown. Offsets are whole hours, so bars of up to one hour begin at the same moments on
+   * every account, and the time shows when a bar ends. But it doesn't show how old a loaded bar is, so a newly loaded
+   * bar counts as the running one.
    */
   private _barByPhase(newest: number, now: number): number {
     const { length } = this;
@@ -73,16 +75,16 @@ export class FeedClock {
 const SOON = 10 * MINUTE;
 
 /**
- * The clock of an account whose bridge runs on another machine. The server keeps finished bars of it, which some
- * terminal lent at some time. None of them ends in the future, so the clock runs ahead by so much at least; and when the
- * newest minute has moved on between two looks, it has only just ended, which tells the very hour.
+ * The clock of an account whose bridge runs on another machine. The server has only finished bars of this account, and
+ * they may be old. No finished bar ends in the future, so every bar gives a minimum for the offset. If the second of
+ * two reads has a newer minute, that minute has just ended, so the minimum is the exact offset.
  */
 export class LentClock extends FeedClock {
   private _newestMinute = 0;
   private _lookedAt = 0;
   private _isSure: boolean;
 
-  /** The offset where another chart has been sure of it already: to be sure takes minutes. */
+  /** `known` is the offset that another chart has already found. Without `known`, finding the offset takes minutes. */
   constructor(timeframe: string, known: number | null = null) {
     super(timeframe);
     this.offset = known;
@@ -96,12 +98,12 @@ export class LentClock extends FeedClock {
   override read(bars: Bars, barLength: number, now: number): void {
     const newest = bars.at(-1)?.time;
     if (newest === undefined) return;
-    // The clock of this machine may be a minute slow.
+    // Allow one minute, because this computer's clock may be slow.
     const least = Math.ceil((newest + barLength - MINUTE - now) / HOUR) * HOUR;
     if (barLength === MINUTE) {
       const isSoon = now - this._lookedAt < SOON;
       const hasMoved = newest > this._newestMinute && isSoon;
-      // Meanwhile the account's clock may have been changed: another look, soon after, tells.
+      // The last read was long ago, so the account's clock may have changed. The next read will show the offset.
       if (!isSoon && this._lookedAt > 0) this._isSure = false;
       this._newestMinute = newest;
       this._lookedAt = now;
@@ -110,12 +112,13 @@ export class LentClock extends FeedClock {
         this._isSure = true;
       }
     }
-    // Hardly any account runs behind UTC. Being wrong by an hour or two would put longer bars at false places.
+    // Hardly any account's clock is behind UTC, so assume an offset of at least 0. Don't guess for bars longer than an
+    // hour, because a wrong offset would give them wrong times.
     if (!this._isSure && this.length <= HOUR) this.offset = Math.max(this.offset ?? 0, least);
   }
 
   override barTime(newest: number, now: number): number | null {
-    // The newest bar has ended, so it can't stand in for the one that runs.
+    // Without an offset, the price belongs to no known bar, because the newest bar has already ended.
     return this.offset === null ? null : super.barTime(newest, now);
   }
 }

@@ -10,39 +10,39 @@ import { stepsToFollow } from "../price-chart/chart-view";
 import type { PriceChart } from "../price-chart/price-chart";
 
 const USER_PAUSE_MS = 8000;
-/** A price that stays within a pixel changes only a figure, which takes longer to read. */
+/** How often to draw price changes of less than a pixel. They change only the number, which takes longer to read. */
 const FIGURE_EVERY_MS = 300;
 const NOTHING_LEFT_OUT = { steps: 0, end: Number.NaN };
 
-/** What live prices need of their panel; read anew each time. */
+/** What `LiveBars` needs from its chart panel. The functions return the current values on every call. */
 export interface LivePanel {
   bars(): Candle[];
   chart(): PriceChart | null;
-  /** Empty bars that the user keeps to the right of the last one. */
+  /** The number of empty bars that the user keeps to the right of the newest bar. */
   marginBars(): number;
   autoScroll(): boolean;
-  /** When the user last touched the chart, by the steady clock. */
+  /** When the user last pressed on the chart or turned the wheel, by `steadyNow`. */
   lastInputMs(): number;
-  /** See `PanelRefs`. */
+  /** The time of the first bar that live prices have changed. See `PanelRefs`. */
   meansSinceRef: RefObject<number>;
   setStatus(status: StreamStatus): void;
-  /** Raises the counter of the bars. */
+  /** Called after bars were added or replaced. */
   barsChanged(): void;
-  /** The newest bar has moved on the chart. */
+  /** Called after the newest bar was drawn again. */
   priceChanged(): void;
 }
 
-/** Brings live prices into the panel's bars at once, and onto the chart a few times a second. */
+/** Writes live prices to the panel's bars immediately, and draws them on the chart a few times a second. */
 export class LiveBars {
-  /** When the last price came, by `steadyNow`. */
+  /** The time of the last price, by `steadyNow`. After `start`, the time of the start. */
   lastPriceAt = 0;
-  /** Called every few seconds, whether prices come or not. */
+  /** Called every few seconds while the chart has candles, even if no prices arrive. */
   onCheck: (() => void) | null = null;
   private readonly _view = new BeatView(() => this._draw());
   private _hasPrice = false;
   private _isDirty = false;
   private _drawnPrice = 0;
-  /** How far the view should have moved on while the user was busy with the chart, and its end then. */
+  /** How many bars the view should have moved while the user was using the chart, and its right end at that time. */
   private _leftOut = NOTHING_LEFT_OUT;
 
   constructor(private readonly _panel: LivePanel) {}
@@ -53,12 +53,12 @@ export class LiveBars {
     this._panel.setStatus("opening");
   }
 
-  /** Whether the newest bar stands at a price that came since the start. */
+  /** True if the newest bar shows a price that arrived after the last `start`. */
   get hasPrice(): boolean {
     return this._hasPrice;
   }
 
-  /** The newest bar stands at the price of now. */
+  /** Call when a current price is written to the newest bar. */
   priced(): void {
     if (this._hasPrice) return;
     this._hasPrice = true;
@@ -78,13 +78,13 @@ export class LiveBars {
     return bars[bars.length - 1];
   }
 
-  /** From this bar on, prices are means of bid and ask. */
+  /** Call when live prices change the bar with this time. Live prices are means of bid and ask. */
   holdsMeansFrom(time: number): void {
     const { meansSinceRef } = this._panel;
     if (time < meansSinceRef.current) meansSinceRef.current = time;
   }
 
-  /** The first bar that live prices made or moved, else the newest one. */
+  /** Returns the time of the first bar that live prices have changed, or else the time of the newest bar. */
   touchedSince(): number {
     return Math.min(this._panel.meansSinceRef.current, this.newest()?.time ?? Number.POSITIVE_INFINITY);
   }
@@ -97,10 +97,13 @@ export class LiveBars {
   }
 
   /**
-   * Lays the account's own bars over those that live prices made, which miss what was traded while nobody listened, as
-   * while the computer slept. What the account doesn't have never was. `now` is by the account's clock: no bar stays that
-   * lies ahead of it, as when that clock went back. After days of sleep the answer is cut, and doesn't join on to what was
-   * there: that goes, since a chart shows no hole, and who looks back loads it anew.
+   * Replaces the bars that live prices have changed with the account's own bars. The replaced bars lack everything that
+   * was traded while no prices arrived, for example while the computer slept. Bars that the account doesn't have are
+   * removed.
+   *
+   * `now` is the time on the account's clock. Bars after `now` are removed too, because they come from before the clock
+   * was set back. If `own` doesn't reach back to the older bars, which happens after days of sleep, the older bars are
+   * removed, because a chart must not have a gap. They are loaded again when the user scrolls back.
    */
   renew(own: readonly Candle[], now: number): void {
     const bars = this._panel.bars();
@@ -113,10 +116,10 @@ export class LiveBars {
     const later = replaced.filter(({ time }) => time > newest.time && time <= now);
     const tail = [...own.filter(({ time }) => time >= since), ...later];
     bars.push(...tail);
-    // The newest one may still run.
+    // The newest bar may still be running, so replace it again next time.
     this._panel.meansSinceRef.current = newest.time;
 
-    // The kit can't take a single bar away.
+    // The chart library can't remove a single bar. So if a bar was removed, write all bars again.
     const isKept = replaced.every((bar) => tail.some(({ time }) => time === bar.time));
     const changed = firstChangedBar(replaced, tail);
     if (isKept && tail.length === replaced.length && changed >= tail.length - 1) {
@@ -128,7 +131,7 @@ export class LiveBars {
     this._panel.barsChanged();
   }
 
-  /** Writes a list in which more than the newest bar changed; see `ChartCandleView.setSeriesData`. */
+  /** Draws a list in which more than the newest bar has changed. `from` is the index of the first changed bar. */
   write(bars: readonly Candle[], from: number): boolean {
     const chart = this._panel.chart();
     if (!chart) return false;
@@ -144,13 +147,13 @@ export class LiveBars {
     this.changed();
   }
 
-  /** The newest bar was changed in place. A chart behind another tab is written when it comes back. */
+  /** Call after the newest bar was changed. A chart behind another tab is drawn later, when its tab is opened. */
   changed(): void {
     this._isDirty = true;
     this.draw();
   }
 
-  /** Brings what was changed onto the chart, if anything was: each write has the kit go through all bars. */
+  /** Draws the changed bars, if there are any: each write makes the chart library go through all bars. */
   draw(): void {
     const chart = this._panel.chart();
     const newest = this.newest();
@@ -178,14 +181,14 @@ export class LiveBars {
       }
       this._panel.priceChanged();
     } catch {
-      // The next price writes again.
+      // Ignore the error, because the next price will be drawn anyway.
     }
   }
 
   private _follow(chart: PriceChart, added: number): void {
     const { range } = chart.view;
     if (!range || added <= 0) return;
-    // Steps that were left out are made up, unless the user has moved the view.
+    // Also make the steps that were left out while the user was busy, unless the user has moved the view since.
     const due = added + (Math.abs(this._leftOut.end - range.to) < 0.01 ? this._leftOut.steps : 0);
     const isAlways = this._panel.autoScroll();
     const isBusy = !isAlways && steadyNow() - this._panel.lastInputMs() < USER_PAUSE_MS;

@@ -27,7 +27,10 @@ const idlePanel: Omit<LivePanel, "bars" | "chart"> = {
 
 type ReadBars = (timeframe: string, count: number) => number[][] | Promise<number[][]>;
 
-/** A panel with one bar, whose account answers its own bars as `read` says; `isElsewhere` lets it do so by the server. */
+/**
+ * Opens a panel with one bar, and follows the prices of its account. `read` returns the account's own bars. If
+ * `isElsewhere` is true, the bars come from the server.
+ */
 function chartOf(timeframe: string, newest: string, read: ReadBars, isElsewhere = false) {
   const ticks = pushChannel<Tick>();
   const history = vi.fn(async (request: { timeframe: string; count: number }) => ({
@@ -62,11 +65,14 @@ function chartOf(timeframe: string, newest: string, read: ReadBars, isElsewhere 
   return { bars, times: () => bars.map(({ time }) => clockOf(time)), price, stop, chart, history, live };
 }
 
-/** The newest M1 bar of an account whose clock runs so many hours ahead, while its market is open. */
+/** Returns the newest M1 bar of an account whose market is open. The account's clock is `hoursAhead` of UTC. */
 const runningM1 = (hoursAhead: number) => (timeframe: string) =>
   timeframe === "M1" ? [[Math.floor(Date.now() / 60_000) * 60 + hoursAhead * 3600, 1, 1, 1, 1, 1]] : [];
 const noHistory = () => [];
-/** All bars of an account until then, or until now; every price is 9. The last one may still run. */
+/**
+ * Returns the bars of an account until now, or until `until`. All prices are 9. With `finished`, the running bar is
+ * left out.
+ */
 const allBars =
   (hoursAhead: number, { finished = false, until = "" } = {}): ReadBars =>
   (timeframe, count) => {
@@ -83,7 +89,7 @@ describe("prices of a MetaTrader account", () => {
   // 2026-03-06 is a Friday.
   test.each<[string, string, ReadBars, string, string[], string[]]>([
     [
-      "skips quarters without prices",
+      "create no M15 bars for times without prices",
       "M15",
       runningM1(0),
       "2026-03-04T10:00",
@@ -91,7 +97,7 @@ describe("prices of a MetaTrader account", () => {
       ["2026-03-04T10:30"],
     ],
     [
-      "does so by the local clock alone too",
+      "create no M15 bars for times without prices, even if the account's clock is unknown",
       "M15",
       noHistory,
       "2026-03-04T10:00",
@@ -99,7 +105,7 @@ describe("prices of a MetaTrader account", () => {
       ["2026-03-04T10:30"],
     ],
     [
-      "begins an hour of its own after the weekend",
+      "begin a new H1 bar after the weekend",
       "H1",
       runningM1(0),
       "2026-03-06T21:00",
@@ -107,7 +113,7 @@ describe("prices of a MetaTrader account", () => {
       ["2026-03-08T22:00", "2026-03-08T23:00"],
     ],
     [
-      "does so in the account's time",
+      "begin a new H1 bar at the account's time",
       "H1",
       runningM1(2),
       "2026-03-06T23:00",
@@ -115,7 +121,7 @@ describe("prices of a MetaTrader account", () => {
       ["2026-03-09T00:00", "2026-03-09T01:00"],
     ],
     [
-      "begins a minute of its own on a quiet symbol",
+      "begin a new M1 bar after minutes without prices",
       "M1",
       runningM1(3),
       "2026-03-04T13:00",
@@ -123,7 +129,7 @@ describe("prices of a MetaTrader account", () => {
       ["2026-03-04T13:07", "2026-03-04T13:09"],
     ],
     [
-      "goes on with the account's four hours",
+      "begin a new H4 bar at the account's time",
       "H4",
       runningM1(2),
       "2026-03-04T12:00",
@@ -131,7 +137,7 @@ describe("prices of a MetaTrader account", () => {
       ["2026-03-04T16:00"],
     ],
     [
-      "never begins four hours of an unknown clock",
+      "begin no H4 bar while the account's clock is unknown",
       "H4",
       noHistory,
       "2026-03-04T12:00",
@@ -145,7 +151,7 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
-  test.each([-60, 60])("a bar begins with the account's, though the computer's clock is %i s off", async (off) => {
+  test.each([-60, 60])("a new bar begins on time even if the computer's clock is %i s off", async (off) => {
     const worldNow = () => Date.now() - off * 1000;
     vi.setSystemTime("2026-03-04T13:30Z");
     serverClock.hear(worldNow());
@@ -161,7 +167,7 @@ describe("prices of a MetaTrader account", () => {
     Object.assign(serverClock, new ForeignClock());
   });
 
-  test("no price touches a bar until the account's clock is known, and a failure ends the wait", async () => {
+  test("prices wait until the account's clock was read, and are shown even if reading the clock fails", async () => {
     const answer = later<number[][]>();
     const { price, bars, stop } = chartOf("H1", "2026-03-06T21:00", () => answer.promise);
     await price("2026-03-08T22:05", 5);
@@ -173,7 +179,7 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
-  test("asks for an unknown clock again after a silence", async () => {
+  test("reads an unknown clock again after a pause without prices", async () => {
     const m1 = vi.fn(runningM1(0)).mockImplementationOnce(noHistory);
     const { price, times, stop } = chartOf("H4", "2026-03-06T20:00", m1);
     await price("2026-03-08T22:05");
@@ -182,7 +188,7 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
-  test("after the computer slept, what it missed is taken from the account", async () => {
+  test("after the computer slept, the missed bars are loaded from the account", async () => {
     const { price, bars, times, stop } = chartOf("M15", "2026-03-04T12:00", allBars(2));
     await price("2026-03-04T10:03");
     await price("2026-03-04T10:51", 5);
@@ -196,7 +202,7 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
-  test("a finished bar is the account's own, and so is the volume of the running one", async () => {
+  test("when a bar has ended, the account's own bar replaces it, and the running bar gets its volume", async () => {
     const { price, bars, stop } = chartOf("M1", "2026-03-04T12:07", allBars(2));
     for (const when of ["10:07:10", "10:07:50", "10:08:01", "10:08:03"]) await price(`2026-03-04T${when}`, 20);
     expect(bars).toEqual([
@@ -206,7 +212,7 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
-  test("a bar that the account doesn't have goes", async () => {
+  test("a bar that the account doesn't have is removed", async () => {
     const { price, bars, times, live, stop } = chartOf("M15", "2026-03-06T23:45", allBars(2));
     live.holdsMeansFrom(at("2026-03-06T23:45"));
     bars.push(bar(at("2026-03-07T11:07")));
@@ -216,7 +222,7 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
-  test("the last price, told once more when a terminal connects at the weekend, begins no bar", async () => {
+  test("an old price that a terminal repeats when it connects on the weekend begins no bar", async () => {
     const friday = allBars(2, { until: "2026-03-06T21:59" });
     const { price, times, stop } = chartOf("M15", "2026-03-06T23:45", friday);
     await price("2026-03-07T09:07");
@@ -224,7 +230,7 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
-  test("many prices between two frames are one write; strange and broken ones are none", async () => {
+  test("prices between two frames are drawn once, and invalid or other symbols' prices are ignored", async () => {
     const { price, bars, chart, stop } = chartOf("M15", "2026-03-04T10:00", runningM1(0));
     await price("2026-03-04T10:01", 5, { connection_id: "other" });
     await price("2026-03-04T10:01", 5, { symbol: "s" });
@@ -240,10 +246,10 @@ describe("prices of a MetaTrader account", () => {
   });
 });
 
-describe("prices of an account whose bridge runs elsewhere", () => {
+describe("prices of an account whose bridge runs on another machine", () => {
   test.each<[string, string, ReadBars, string, string[], string[]]>([
     [
-      "begin a bar in the account's time",
+      "begin a bar at the account's time",
       "M15",
       allBars(2, { finished: true }),
       "2026-03-04T11:45",
@@ -251,7 +257,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
       ["2026-03-04T12:00", "2026-03-04T12:15"],
     ],
     [
-      "begin one today when only yesterday's are lent",
+      "begin a bar today, even if the server has only yesterday's bars",
       "M15",
       allBars(2, { finished: true, until: "2026-03-03T15:00" }),
       "2026-03-03T16:45",
@@ -259,7 +265,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
       ["2026-03-04T10:00"],
     ],
     [
-      "begin four hours once the lent minutes go on",
+      "begin an H4 bar once the server has a new minute",
       "H4",
       allBars(2, { finished: true }),
       "2026-03-04T08:00",
@@ -267,7 +273,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
       ["2026-03-04T12:00", "2026-03-04T16:00"],
     ],
     [
-      "never do while these stand still",
+      "begin no H4 bar while the server gets no new minutes",
       "H4",
       allBars(2, { finished: true, until: "2026-03-04T09:08" }),
       "2026-03-04T04:00",
@@ -277,20 +283,20 @@ describe("prices of an account whose bridge runs elsewhere", () => {
   ])("%s", async (_, timeframe, read, newest, ticks, begun) => {
     const { price, bars, times, stop } = chartOf(timeframe, newest, read, true);
     let value = 2;
-    // The last price, and a change that nobody can date.
+    // Both prices are ignored: the first may be old, and nobody knows when the price changed to the second.
     await price(ticks[0] as string, value);
     await price(ticks[0] as string, ++value);
     for (const when of ticks) await price(when, ++value);
     expect(times()).toEqual([newest, ...begun]);
-    // What was traded before the first price belongs to its bar too: 9.
+    // The new bar also contains the minutes before the first price. All their prices are 9.
     if (begun.length > 1) expect(bars[1]).toMatchObject({ open: 9, high: 9 });
-    // That one has ended: no price may touch it.
+    // The first bar has already ended, so no price may change it.
     expect(bars[0]?.high).not.toBe(4);
     expect(bars[0]?.open).toBe(bars[0]?.close);
     stop();
   });
 
-  test("the last price of the week, told all weekend, is none", async () => {
+  test("the last price of the week is ignored while the server repeats it on the weekend", async () => {
     const { price, times, stop, live } = chartOf("M15", "2026-03-06T23:45", allBars(2, { finished: true }), true);
     for (const when of ["2026-03-07T10:00", "2026-03-07T10:01", "2026-03-08T10:00"]) await price(when);
     expect(times()).toEqual(["2026-03-06T23:45"]);
@@ -298,7 +304,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     stop();
   });
 
-  test("nobody asks the server each minute for bars that it doesn't get", async () => {
+  test("the server isn't asked every minute for bars that it doesn't have", async () => {
     const read = vi.fn(allBars(2, { finished: true, until: "2026-03-03T20:00" }));
     const { price, stop } = chartOf("M15", "2026-03-04T11:45", read, true);
     for (let minute = 10; minute < 60; minute++) await price(`2026-03-04T10:${minute}`, minute);
@@ -306,7 +312,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     stop();
   });
 
-  test("a change that was slept through begins no bar at the weekend", async () => {
+  test("a price that changed while the computer slept begins no bar on the weekend", async () => {
     const lent = allBars(2, { finished: true, until: "2026-03-06T20:00" });
     const { price, times, stop } = chartOf("M15", "2026-03-06T21:45", lent, true);
     for (const [at, value] of [2, 3, 4, 5].entries()) await price(`2026-03-06T20:0${at}`, value);
@@ -319,7 +325,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
   test.each<[string, string, number, string]>([
     ["forward in spring", "2026-03-06", 2, "2026-03-09T11:00"],
     ["back in autumn", "2026-10-30", 3, "2026-11-02T10:00"],
-  ])("follow the account's clock when that goes %s", async (_, friday, before, expected) => {
+  ])("follow the account's clock when it is set %s", async (_, friday, before, expected) => {
     const monday = expected.slice(0, 10);
     const read: ReadBars = (timeframe, count) =>
       allBars(Date.now() / 1000 < at(`${monday}T00:00`) ? before : 5 - before, { finished: true })(timeframe, count);
@@ -330,7 +336,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     expect(times().at(-1)).toBe(expected);
   });
 
-  test("are not misled by bars that are lent while the market is closed", async () => {
+  test("begin the right bar even if the server gets old bars while the market is closed", async () => {
     let until = "2026-03-06T15:00";
     const read: ReadBars = (timeframe, count) => allBars(2, { finished: true, until })(timeframe, count);
     const { price, times, stop, live } = chartOf("M1", "2026-03-06T16:59", read, true);
@@ -350,7 +356,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
   });
 });
 
-test("a chart behind another tab is not drawn", async () => {
+test("a chart behind another tab isn't drawn until its tab is opened", async () => {
   let isOnPage = false;
   const writeNewest = vi.fn(() => 0);
   const panel = {
@@ -370,15 +376,15 @@ test("a chart behind another tab is not drawn", async () => {
 
 test.each<[string, string, string, number | null]>([
   ["the running minute", "2026-03-04T12:07", "2026-03-04T10:07", 7200],
-  ["the minute before", "2026-03-04T04:59", "2026-03-04T10:00", -18000],
-  ["a closed market", "2026-03-06T21:30", "2026-03-07T10:00", null],
-  ["a minute that is yet to come", "2026-03-04T10:08", "2026-03-04T10:07", null],
-])("an account's clock by %s", (_, newest, now, offset) => {
+  ["the previous minute", "2026-03-04T04:59", "2026-03-04T10:00", -18000],
+  ["the last minute before the weekend", "2026-03-06T21:30", "2026-03-07T10:00", null],
+  ["a minute that hasn't begun yet", "2026-03-04T10:08", "2026-03-04T10:07", null],
+])("finds the offset of an account's clock, or null, from %s", (_, newest, now, offset) => {
   expect(detectFeedHourOffset([{ time: at(newest) }], 60, at(now) + 20)).toBe(offset);
   expect(detectFeedHourOffset([{ time: at(newest) }], 3600, at(now))).toBeNull();
 });
 
-test("a Bitget chart asks for the exchange's candles wherever it may have missed trades, and tells when prices end", () => {
+test("a Bitget chart requests the exchange's candles when trades may be missing, and reports when the prices end", () => {
   const sockets: { onmessage?: (event: { data: string }) => void }[] = [];
   vi.stubGlobal("WebSocket", function socket(this: (typeof sockets)[0]) {
     sockets.push(Object.assign(this, { close() {} }));
@@ -413,11 +419,11 @@ test("a Bitget chart asks for the exchange's candles wherever it may have missed
   vi.unstubAllGlobals();
 });
 
-describe("an exchange's tick", () => {
+describe("a price of an exchange", () => {
   const newest = { ...bar(at("2026-03-04T10:00"), 10), volume: 4 };
   const tick = (when: string, last = 11) => ({ ts: `${when}Z`, last });
 
-  test("moves the running bar as a new record, or begins the next one", () => {
+  test("changes a copy of the running bar, or begins the next bar", () => {
     const moved = applyTickToBar(newest, tick("2026-03-04T10:00:59"), "M1");
     expect(moved).toMatchObject({ isNew: false, bar: { ...newest, high: 11, close: 11 } });
     expect(newest.close).toBe(10);
@@ -427,12 +433,17 @@ describe("an exchange's tick", () => {
   });
 
   test.each([
-    ["older than the bar", tick("2026-03-04T09:59:59"), "M1", 0],
-    ["older than the last", tick("2026-03-04T10:00:10"), "M1", at("2026-03-04T10:00:11") * 1000],
-    ["without a price", tick("2026-03-04T10:00:10", 0), "M1", 0],
-    ["without a time", { ts: "soon", last: 1 }, "M1", 0],
-    ["of no known timeframe", tick("2026-03-04T10:00:10"), "X9", 0],
-    ["for bars of another timeframe", tick("2026-03-04T12:00:10"), "H4", 0],
+    ["a price that is older than the newest bar", tick("2026-03-04T09:59:59"), "M1", 0],
+    [
+      "a price that is older than the previous price",
+      tick("2026-03-04T10:00:10"),
+      "M1",
+      at("2026-03-04T10:00:11") * 1000,
+    ],
+    ["a missing price", tick("2026-03-04T10:00:10", 0), "M1", 0],
+    ["a missing time", { ts: "soon", last: 1 }, "M1", 0],
+    ["an unknown timeframe", tick("2026-03-04T10:00:10"), "X9", 0],
+    ["a newest bar of another timeframe", tick("2026-03-04T12:00:10"), "H4", 0],
   ])("%s changes nothing", (_, wrong, timeframe, previous) => {
     expect(applyTickToBar(newest, wrong, timeframe, previous)).toBeNull();
   });

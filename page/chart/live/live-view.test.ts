@@ -46,7 +46,9 @@ afterEach(() => {
 
 const resize = (width: number) => chart.kit.resize(width, 400, true);
 
-/** The bars in view, by their minutes; the last may be one that is yet to come. */
+/**
+ * Returns the minute of the first bar in view, the number of empty bars after the newest bar, and the width in bars.
+ */
 function inView() {
   const { from, to } = chart.kit.timeScale().getVisibleLogicalRange() ?? { from: Number.NaN, to: Number.NaN };
   const at = (position: number) => (bars[Math.round(position)]?.time ?? Number.NaN) / 60;
@@ -64,7 +66,7 @@ async function leaveRoom(room: number) {
   await frames();
 }
 
-test("the room behind the newest bar is used up first, then the view moves on with it", async () => {
+test("new bars first fill the empty space at the right edge, then the view moves with them", async () => {
   expect(inView().room).toBeGreaterThan(MARGIN + 20);
   await leaveRoom(MARGIN + 2);
   const rooms: number[] = [];
@@ -77,9 +79,9 @@ test("the room behind the newest bar is used up first, then the view moves on wi
 
 test.each([
   ["a weekend", 2 * 1440],
-  ["an index's daily break", 60],
-  ["two silent minutes", 2],
-])("%s without bars leaves the newest bar where it was", async (_, minutes) => {
+  ["the daily break of an index", 60],
+  ["two minutes", 2],
+])("the newest bar stays at its place in the view after %s without bars", async (_, minutes) => {
   await leaveRoom(MARGIN);
   const before = inView();
   await begin(LOADED + minutes);
@@ -87,7 +89,7 @@ test.each([
   expect(inView()).toEqual({ ...before, first: before.first + 2 });
 });
 
-test("the bars of a night that come at once are followed too, also when they fill a hole", async () => {
+test("the view also follows when the bars of a whole night are added at once, and when they fill a gap", async () => {
   await begin(LOADED + 480);
   live.holdsMeansFrom((LOADED - 1) * 60);
   live.renew(
@@ -99,7 +101,7 @@ test("the bars of a night that come at once are followed too, also when they fil
   expect(inView().room).toBeGreaterThanOrEqual(MARGIN);
 });
 
-test("who looks back keeps his candles, whatever is written before or behind them", async () => {
+test("old candles that the user looks at stay in view while bars are added before or after them", async () => {
   chart.view.moveTo({ from: 100, to: 300 });
   await frames();
   await begin(LOADED + 60);
@@ -110,7 +112,7 @@ test("who looks back keeps his candles, whatever is written before or behind the
   expect(inView()).toMatchObject({ first: 100, width: 200 });
 });
 
-test("a press on the chart delays the view, and is made up for with the next bar", async () => {
+test("the view doesn't move right after a press on the chart, and catches up with the next bar", async () => {
   await leaveRoom(MARGIN);
   lastInputMs = steadyNow();
   await begin(LOADED);
@@ -120,7 +122,7 @@ test("a press on the chart delays the view, and is made up for with the next bar
   expect(inView().room).toBe(MARGIN);
 });
 
-test("a chart made narrower shows its newest candles, and made wider again what it showed", async () => {
+test("a narrower chart shows its newest candles, and its old candles again when it is widened", async () => {
   const before = inView();
   resize(700);
   resize(400);
@@ -133,7 +135,7 @@ test("a chart made narrower shows its newest candles, and made wider again what 
   expect(Math.abs(inView().room - before.room)).toBeLessThan(2);
 });
 
-test("a move that can be seen is drawn at once, one that only changes the figure a little later", async () => {
+test("a visible price move is drawn at once, and a move of less than a pixel a little later", async () => {
   const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
   const drawn = () => (chart.candles.dataByIndex(LOADED - 1) as CandlestickData).close;
   const price = (close: number) => live.replaceNewest({ ...barAt(LOADED - 1), close });

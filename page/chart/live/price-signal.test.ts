@@ -3,7 +3,7 @@ import { PriceSignal } from "./price-signal";
 
 afterEach(() => void vi.useRealTimers());
 
-test("a burst of prices is told a few times, its last one always", async () => {
+test("listeners are called only a few times during a burst of prices, but always for the last price", async () => {
   vi.useFakeTimers();
   const signal = new PriceSignal();
   let price = 0;

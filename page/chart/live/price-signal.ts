@@ -2,7 +2,7 @@ import { BeatView } from "../../state/beat";
 
 const EVERY_MS = 200;
 
-/** Tells at most every 200 ms that the newest bar has moved, and never keeps its last move back. */
+/** Calls its listeners at most every 200 ms while the newest bar changes, and always after the last change. */
 export class PriceSignal {
   private readonly _listeners = new Set<() => void>();
   private readonly _view = new BeatView(() => this._listeners.forEach(call));

@@ -4,7 +4,7 @@ import { useActiveBroker, useConnections } from "../../state/accounts/broker-sto
 
 export type LineOwner = Pick<PriceLine, "account" | "accountTag">;
 
-/** What lines say of the account that they belong to: nothing where there is only one. */
+/** Returns a function that names the account of a line. With only one account, the function returns an empty object. */
 export function useLineOwner(): (connectionId: string) => LineOwner {
   const accounts = useConnections();
   const traded = useActiveBroker();

@@ -4,7 +4,7 @@ import { amountRules } from "../crypto/typed-amount";
 import styles from "./AmountField.module.css";
 import type { TypedAmount } from "./use-amount";
 
-/** One amount for all orders of the chart. */
+/** The field for the amount. All orders from the chart use the same amount. */
 export function AmountField({ amount: { unit, setUnit, text, setText } }: { amount: TypedAmount }) {
   const t = useT();
   const name = t(unit === "usd" ? "chartOrder.einsatz" : "chartOrder.menge");

@@ -42,15 +42,15 @@ const CLOSE = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 
 let quote: Record<string, string> | null;
 let exchange: {
   meta: object | null;
-  /** A status where they can't be read. */
+  /** The open orders, or the HTTP status of the error when they are read. */
   orders: object[] | number;
   plans: object[];
   fails: number | null;
-  /** What became of an order, where the exchange tells it. */
+  /** The final status of an order, or null if the exchange doesn't report the status. */
   status: string | null;
-  /** Of its open position. */
+  /** The mark price of the open position. */
   markPrice?: number;
-  /** A stop is answered after this. */
+  /** If set, the answer to a new stop waits for this promise. */
   stopAnswer?: Promise<void>;
 };
 let sent: { path: string; body: Record<string, unknown> }[];
@@ -109,7 +109,7 @@ const chart = {
   exchangeRecord: record,
   chartRef: { current: null },
   containerRef: { current: container },
-  // Of a stream that has died: no order may be reckoned from it.
+  // The price of a stream that has ended. No order may be calculated with this price.
   barsRef: { current: [{ time: 1, open: 1, high: 1, low: 1, close: 20_000 }] },
   onFrame: silent,
   onPrice: silent,
@@ -190,7 +190,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("one press sends one order of the size that was shown, and a large one asks first", async () => {
+test("one press sends one order of the shown size, and a large order asks first", async () => {
   await show();
   type("50");
   await press("Kaufen");
@@ -207,7 +207,7 @@ test("one press sends one order of the size that was shown, and a large one asks
   expect(orders()).toHaveLength(2);
 });
 
-test("while the order panel trades spot, the first press asks and names futures and leverage", async () => {
+test("while the order panel trades spot, the first press asks, and the question names futures and leverage", async () => {
   const ticket = { panelId: "t", symbol: "BTCUSD", account: "crypto-bitget", market: "spot" } as const;
   renderHook(() => useOpenTicket(ticket));
   await show();
@@ -222,7 +222,7 @@ test("while the order panel trades spot, the first press asks and names futures 
   forgetPanel("t");
 });
 
-test("a stop never jumps over the price, and without candles it is moved and deleted in a list", async () => {
+test("a stop can't be moved past the current price, and is changed in a list if there are no candles", async () => {
   exchange.plans = [{ ...CLOSE, orderId: "7", side: "sell", tradeSide: "close", size: "0.3", triggerPrice: 24_000 }];
   const view = await show();
   act(() => line("p:7")?.onDragEnd?.(25_100));
@@ -240,7 +240,7 @@ test("a stop never jumps over the price, and without candles it is moved and del
   expect(sent.map(({ path }) => path)).toEqual(["POST /plan-order", "DELETE /plan-order", "DELETE /plan-order"]);
 });
 
-test("a stop that is moved keeps the distance of its limit, and one that can't be read isn't taken for none", async () => {
+test("a moved stop keeps the distance of its limit price, and unreadable stops are reported", async () => {
   const stop = { ...CLOSE, orderId: "7", side: "sell", tradeSide: "close", size: "0.3", orderType: "limit" };
   exchange.plans = [{ ...stop, triggerPrice: 24_000.1, executePrice: 23_500.4 }];
   await show();
@@ -253,7 +253,7 @@ test("a stop that is moved keeps the distance of its limit, and one that can't b
   screen.getByText(t("chartOrder.bestandFehler"));
 });
 
-test("without a price of now nothing is sent, and no stop is taken for a limit order", async () => {
+test("without a current price nothing is sent, and no stop becomes a limit order", async () => {
   await show();
   type("50");
   act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 24_000 }));
@@ -267,7 +267,7 @@ test("without a price of now nothing is sent, and no stop is taken for a limit o
   expect(orders()).toEqual([]);
 });
 
-test("a stop is set and moved by what the exchange says of the position, and by rules that were read before", async () => {
+test("a stop can be set and moved with the position's mark price and with stored rules", async () => {
   quote = null;
   exchange.markPrice = 25_000;
   exchange.meta = null;
@@ -292,14 +292,14 @@ test("a stop is set and moved by what the exchange says of the position, and by 
 test.each([
   ["price", { bidPr: "24999", askPr: "25001" }],
   ["mark price", { markPrice: "25000" }],
-])("a press right after a sleep finds no %s", async (_, known) => {
+])("a press right after the computer slept doesn't use the old %s", async (_, known) => {
   quote = known;
   await show();
   type("50");
   await settle(12_000);
   await press("Kaufen");
   expect(sent).toHaveLength(1);
-  // The timers slept, too: nothing has noticed yet.
+  // The timers slept, too, so the old price hasn't been removed yet.
   vi.setSystemTime(Date.now() + 3_600_000);
   act(() => void fireEvent.click(screen.getByRole("button", { name: "Kaufen" })));
   expect(told()).toContain(t("trade.priceWaiting"));
@@ -307,7 +307,7 @@ test.each([
   expect(orders()).toHaveLength(1);
 });
 
-test("a draft below the last trade is no limit order that would close at once, whatever the mark price is", async () => {
+test("the price of the last trade, not the mark price, decides whether a draft is a limit order or a stop", async () => {
   vi.stubGlobal("WebSocket", FakeSocket);
   await show();
   const prices = { instId: "BTCUSDT", markPrice: "24950", lastPr: "25050", ts: `${Date.now()}` };
@@ -321,7 +321,7 @@ test("a draft below the last trade is no limit order that would close at once, w
   screen.getByRole("button", { name: t("chartOrder.stopSetzen") });
 });
 
-test("a stop that was drafted before the pair's rule was known goes out at the price that stands there", async () => {
+test("the draft of a stop is rounded when the pair's rule is known, and sent at the shown price", async () => {
   const { meta } = exchange;
   exchange.meta = null;
   await show();
@@ -336,7 +336,7 @@ test("a stop that was drafted before the pair's rule was known goes out at the p
   expect(orders()).toMatchObject([{ body: { triggerPrice: "26000.1" } }]);
 });
 
-test("an account that can't be read any more opens nothing, and closes all the same", async () => {
+test("an account that can't be read opens no positions, but can close them", async () => {
   await show();
   type("50");
   exchange.meta = null;
@@ -349,9 +349,9 @@ test("an account that can't be read any more opens nothing, and closes all the s
 });
 
 test.each([
-  ["rests", () => ({ ...exchange.meta, rule: { ...RULE, online: false } })],
+  ["is suspended", () => ({ ...exchange.meta, rule: { ...RULE, online: false } })],
   ["isn't listed any more", () => ({ ok: false, error: "unknown_symbol" })],
-])("a pair that %s takes no maker's order, and is closed from the chart at the market price", async (_, meta) => {
+])("a position of a pair that %s is closed at the market price instead of by a maker run", async (_, meta) => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
   await show();
   exchange.meta = meta();
@@ -363,7 +363,7 @@ test.each([
   ]);
 });
 
-test("another unit takes back what its amount was meant for, and leaves a cancel", async () => {
+test("changing the unit withdraws a question about an amount, but not a question about cancelling", async () => {
   exchange.orders = [
     { ...CLOSE, orderId: "7", market: "futures", orderType: "limit", side: "buy", price: 24_000, size: 1 },
   ];
@@ -384,7 +384,7 @@ test("another unit takes back what its amount was meant for, and leaves a cancel
   expect(sent).toMatchObject([{ path: "DELETE /order" }]);
 });
 
-test("a close on a community exchange asks for nothing but that exchange, and who says no finds it noted", async () => {
+test("closing on a community exchange asks only about that exchange, and a refusal is noted", async () => {
   setLeverageAcknowledged(false);
   render(<ExchangePositionLines {...chart} digits={1} crypto={{ ...crypto, tier: "community" }} />);
   await settle();
@@ -401,7 +401,7 @@ test("a close on a community exchange asks for nothing but that exchange, and wh
   expect(orders()).toMatchObject([{ body: { action: "close", side: "long", size: "0.3", ...acknowledged } }]);
 });
 
-test("a margin in USD is never sent with another leverage than the one that it was reckoned with", async () => {
+test("a margin in USD isn't sent if the leverage has changed since the size was calculated", async () => {
   await show();
   type("50");
   const { futures, ...rest } = exchange.meta as { futures: object };
@@ -410,7 +410,7 @@ test("a margin in USD is never sent with another leverage than the one that it w
   expect([orders(), told()]).toEqual([[], [t("cryptoTrade.err.leverageChanged")]]);
 });
 
-test("a margin in USD is never sent by a price that has gone while the risks were read", async () => {
+test("a margin in USD isn't sent if the price has changed while the user read about the risks", async () => {
   setLeverageAcknowledged(false);
   await show();
   type("50");
@@ -427,7 +427,7 @@ test("a margin in USD is never sent by a price that has gone while the risks wer
   expect(orders()).toMatchObject([{ body: { size: "0.04" } }]);
 });
 
-test("one lost answer doesn't take back an order that is asked about, and another leverage does", async () => {
+test("a lost answer doesn't withdraw the question about an order, but a changed leverage does", async () => {
   useChartHandelPrefs.getState().setze({ fragen: true });
   await show();
   type("50");
@@ -448,7 +448,7 @@ test("one lost answer doesn't take back an order that is asked about, and anothe
   expect([asked(), told()]).toEqual([false, [t("cryptoTrade.err.leverageChanged")]]);
 });
 
-test("a position can be closed while the chart still sends a stop for it", async () => {
+test("a position can be closed while the chart is still sending a stop for it", async () => {
   await show();
   let answer = () => {};
   exchange.stopAnswer = new Promise((resolve) => {
@@ -466,7 +466,7 @@ test("a position can be closed while the chart still sends a stop for it", async
   await settle();
 });
 
-test("a close that was drafted for one position is none of the next one of its side", async () => {
+test("the draft for closing a position doesn't apply to the next position on the same side", async () => {
   await show();
   act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 24_000 }));
   await settle();
@@ -474,7 +474,7 @@ test("a close that was drafted for one position is none of the next one of its s
   expect(set()).toHaveProperty("disabled", false);
   act(() => record.setState({ positions: [{ ...LONG, cTime: "later" }] }));
   expect(set()).toHaveProperty("disabled", true);
-  // Nor is one that was asked about.
+  // The same applies after the question was shown.
   act(() => record.setState({ positions: [LONG] }));
   fireEvent.click(set());
   act(() => record.setState({ positions: [{ ...LONG, cTime: "later" }] }));
@@ -482,7 +482,7 @@ test("a close that was drafted for one position is none of the next one of its s
   expect([orders(), told()]).toEqual([[], [t("chartHandel.positionGeaendert")]]);
 });
 
-test("a close whose answer was lost is never called a failure", async () => {
+test("closing a position is never reported as failed if the answer was lost", async () => {
   await show();
   exchange.fails = 502;
   act(() => dispatchCloseRequest(CLOSE, ASKER));
@@ -506,7 +506,7 @@ const WAITING = {
   filledSize: 0,
 } as const;
 
-test("orders that can't be read any more stay as they were told last, greyed: they are cancelled, and not moved", async () => {
+test("orders that can't be read any more stay on the chart, dimmed, and can be cancelled but not moved", async () => {
   exchange.orders = [WAITING];
   exchange.plans = [{ ...CLOSE, orderId: "8", side: "sell", tradeSide: "close", size: "0.3", triggerPrice: 24_000 }];
   await show();
@@ -533,20 +533,23 @@ test("orders that can't be read any more stay as they were told last, greyed: th
 });
 
 test.each([
-  ["too little is left of it", 0.9995, true, "amountInvalid"],
-  ["the pair rests", 0, false, "symbolNotTradeable"],
-])("what would be refused leaves the order that is there: %s", async (_, filledSize, online, fault) => {
-  exchange.orders = [{ ...WAITING, filledSize }];
-  exchange.meta = { ...exchange.meta, rule: { ...RULE, online } };
-  await show();
-  expect(screen.getByRole("button", { name: "Kaufen" })).toHaveProperty("disabled", !online);
-  act(() => line("o:7")?.onDragEnd?.(24_100));
-  await press(t("chartOrder.bestaetigen"));
-  expect(sent).toEqual([]);
-  expect(told()).toEqual([t(`cryptoTrade.err.${fault}`)]);
-});
+  ["the rest is too small", 0.9995, true, "amountInvalid"],
+  ["the pair is suspended", 0, false, "symbolNotTradeable"],
+])(
+  "an order stays unchanged if the exchange would reject the moved order: %s",
+  async (_, filledSize, online, fault) => {
+    exchange.orders = [{ ...WAITING, filledSize }];
+    exchange.meta = { ...exchange.meta, rule: { ...RULE, online } };
+    await show();
+    expect(screen.getByRole("button", { name: "Kaufen" })).toHaveProperty("disabled", !online);
+    act(() => line("o:7")?.onDragEnd?.(24_100));
+    await press(t("chartOrder.bestaetigen"));
+    expect(sent).toEqual([]);
+    expect(told()).toEqual([t(`cryptoTrade.err.${fault}`)]);
+  },
+);
 
-describe("an order that is dragged across the market", () => {
+describe("a limit order that is moved to the other side of the market price", () => {
   const question = () => screen.getByRole("region", { name: t("chartOrder.bestaetigen") }).textContent;
   const drag = (to: number) => act(() => line("o:7")?.onDragEnd?.(to));
   beforeEach(async () => {
@@ -554,7 +557,7 @@ describe("an order that is dragged across the market", () => {
     await show();
   });
 
-  test("is said to be carried out at once, and was", async () => {
+  test("is filled at once, as the question says", async () => {
     drag(24_900);
     expect(question()).not.toContain(t("chartOrder.sofort"));
     drag(25_100);
@@ -565,7 +568,7 @@ describe("an order that is dragged across the market", () => {
     expect(told()).toEqual([t("trade.ranAtOnce", { command: "Long 1 BTCUSDT · bitget" })]);
   });
 
-  test("is asked about anew when the market came to it while the question was read", async () => {
+  test("causes a second question if the price reached the order while the first question was open", async () => {
     drag(24_900);
     quote = { bidPr: "24799", askPr: "24801" };
     await settle(4000);
@@ -575,7 +578,7 @@ describe("an order that is dragged across the market", () => {
     expect(orders()).toMatchObject([{ body: { price: "24900" } }]);
   });
 
-  test("may be, while nobody knows the price", async () => {
+  test("may be filled at once if the price is unknown", async () => {
     quote = null;
     await settle(4000);
     drag(25_100);
@@ -583,7 +586,7 @@ describe("an order that is dragged across the market", () => {
   });
 });
 
-test("no positions are only reported when the exchange says so", async () => {
+test("the chart says that there are no positions only if the exchange has said so", async () => {
   record.setState({ positions: null });
   await show();
   act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 26_000 }));

@@ -17,7 +17,7 @@ import { tradeLines } from "./trade-lines";
 import { useAmount } from "./use-amount";
 import { useDraftKind } from "./use-draft-kind";
 
-/** Trades the futures of the chart's symbol on the exchange behind the chart. */
+/** Trades the futures of the chart's symbol on the chart's exchange. */
 export function ChartTrading(chart: ChartOverlayProps) {
   const { exchangeId } = chart.crypto;
   const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "futures");
@@ -77,7 +77,7 @@ function PairTrading({ chart, exchange, pair }: Props) {
   );
 }
 
-/** Reads while the chart is seen. */
+/** Starts and ends the desk with the chart. The exchange's data is only read while the chart is visible. */
 function useDeskLife(desk: ChartDesk, { exchangeRecord }: ChartOverlayProps, isShown: boolean): void {
   useEffect(() => desk.open(), [desk]);
   useEffect(() => (isShown ? desk.followMarket() : undefined), [desk, isShown]);
@@ -119,7 +119,7 @@ function useTradeLines(
   useShownLines(chart.exchangeRecord, "futuresOrders", shown);
 }
 
-/** What hangs at the right must not cover the prices. */
+/** Tells the layer how wide the price axis is, so that the layer's elements don't cover the prices. */
 function useScaleWidth({ onFrame, chartRef }: ChartOverlayProps) {
   const layer = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -28,7 +28,7 @@ interface Props<Draft = ChartOrderDraft> {
 }
 type DraftOf<Art> = Extract<ChartOrderDraft, { art: Art }>;
 
-/** What the line that is dragged on the chart becomes. */
+/** The form for a new order. The user sets its price by dragging a line on the chart. */
 export function DraftForm({ draft, ...props }: Props) {
   return draft.art === "oeffnen" ? <OpenDraft {...props} draft={draft} /> : <CloseDraft {...props} draft={draft} />;
 }
@@ -116,7 +116,7 @@ function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen
   );
 }
 
-/** That there are no positions is for the exchange to say. */
+/** Says that the positions are unknown. Only the exchange can say that there are none. */
 function UnknownPositions({ exchange }: { exchange: string }) {
   const t = useT();
   const { state } = useExchangePositions(exchange);
@@ -129,13 +129,13 @@ const KINDS = { limit: "Limit", stop: "Stop" } as const;
 
 interface CardProps extends Pick<Props, "desk" | "chart"> {
   title: string;
-  /** Of the position. */
+  /** The side of the position that the order opens or closes. */
   side: HoldSide | undefined;
   price: number;
   variant: "buy" | "sell";
-  /** What waits already needn't be known for it. */
+  /** True if the order closes a position. Such an order can be set even if the waiting orders are unknown. */
   isWayOut?: boolean;
-  /** Null while there is nothing to set. */
+  /** Null while the size is missing or invalid. */
   onSet: (() => void) | null;
   hint?: ReactNode;
   children: ReactNode;

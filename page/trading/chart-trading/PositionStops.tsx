@@ -19,7 +19,7 @@ interface Props {
   onClose(): void;
 }
 
-/** All that waits to close a position, and the next stop or target, for whoever has no chart of the exchange. */
+/** Shows all orders that wait to close a position, and adds a stop or target. Works without a chart of the exchange. */
 export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const t = useT();
   const { symbol, holdSide, markPrice, openPriceAvg } = position;
@@ -50,7 +50,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     onRemove: (id) => change(id, (plan) => deletePlan(plan, place)),
   });
   const waiting = [...levels, ...orders];
-  // What stands in the field must not run after the market.
+  // Keep the first price, so that the suggested price doesn't change while the dialog is open.
   const [market] = useState(markPrice || openPriceAvg);
   return (
     <PositionTpslDialog

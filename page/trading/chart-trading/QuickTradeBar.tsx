@@ -28,7 +28,7 @@ interface Props {
 const SIDES = ["long", "short"] as const;
 const WAYS = ["schnell", "guenstig"] as const;
 
-/** Opens a position with one press, or a draft of an order that waits for its price. */
+/** Buttons that open a position with one press, and buttons that start the draft of a waiting order. */
 export function QuickTradeBar({ desk, amount, chart }: Props) {
   const t = useT();
   const { leiste } = useChartHandelPrefs(({ e }) => e);
@@ -81,7 +81,7 @@ export function QuickTradeBar({ desk, amount, chart }: Props) {
 }
 
 interface ButtonsProps extends Pick<Props, "desk"> {
-  /** What was pressed is asked about, or told, on the chart. */
+  /** Called after a press. Closes the menu, because the question or message appears on the chart. */
   onDone?: () => void;
 }
 
@@ -105,7 +105,7 @@ function DraftButtons({ desk, onDone }: ButtonsProps) {
 
 interface TradeButtonsProps extends ButtonsProps, Pick<Props, "amount"> {
   ways: readonly (typeof WAYS)[number][];
-  /** Else the arrows alone say the side. */
+  /** False if the buttons only show an arrow. */
   hasWords: boolean;
 }
 
@@ -150,12 +150,18 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
   ));
 }
 
-/** In letters' widths: from here on everything has its own button, and the pills of the price lines room beside it. */
+/**
+ * Widths in em. Below `ROOMY_WIDTH`, some buttons move into a menu, so that the price lines' pills have space beside
+ * the bar. Below `WORDS_WIDTH`, the buttons only show arrows.
+ */
 const ROOMY_WIDTH = 72;
 const WORDS_WIDTH = 34;
 const GAP_PX = 8;
 
-/** How wide the bar may be. Messages at the top of the chart must not cover it, nor it the newest candles. */
+/**
+ * Returns the available width in em. Also tells the chart how much space the bar takes, so that messages don't cover
+ * the bar, and the bar doesn't cover the newest candles.
+ */
 function useCorner({ containerRef, refitPriceAxis }: ChartOverlayProps) {
   const [width, setWidth] = useState(0);
   const ref = useCallback(
@@ -164,7 +170,7 @@ function useCorner({ containerRef, refitPriceAxis }: ChartOverlayProps) {
       if (!corner || !area) return;
       const size = new ResizeObserver(() => {
         area.style.setProperty("--top-room", `${corner.offsetHeight + GAP_PX}px`);
-        // Without what comes and goes while an amount is typed: the prices would move each time.
+        // Don't count the hint, which appears and disappears while the user types: the prices would move each time.
         const lasting = corner.querySelectorAll<HTMLElement>(`.${styles.bar}, .${styles.account}`);
         const bottom = Math.max(...Array.from(lasting, (part) => part.offsetTop + part.offsetHeight));
         area.style.setProperty("--top-buttons", `${corner.offsetTop + bottom}px`);
@@ -184,7 +190,7 @@ function useCorner({ containerRef, refitPriceAxis }: ChartOverlayProps) {
   return [ref, width] as const;
 }
 
-/** What the typed amount comes to. */
+/** Shows the value and the margin of a position with the typed amount. */
 function Hint({ desk, amount }: Omit<Props, "chart">) {
   const account = desk.state((state) => state.market.account);
   const text = desk.view().prices((prices) => {

@@ -17,11 +17,11 @@ interface Props {
   desk: ChartDesk;
   amount: TypedAmount;
   chart: ChartOverlayProps;
-  /** Null while unknown. */
+  /** Null while the positions are unknown. */
   positions: readonly CryptoPosition[] | null;
 }
 
-/** At the foot of the chart, where nothing moves with the prices: the draft, and the question before it is sent. */
+/** Shows the draft, or the question before an order is sent, in a fixed place at the bottom of the chart. */
 export function TradeBox({ desk, amount, chart, positions }: Props) {
   const t = useT();
   const { draft, pending, market } = desk.state();
@@ -40,7 +40,7 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
 function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { action: ChartTradeAction }) {
   const t = useT();
   const { isBusy: isSending, market } = desk.state();
-  // Whatever else the chart is sending: what waits can be changed meanwhile.
+  // A question about a waiting order can be answered even while the chart is sending another order.
   const isBusy = isSending && !isAsked(action);
   const { pricePrecision, quantityPrecision = 4 } = market.rule ?? {};
   const names = {
@@ -77,7 +77,7 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
   );
 }
 
-/** Closing a short position buys. */
+/** Returns true if the action buys. Closing a short position buys, too. */
 function buysWith(action: SentAction): boolean {
   if (action.art === "schliessen") return action.holdSide === "short";
   const closes = action.art === "planSetzen" && action.aktion === "close";

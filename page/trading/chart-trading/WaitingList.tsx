@@ -18,7 +18,7 @@ interface Props {
 
 const LISTED: readonly LineGroup[] = ["draft", "cryptoTpsl", "futuresOrders", "spot"];
 
-/** Whatever the chart would draw of the user's own: what was ordered must be changed and taken back without candles too. */
+/** Lists the user's orders and stops on a chart without candles, so that they can still be changed and cancelled. */
 export function WaitingList({ chart, exchange, positions }: Props) {
   const t = useT();
   const shown = chart.exchangeRecord(({ lines }) => lines);

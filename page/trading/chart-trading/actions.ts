@@ -3,10 +3,10 @@ import { formatSize } from "../../ui";
 import { formatCryptoPrice } from "../crypto/figures";
 import type { HoldSide } from "../crypto/orders/order-lines";
 
-/** How an order that waits for its price is carried out then. */
+/** How an order is executed once its trigger price is reached. */
 export type Execution = "market" | "limit";
 
-/** `eGen` counts the changes of the amount's unit up to then. Amounts are coins. */
+/** `eGen` is the value of the desk's counter of unit changes when the action was created. Amounts are in coins. */
 export type ChartTradeAction =
   | { art: "handeln"; seite: HoldSide; weg: "schnell" | "guenstig"; menge: string; eGen: number }
   | { art: "setzen"; seite: HoldSide; preis: number; menge: string; eGen: number }
@@ -22,25 +22,25 @@ export type ChartTradeAction =
     }
   | Asked;
 
-/** What an act asks about an order that waits, and carries out itself. */
+/** A question about an order that waits at the exchange. The function `ja` then changes or cancels the order. */
 interface Asked {
   art: "frage";
   frage: string;
   ja: () => void;
-  /** What its answer does. */
+  /** The colour of the button that calls `ja`. */
   ton: "danger" | "buy" | "sell";
 }
 
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
 
-/** What the desk sends itself. */
+/** The actions that the desk sends itself, without a `ja` function. */
 export type SentAction = Exclude<ChartTradeAction, Asked>;
 
 type Unsigned<Action> = Action extends unknown ? Omit<Action, "eGen"> : never;
-/** As a form makes it: the desk adds the unit's count. */
+/** An action as a form creates it. The desk adds `eGen`. */
 export type PlannedAction = Unsigned<OpeningAction>;
 
-/** Whether it adds to what is at risk. */
+/** Returns true if the action opens or increases a position. */
 export const isOpeningAction = (action: ChartTradeAction): action is OpeningAction =>
   action.art === "handeln" || action.art === "setzen" || (action.art === "planSetzen" && action.aktion === "open");
 
@@ -51,7 +51,7 @@ export const sideText = (seite: HoldSide): string => (seite === "long" ? "Long" 
 export const executionText = (execution: Execution): string =>
   t(execution === "limit" ? "chartOrder.limitAus" : "chartOrder.marktAus");
 
-/** The pair as the questions and messages name it. */
+/** The names and decimals that a question uses for the pair. */
 export interface PairNames {
   symbol: string;
   boerse: string;

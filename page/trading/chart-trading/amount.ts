@@ -6,7 +6,7 @@ import { convertOrderSize } from "../crypto/size-conversion";
 import { amountRules } from "../crypto/typed-amount";
 import type { ChartTradeAccount } from "./margin";
 
-/** "usd" is the margin, which the account's leverage turns into a position. */
+/** "usd" means the margin in USD. The value of the position is the margin times the account's leverage. */
 export type AmountUnit = "usd" | "coin";
 
 export type ChartAmount = { ok: true; menge: string; hinweis: string } | { ok: false; grund: string };
@@ -14,11 +14,11 @@ export type ChartAmount = { ok: true; menge: string; hinweis: string } | { ok: f
 export interface AmountTerms {
   unit: AmountUnit;
   account: ChartTradeAccount | null;
-  /** Of the pair; none while its rules are unknown. */
+  /** The number of decimals of a size in coins. Undefined while the pair's rules are unknown. */
   quantityPrecision: number | undefined;
 }
 
-/** The coins that the typed amount stands for at a price. */
+/** Returns the typed amount in coins, or the reason why the amount can't be used. */
 export function parseChartAmount(text: string, seite: HoldSide, price: number, terms: AmountTerms): ChartAmount {
   const { unit, account, quantityPrecision: precision = 8 } = terms;
   const read = readTyped(text, amountRules(unit));
@@ -37,7 +37,7 @@ export function parseChartAmount(text: string, seite: HoldSide, price: number, t
   return { ok: true, menge, hinweis: t("chartOrder.einsatzHinweis", values) };
 }
 
-/** What an amount means in money at a price; empty where there is none. */
+/** Returns a text with the value and the margin of this many coins. Returns an empty string without a price. */
 export function positionHint(menge: number, price: number, hebel: number | null): string {
   const position = menge * price;
   if (!(position > 0)) return "";

@@ -32,33 +32,33 @@ import { tradableSize } from "./tradable-size";
 export interface DeskState {
   market: ChartMarket;
   draft: ChartOrderDraft | null;
-  /** What waits for the user's word. */
+  /** The action that waits for the user's confirmation. */
   pending: ChartTradeAction | null;
   isBusy: boolean;
-  /** How a stop that is set here is carried out. */
+  /** How a stop from this chart is executed once its trigger price is reached. */
   ausfuehrung: Execution;
-  /** The user has said yes to a question that names them. */
+  /** True after the user has confirmed a trade whose question said that the chart trades futures. */
   isFuturesKnown: boolean;
 }
 
 export interface DeskPlace {
   exchange: string;
   pair: string;
-  /** Where messages are shown. */
+  /** The panel that shows the messages. */
   panelId: string;
 }
 
-/** What the view lends, always as new as its last render. */
+/** What the desk needs from its component. Always contains the values of the last render. */
 export interface DeskView {
   gates: RiskGates;
   unit: AmountUnit;
-  /** The pair's open futures positions; null while unknown. */
+  /** The pair's open futures positions. Null while they are unknown. */
   positions(): readonly CryptoPosition[] | null;
-  /** Of the pair itself. The chart's bars may come from elsewhere, be old, or not be there at all. */
+  /** The prices of the pair itself. Don't use the chart's bars, which may be old, missing or from another source. */
   prices: PairPricesStore;
 }
 
-/** Trades one pair of one exchange from a chart. Another pair has another desk: nothing can get from one to the other. */
+/** Trades one pair of one exchange from a chart. Each pair has its own desk, so no order is sent for another pair. */
 export class ChartDesk {
   readonly state = createStore<DeskState>(() => ({
     market: UNKNOWN_MARKET,
@@ -69,7 +69,7 @@ export class ChartDesk {
     isFuturesKnown: false,
   }));
   private _units = 0;
-  /** The last that was told of it. */
+  /** The last account data that could be read. */
   private _account: ChartMarket["account"] = null;
   private _hasEnded = false;
 
@@ -78,13 +78,13 @@ export class ChartDesk {
     readonly view: () => DeskView,
   ) {}
 
-  /** Follows the pair's rules, account and orders. Answers how to stop. */
+  /** Follows the pair's rules, account and orders. Returns a function that ends this. */
   followMarket(): () => void {
     return followMarket(this.place.exchange, this.place.pair, (part) => {
       const market = { ...this.state.getState().market, ...part };
       this._noteLeverage(market);
       this.state.setState({ market });
-      // Drawn before the pair's rule was known, it must show the very price that is sent.
+      // A draft can be older than the pair's rule. Round its price now, so that the chart shows the price that is sent.
       this.changeDraft((draft) => {
         const preis = this.roundPrice(draft.preis);
         return preis === draft.preis ? draft : { ...draft, preis };
@@ -96,7 +96,7 @@ export class ChartDesk {
     refreshMarket(this.place.exchange, this.place.pair);
   }
 
-  /** The chart shows another pair. */
+  /** Call when the chart shows this pair. Returns a function that must be called when the chart shows another pair. */
   open(): () => void {
     this._hasEnded = false;
     return () => {
@@ -106,7 +106,7 @@ export class ChartDesk {
     };
   }
 
-  /** The amount means something else now. */
+  /** Call when the typed amount has a new meaning. Questions about the old amount are withdrawn. */
   unitChanged(): void {
     this._units += 1;
     const { pending } = this.state.getState();
@@ -114,7 +114,7 @@ export class ChartDesk {
     this.view().gates.drop();
   }
 
-  /** Of now; 0 while it isn't known. */
+  /** Returns the current price, or 0 if the price is unknown. */
   price(): number {
     return priceOf(this.view().prices.getState()) ?? 0;
   }
@@ -138,13 +138,13 @@ export class ChartDesk {
     else this._ask(action);
   }
 
-  /** Puts an action before the user. */
+  /** Asks the user to confirm an action. */
   propose(action: ChartTradeAction): void {
     this._clearMessages();
     this.state.setState({ pending: action });
   }
 
-  /** The X of a waiting order was pressed. */
+  /** Call when the user has pressed the X of a waiting order. */
   remove(linie: ChartOrderLine | ChartPlanLine): void {
     const { exchange, pair, panelId } = this.place;
     const digits = this.state.getState().market.rule?.pricePrecision;
@@ -154,12 +154,12 @@ export class ChartDesk {
     takeAway(order, { place, panelId, ask });
   }
 
-  /** For what is made of a draft. */
+  /** Asks the user to confirm an action that was created from a draft. */
   proposeOpening(action: PlannedAction): void {
     this.propose({ ...action, eGen: this._units } as ChartTradeAction);
   }
 
-  /** A line was dropped at another price. */
+  /** Call when the user has dropped an order's line at another price. */
   move(line: ChartOrderLine | ChartPlanLine, price: number): void {
     const { orders, plans, bestand } = this.state.getState().market;
     const isThere = [...orders, ...plans].some(({ id }) => id === line.id);
@@ -214,11 +214,11 @@ export class ChartDesk {
     this.state.setState({ draft: null, pending: null });
   }
 
-  /** As the exchange takes prices of the pair. */
+  /** Rounds a price to the number of decimals that the exchange accepts for the pair. */
   roundPrice(price: number): number {
     const { rule } = this.state.getState().market;
     if (rule) return roundToDigits(price, rule.pricePrecision);
-    // Two decimals would make another price of a cheap coin's, or none.
+    // The rule is unknown. Two decimals could change the price of a cheap coin a lot, or round it to 0.
     return price < 1 ? Number(price.toPrecision(5)) : roundToDigits(price, 2);
   }
 
@@ -226,14 +226,14 @@ export class ChartDesk {
     tellFault(this.place.panelId, text, null);
   }
 
-  /** What an action sends goes this way. `again` does it once more when the user wants it all the same. */
+  /** Returns the options for sending an action. `again` is called if the user wants to send it despite a warning. */
   road(again: () => void, isWanted: boolean): TradeRoad {
     const { gates } = this.view();
     const { rule } = this.state.getState().market;
     return { ...this.place, rule, flag: gates.communityFlag(), isWanted, onWanted: again };
   }
 
-  /** One at a time; false when one was running. */
+  /** Runs the action, unless another action is running. Returns false if it didn't run. */
   async whileBusy(action: () => Promise<unknown>): Promise<boolean> {
     if (this.state.getState().isBusy) return false;
     this.state.setState({ isBusy: true });
@@ -256,7 +256,7 @@ export class ChartDesk {
     );
   }
 
-  /** `asked`: the price at which the user has pressed for it. */
+  /** `asked` is the price at the moment when the user pressed the button. */
   private async _run(action: SentAction, asked: number, isWanted = false): Promise<void> {
     if (this._hasEnded) return this.say(t("chartHandel.kontextGewechselt"));
     const isRunning = await this.whileBusy(async () => {
@@ -273,9 +273,9 @@ export class ChartDesk {
     this.refresh();
   }
 
-  /** A margin that was turned into coins with another leverage is another order than the one that was asked about. */
+  /** Withdraws a question if the account's leverage has changed, because the same margin would now buy another size. */
   private _noteLeverage({ account }: ChartMarket): void {
-    // One lost answer changes nothing.
+    // The account couldn't be read this time. This doesn't mean that the leverage has changed.
     if (!account) return;
     const last = this._account;
     this._account = account;
@@ -292,7 +292,7 @@ export class ChartDesk {
     return { lastLook: () => leverageFault({ ...this.place, side: action.seite, account }) };
   }
 
-  /** Or why there is none. */
+  /** Returns the action for a quick trade, or the reason why there is none. */
   private _quickAction(seite: HoldSide, weg: "schnell" | "guenstig", text: string): OpeningAction | string {
     const { isBusy, market } = this.state.getState();
     if (isBusy) return t("chartHandel.beschaeftigt");
@@ -303,7 +303,7 @@ export class ChartDesk {
     return { art: "handeln", seite, weg, menge, eGen: this._units };
   }
 
-  /** Much may have changed while a question stood open, and the computer may have slept over it. */
+  /** Returns why the action can't be sent any more, or null. Prices may have changed while the question was open. */
   private _faultOf(action: SentAction, asked: number): string | null {
     if (!this.state.getState().market.rule) return t("chartHandel.regelFehlt");
     if (!isOpeningAction(action)) return this._hasLostPosition(action) ? t("chartHandel.positionGeaendert") : null;
@@ -315,7 +315,7 @@ export class ChartDesk {
     return check.art === "nein" ? check.grund : null;
   }
 
-  /** What was drafted to close one position must not wait for the next one of its side. */
+  /** Returns true if the draft's position is gone. The draft must not close the next position on the same side. */
   private _hasLostPosition({ art }: ChartTradeAction): boolean {
     const { draft } = this.state.getState();
     if (draft?.art !== "schliessen" || (art !== "schliessen" && art !== "planSetzen")) return false;

@@ -33,7 +33,7 @@ test.each([
   expect(line && `${line.art} ${line.seite}`).toBe(expected);
 });
 
-test("one unreadable order hides no other, and what was filled is no longer open", () => {
+test("an unreadable order doesn't hide the others, and the filled part of an order doesn't count as open", () => {
   const orders = [null as unknown as CryptoOpenOrder, { ...ORDER, filledSize: "0.1" }];
   expect(parseFuturesLimitOrderLines(orders, "BTCUSDT").map(openSize)).toEqual([0.2]);
   const plan = { ...ORDER, triggerPrice: "24000", orderType: "Limit", executePrice: 0 };
@@ -52,7 +52,7 @@ test.each([
   expect(limitOrStop(side, price, last)).toBe(kind);
 });
 
-test("all of a position is all of it, and half of it no step less", () => {
+test("closing 100 % leaves nothing, and closing 50 % isn't rounded down by one step too many", () => {
   const rule = { quantityPrecision: 3, sizeStep: 0.001 } as CryptoSymbolRule;
   const closed = (held: number, percent: number) => tradableSize(closeAmountForPercent(held, percent) ?? 0, rule);
   expect([closed(0.119, 100), closed(0.238, 50), closed(0.119, 50)]).toEqual(["0.119", "0.119", "0.059"]);
@@ -67,11 +67,11 @@ test.each([
   ["0.0000001", "coin", null, "0.0000001"],
   ["1,5", "coin", null, "1.5"],
   ["0.015 BTC", "coin", null, undefined],
-  // One dollar, or a thousand.
+  // This could mean one dollar or a thousand dollars.
   ["1.000", "usd", ACCOUNT, undefined],
   ["", "coin", null, undefined],
   ["-1", "coin", null, undefined],
-] as const)("the amount %s in %s with the account %o comes to %s coins", (text, unit, account, coins) => {
+] as const)("the amount %s in %s with the account %o is %s coins", (text, unit, account, coins) => {
   const amount = parseChartAmount(text, "long", 25_000, { unit, account, quantityPrecision: 3 });
   expect(amount.ok ? amount.menge : undefined).toBe(coins);
 });
@@ -90,7 +90,7 @@ test.each([
   expect([check.art, "grund" in check && check.grund].filter(Boolean).join(" ")).toBe(expected);
 });
 
-test("an account counts for 30 seconds", () => {
+test("the data of an account is current for 30 seconds", () => {
   const ages = [0, 30_000, 30_001, -1].map((age) => isFreshAccount(50_000, 50_000 + age));
   expect([...ages, isFreshAccount(null, 0)]).toEqual([true, true, false, false, false]);
 });

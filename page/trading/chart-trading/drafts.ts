@@ -2,7 +2,7 @@ import type { CryptoPosition } from "../../state/server/crypto-types";
 import { withoutDust } from "../crypto/decimal-text";
 import { type HoldSide, oppositeSide } from "../crypto/orders/order-lines";
 
-/** An order that is being prepared on the chart. */
+/** An order that the user is preparing on the chart. */
 export type ChartOrderDraft =
   | { art: "oeffnen"; seite: HoldSide; preis: number }
   | { art: "schliessen"; preis: number; positionKey: string | null; prozent: ClosePercent };
@@ -10,7 +10,10 @@ export type ChartOrderDraft =
 export const CLOSE_PERCENTS = [10, 25, 50, 75, 100] as const;
 export type ClosePercent = (typeof CLOSE_PERCENTS)[number];
 
-/** Above the market a buy waits as a stop, below it as a limit order; a sale the other way round. */
+/**
+ * Returns how an order waits at `price`. Purchases above the last price are stops, and those below it are limit orders.
+ * For sales, it is the other way round.
+ */
 export function limitOrStop(seite: HoldSide, price: number, lastPrice: number): "limit" | "stop" {
   if (!(lastPrice > 0)) return "limit";
   return (seite === "long" ? price < lastPrice : price > lastPrice) ? "limit" : "stop";
@@ -20,14 +23,17 @@ export function closeAmountForPercent(available: number, percent: number): numbe
   return available > 0 && percent >= 1 && percent <= 100 ? withoutDust((available * percent) / 100) : null;
 }
 
-/** Where a draft begins that was given no price: on the side where it waits as a limit order. */
+/** Returns the start price of a draft if the user chose no price. The draft is a limit order there. */
 export const draftPrice = (seite: HoldSide, lastPrice: number): number =>
   lastPrice * (seite === "long" ? 0.995 : 1.005);
 
-/** A later position of the same side is another one. */
+/** Returns a key for a position. With its opening time, if the exchange reports one, later positions get other keys. */
 export const positionKey = ({ holdSide, symbol, cTime }: CryptoPosition): string => `${holdSide}|${symbol}|${cTime}`;
 
-/** A close waits like an order of the other side; without a position it can be no stop. */
+/**
+ * Returns how the draft would wait. Closing a position works like an order on the opposite side. If the position is
+ * unknown, the result is "limit".
+ */
 export function draftKindOf(
   draft: ChartOrderDraft,
   positions: readonly CryptoPosition[] | null,

@@ -2,7 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { FuturesAccountMeta } from "../../state/server/crypto-types";
 
-/** The futures account behind the chart, as far as an order's size depends on it. */
+/** The data of the futures account that limits the size of an order. */
 export interface ChartTradeAccount extends Pick<FuturesAccountMeta, "marginMode" | "leverage"> {
   verfuegbarUsd: number | null;
   equityUsd: number | null;
@@ -20,13 +20,13 @@ export function tradeAccount(meta: FuturesAccountMeta): ChartTradeAccount {
 
 const FRESH_MS = 30_000;
 
-/** Both times by the same clock. */
+/** Both times must come from the same clock. */
 export function isFreshAccount(readAt: number | null, now: number): boolean {
   const age = readAt === null ? Number.NaN : now - readAt;
   return age >= 0 && age <= FRESH_MS;
 }
 
-/** A margin above this share of the equity asks for a confirmation. */
+/** If an order needs a larger share of the equity as margin, the user is asked first. */
 export const MARGIN_CONFIRM_SHARE = 0.5;
 
 export type MarginCheck =

@@ -13,17 +13,17 @@ import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair
 import { type ChartTradeAccount, tradeAccount } from "./margin";
 
 export interface ChartMarket {
-  /** As it was read last; null when it never was. */
+  /** The last known rule of the pair. Null if no rule was ever read. */
   rule: CryptoSymbolRule | null;
   account: ChartTradeAccount | null;
-  /** When the account was asked for, by the steady clock. */
+  /** When the account was requested, by `steadyNow`. */
   accountAt: number | null;
-  /** As they were told last. */
+  /** The last known orders. */
   orders: readonly ChartOrderLine[];
   plans: readonly ChartPlanLine[];
-  /** Of the orders: they can be moved only while it is "ok", and cancelled always. */
+  /** The state of `orders`. Orders can be moved only while this is "ok", but they can always be cancelled. */
   bestand: "laden" | "ok" | "fehler";
-  /** The same of the orders that wait for their price: that none is shown doesn't mean that there is none. */
+  /** True if `plans` couldn't be read. An empty list then doesn't mean that there are no plans. */
   isPlansUnknown: boolean;
 }
 
@@ -37,7 +37,7 @@ export const UNKNOWN_MARKET: ChartMarket = {
   isPlansUnknown: false,
 };
 
-/** Tells all that the chart must know of its pair, part by part; nothing before an answer. */
+/** Calls `tell` with each part of the pair's data that is known or changes. Returns a function that ends this. */
 export function followMarket(exchange: string, pair: string, tell: (part: Partial<ChartMarket>) => void): () => void {
   const place = placeOf(exchange, pair);
   const follow = <T>(fact: PairFact<T>, read: (known: Known<T>) => Partial<ChartMarket>) =>
@@ -64,7 +64,7 @@ export function refreshMarket(exchange: string, pair: string): void {
 
 const placeOf = (exchange: string, symbol: string) => ({ exchange, market: "futures", symbol }) as const;
 
-/** An account that can't be read opens nothing. */
+/** Returns no account if the last read failed, so that no position can be opened with old data. */
 function accountNow({ value, askedAt, fault }: Known<CryptoMeta>): Partial<ChartMarket> {
   const futures = (fault === null && value?.futures) || null;
   return { account: futures && tradeAccount(futures), accountAt: futures && askedAt };

@@ -5,10 +5,10 @@ import { formatUsdRounded } from "./amount";
 import { checkMarginUse, isFreshAccount } from "./margin";
 import type { ChartMarket } from "./market-reads";
 
-/** Whether more may be put at risk now; "nein" says why not. */
+/** Says whether an order may open or increase a position now. With "nachfragen", the user must be asked first. */
 export type OpeningCheck = { art: "ja" | "nachfragen" } | { art: "nein"; grund: string };
 
-/** The same before the user is asked and after he has answered. `now` by the steady clock. */
+/** Checks an order before the user is asked, and again after the answer. `now` is a `steadyNow` time. */
 export function checkOpening(action: OpeningAction, market: ChartMarket, price: number, now: number): OpeningCheck {
   const { account, accountAt } = market;
   const no = (key: string, values = {}) => ({ art: "nein", grund: t(key, values) }) as const;

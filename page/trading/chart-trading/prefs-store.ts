@@ -2,9 +2,9 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../../state/storage/create-store";
 
 interface ChartTradePrefs {
-  /** The bar with the quick trades is shown. */
+  /** True if the bar with the quick trades is shown. */
   leiste: boolean;
-  /** Every quick trade asks before it is sent. */
+  /** True if the user is asked before every quick trade. */
   fragen: boolean;
 }
 

@@ -11,15 +11,18 @@ import { executionText, kaufText, type SentAction, sideText } from "./actions";
 export interface TradeRoad extends Omit<Parameters<typeof placeOrder>[1], "done" | "failed" | "isMaker"> {
   exchange: string;
   pair: string;
-  /** Null while unknown. */
+  /** Null while the pair's rule is unknown. */
   rule: CryptoSymbolRule | null;
-  /** What requests say of a community exchange. */
+  /** Tells the server that the user has accepted a community exchange. Empty for other exchanges. */
   flag: { unverified_acknowledged?: true };
 }
 
 type Sent = Promise<ExchangeOutcome | null>;
 
-/** Sends what the user has confirmed and tells what became of it. Null when nothing was sent; he then knows why. */
+/**
+ * Sends an action that the user has confirmed, and shows the outcome. Returns null if nothing was sent. In this case,
+ * the user was told the reason.
+ */
 export async function sendChartAction(action: SentAction, road: TradeRoad): Sent {
   const { pair: symbol, rule } = road;
   const price = (value: number) => formatPrice(value, rule?.pricePrecision);

@@ -11,14 +11,14 @@ import type { ChartMarket } from "./market-reads";
 export interface TradeLinesInput {
   market: ChartMarket;
   draft: ChartOrderDraft | null;
-  /** Of the draft: how it would wait. */
+  /** Says how the draft would wait at the exchange. Null while the market price is unknown. */
   draftKind: "limit" | "stop" | null;
-  /** The line that is being dragged, and where it is. */
+  /** The line that the user is dragging, and its current price. */
   moved: { id: string; price: number } | null;
-  /** Of the maker runs' orders, by side. */
+  /** The prices of the maker runs' orders, by side. */
   makerPrices: Readonly<Record<HoldSide, number | null>>;
   isBusy: boolean;
-  /** A maker run moves the order itself. */
+  /** Returns true if a maker run moves this order by itself. */
   isOfRun(line: ChartOrderLine): boolean;
   onMove(id: string, price: number): void;
   onMoved(line: ChartOrderLine | ChartPlanLine, price: number): void;
@@ -42,7 +42,7 @@ export function tradeLines(input: TradeLinesInput): LineGroups {
   return { futuresOrders: [...orders, ...maker], draft: draft ? [draftLine(draft, input)] : [] };
 }
 
-/** Where it waits by now nobody can say. Its number is enough to cancel it. */
+/** The order's price may have changed, so it can't be moved. It can be cancelled, because only its id is needed. */
 const OLD = { dim: true, draggable: false } as const;
 
 function orderLine(line: ChartOrderLine | ChartPlanLine, input: TradeLinesInput): PriceLine {

@@ -11,7 +11,7 @@ export interface TypedAmount {
   setText(text: string): void;
 }
 
-/** The amount for orders from charts, kept for each exchange, symbol and unit. The order panel has the same unit. */
+/** Returns the amount for orders from charts, by exchange, symbol and unit. Trade panels use the same unit. */
 export function useAmount(exchange: string, symbol: string): TypedAmount {
   const connection = accountOf(exchange);
   const unit = orderSizeUnitFor(useOrderSizeUnits(), connection, "crypto") === "coin" ? "coin" : "usd";

@@ -8,18 +8,18 @@ import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "./market-reads";
 import { tradeLines } from "./trade-lines";
 
 interface ClosingOrders {
-  /** The one that was read last, while it can't be read anew: a stop must not wait for it. */
+  /** The last known rule of the pair, even if it can't be read now, because a stop must not wait for that. */
   rule: CryptoSymbolRule | null;
-  /** They can be cancelled. */
+  /** Lines for orders that can be cancelled here, but not moved. */
   orders: readonly PriceLine[];
-  /** Some may be there that couldn't be read. */
+  /** True if some of the orders couldn't be read. */
   isUnknown: boolean;
-  /** What the user is asked before one of them is cancelled. */
+  /** The question to show before an order is cancelled. */
   asked: { question: string; yes: () => void } | null;
   dropAsked: () => void;
 }
 
-/** The orders that wait to close a position: what they hold can't be closed otherwise. */
+/** Returns the orders that wait to close a position. The part that they reserve can't be closed in another way. */
 export function useClosingOrders(panelId: string, exchange: string, position: CryptoPosition): ClosingOrders {
   const { symbol: pair, holdSide } = position;
   const rule = useRuleOf(exchange, pair, "futures");
@@ -51,7 +51,7 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
   });
   return {
     rule,
-    // Another price means another order, which is asked about at the chart.
+    // Don't let the user move these lines, because the question before a move is only shown on the chart.
     orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
     isUnknown: market.bestand === "fehler" || market.isPlansUnknown,
     asked,

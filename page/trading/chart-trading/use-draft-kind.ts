@@ -3,7 +3,7 @@ import { marketOf } from "../crypto/positions/pair-prices";
 import type { ChartDesk } from "./chart-desk";
 import { draftKindOf } from "./drafts";
 
-/** How the draft would wait at its price; null while nobody can say. Renders only when that changes. */
+/** Returns how the draft would wait at its price, or null if the market price is unknown. */
 export function useDraftKind(desk: ChartDesk, { exchangeRecord }: ChartOverlayProps): "limit" | "stop" | null {
   const draft = desk.state((state) => state.draft);
   const positions = exchangeRecord((record) => record.positions);

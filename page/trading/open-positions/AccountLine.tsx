@@ -7,11 +7,11 @@ import styles from "./Section.module.css";
 
 interface Props {
   konto: NonNullable<CryptoPositionsReply["konto"]>;
-  /** Undefined while they aren't all known. */
+  /** Undefined if some of the positions are unknown. */
   positions: readonly CryptoPosition[] | undefined;
 }
 
-/** The futures account's money, and what its open positions have brought and cost so far. */
+/** Shows the money in the futures account, and the profits and costs of its open positions so far. */
 export function AccountLine({ konto, positions }: Props) {
   const t = useT();
   const { guthabenUsdt, equityUsdt, unrealizedPL, maxOpenUsdt, marginMode } = konto;

@@ -9,7 +9,7 @@ import { useRuleOf } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
 import styles from "./Section.module.css";
 
-/** Half a position or all of it. */
+/** How much of a position to close: half or all. */
 export type Share = 0.5 | 1;
 
 interface Props extends Omit<CloseAsker, "place"> {
@@ -19,7 +19,7 @@ interface Props extends Omit<CloseAsker, "place"> {
   onDone: () => void;
 }
 
-/** Names the size that would really be closed, cut as the exchange takes it, and closes that one. */
+/** Asks before closing a position. Names the exact size that will be closed, rounded for the exchange. */
 export function CloseQuestion({ panelId, gates, exchange, position, share, onDone }: Props) {
   const t = useT();
   const { symbol, holdSide, size, leverage, cTime = null } = position;
@@ -35,7 +35,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
     <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
       <span>
         {t(terms.ok && terms.isMaker ? "positions.kryptoBestaetigenMaker" : "positions.kryptoBestaetigen", {
-          // Of the whole position, a part of which other orders may hold.
+          // The percentage of the whole position. It can be below 100, because other orders may reserve a part.
           anteil: Math.round((menge / size) * 100),
           menge: formatCryptoSize(menge),
           seite: holdSide.toUpperCase(),
@@ -62,5 +62,5 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
   );
 }
 
-/** It stands under its row, which may be the last one in sight. */
+/** The question is below its row. If that is the last visible row, scroll down to the question. */
 const intoView = (question: HTMLElement | null) => question?.scrollIntoView({ block: "nearest" });

@@ -36,7 +36,7 @@ interface Props {
 
 const NONE: readonly CryptoPosition[] = [];
 
-/** The futures positions of one exchange account, with its money. */
+/** Shows the futures positions of one exchange account, and the money in the account. */
 export function CryptoPositionsSection({ panelId, exchange, connection }: Props) {
   const t = useT();
   const label = useAccountName()(connection);
@@ -54,7 +54,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
     remembers: "page",
   });
 
-  /** One question at a time: whoever reads it must know which position it is about. */
+  /** Only one question is open at a time, so that the user knows which position it is about. */
   const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
   const [place, room] = useRoom();
   const columns = useMemo(() => {
@@ -112,9 +112,9 @@ const rowKey = ({ symbol, holdSide, cTime }: CryptoPosition) => `${symbol} ${hol
 
 interface SummaryProps {
   label: string;
-  /** Undefined as long as nobody has said what is open. */
+  /** Undefined while the open positions are unknown. */
   positions: typeof NONE | undefined;
-  /** Undefined, too, while one of them can't be read. */
+  /** Undefined while the open positions are unknown, or if some of them can't be read. */
   all: typeof NONE | undefined;
   isLoading: boolean;
 }

@@ -12,7 +12,7 @@ interface Props {
   versteckt: HiddenConnections;
 }
 
-/** The futures positions of every exchange account that the panel shows. */
+/** Shows the futures positions of every exchange account that isn't hidden. */
 export function CryptoPositionsSections({ panelId, versteckt }: Props) {
   const t = useT();
   const { shown, hiddenCount } = exchangeAccounts(useConnections(), versteckt);

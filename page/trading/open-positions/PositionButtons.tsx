@@ -16,12 +16,12 @@ interface Props {
   panelId: string;
   exchange: string;
   position: CryptoPosition;
-  /** Closing stands in the row, the rest in a popover. */
+  /** True in a very narrow table: only the buttons for closing are in the row, and the others are in a popover. */
   isTiny: boolean;
   onAsk: (share: Share) => void;
 }
 
-/** None of them acts at once: closing asks first, and stops have a dialog. */
+/** The buttons of a position's row. None of them acts at once: closing asks first, and the others open dialogs. */
 export function PositionButtons({ panelId, exchange, position, isTiny, onAsk }: Props) {
   const t = useT();
   const { symbol, holdSide, available } = position;

@@ -19,7 +19,7 @@ const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015
 
 afterEach(cleanup);
 
-test("tells what was paid as a loss, and no result of which a part is unknown", () => {
+test("shows fees as a loss, and no net result if a part of it is unknown", () => {
   const position = { achievedProfits: 10, totalFee: -2, deductedFee: 1.5 };
   expect(netRealizedPnl(position)).toBe(6.5);
   expect(netRealizedPnl({ ...position, totalFee: Number.NaN })).toBeNull();
@@ -27,7 +27,7 @@ test("tells what was paid as a loss, and no result of which a part is unknown", 
   expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1234.5", "0", "—"]);
 });
 
-test("counts hidden exchanges, and leaves out those that aren't linked, but none that can't be heard", () => {
+test("counts hidden exchanges, leaves out unlinked exchanges, and keeps those that can't be reached", () => {
   const exchange = (name: string, more: Partial<Connection> = {}) =>
     ({ id: `crypto-${name}`, platform: "crypto", state: "connected", ...more }) as Connection;
   const all = [exchange("a"), exchange("b"), exchange("c", { state: "connecting" }), exchange("d", { enabled: false })];
@@ -38,7 +38,7 @@ test("counts hidden exchanges, and leaves out those that aren't linked, but none
   expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a", "crypto-c", "crypto-e"], 1]);
 });
 
-test("positions stay in the table while the server doesn't reach their exchange", async () => {
+test("positions stay in the table while the server can't reach their exchange", async () => {
   let isAway = false;
   const positions = () => {
     if (isAway) throw 502;
@@ -56,7 +56,7 @@ test("positions stay in the table while the server doesn't reach their exchange"
   expect(screen.getByText("BTCUSDT")).toBeTruthy();
 });
 
-test("the loss that is looked at is the one of now, though the server tells of no price that moves alone", async () => {
+test("a visible loss is updated every few seconds, even if the server doesn't report the change", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const place = document.body.appendChild(document.createElement("div"));
@@ -80,7 +80,7 @@ test("the loss that is looked at is the one of now, though the server tells of n
   expect(screen.getAllByText("−302.84")).toHaveLength(2);
 });
 
-test("a position of which a third waits in another order isn't called closed", async () => {
+test("if another order holds a third of a position, closing the rest isn't reported as closing all of it", async () => {
   const position = { ...LONG, size: 0.3, available: 0.2, cTime: "5" };
   const orders: unknown[] = [];
   const api = serverOf({
@@ -100,7 +100,7 @@ test("a position of which a third waits in another order isn't called closed", a
   expect(orders).toMatchObject([{ size: "0.2" }]);
 });
 
-test("how the close of an earlier position ended is not told of the one that is open now", () => {
+test("a position doesn't show how an earlier position was closed", () => {
   const end = { art: "beendet", grund: "zeit", orderOffen: false } as const;
   const outcome = makerOutcome(end, "0.02", 1, "close", "5");
   noteRun("r1", { key: makerRunKey("bitget", "BTCUSDT", "long"), outcome });

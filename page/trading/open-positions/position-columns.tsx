@@ -8,7 +8,10 @@ import type { Share } from "./CloseQuestion";
 import { PositionButtons } from "./PositionButtons";
 import styles from "./Section.module.css";
 
-/** What can be missed first in a narrow panel comes first. Closing asks before it acts, and names the amount. */
+/**
+ * The columns that are hidden first when the panel is narrow, in this order. Even the size can be hidden, because the
+ * question before closing shows the size.
+ */
 export const SPARED = [
   "kontoFunding",
   "kontoGebuehren",
@@ -94,7 +97,7 @@ const Side = ({ holdSide, leverage }: CryptoPosition) => (
   </span>
 );
 
-/** A fee is a loss that comes without its sign. */
+/** Shows a profit or a loss. A fee is a loss, although its value is positive. */
 function Result({ value, isFee = false }: { value: number | null; isFee?: boolean }) {
   const gain = isFee ? -(value ?? 0) : (value ?? 0);
   return (

@@ -10,7 +10,7 @@ vi.mock("../../crypto/entries/use-einstiege", () => ({ useEinstiege: () => feed.
 
 afterEach(cleanup);
 
-test("a chart carries the kit's costly marker layer only from its first entry on, and each new series its own", () => {
+test("a chart gets the slow layer for markers only with its first entry, and a new series gets a new layer", () => {
   TranchenStore.getState().setzeAktiv(true);
   const newSeries = () => ({ attachPrimitive: vi.fn(), detachPrimitive: vi.fn() });
   const seriesRef = { current: newSeries() };

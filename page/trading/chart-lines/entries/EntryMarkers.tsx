@@ -5,7 +5,7 @@ import { useEinstiege } from "../../crypto/entries/use-einstiege";
 import { TranchenStore } from "../../crypto/tranchen-view-store";
 import { entryMarkers } from "./entry-markers";
 
-/** An arrow at the candle of each entry of the open positions, while the user wants to see them. */
+/** Draws an arrow at the candle of each entry of the open positions, if the user wants to see the entries. */
 export function EntryMarkers({
   crypto,
   exchangeRecord,

@@ -9,11 +9,11 @@ test.each([
   [120, 100, 110, "oben"],
   [100, 100, 100, "mitte"],
   [100, 110, 100, null],
-])("a price of %s between %s and %s lies %s", (price, low, high, place) =>
+])("the place of the price %s in a candle from %s to %s is %s", (price, low, high, place) =>
   expect(fillPositionClass(positionInBar(price, low, high))).toBe(place),
 );
 
-test("each entry has an arrow at its candle; one before the first candle knows no place in it", () => {
+test("each entry has an arrow, which also marks the place of the price if the candle is known", () => {
   const bar = { time: 100, open: 1, high: 110, low: 100, close: 1, volume: 1 };
   const side = (seite: "long" | "short", zeitMs: number): EntriesOfSide => ({
     seite,

@@ -6,7 +6,7 @@ import { formatSize } from "../../../ui/format";
 
 type Share = "oben" | "mitte" | "unten";
 
-/** Where in its candle an entry's price lies. */
+/** The marks for an entry near the high, in the middle or near the low of its candle. */
 export const FILL_POSITION_MARKS: Readonly<Record<Share, string>> = { oben: "⌃", mitte: "–", unten: "⌄" };
 
 const LOOKS = {
@@ -14,7 +14,7 @@ const LOOKS = {
   short: { position: "aboveBar", shape: "arrowDown", color: "#ef4444", name: "S" },
 } as const;
 
-/** One arrow for each entry, ascending. `quantityPrecision`: null shows no amounts. */
+/** Returns one arrow for each entry, sorted by time. If `quantityPrecision` is null, the arrows show no sizes. */
 export function entryMarkers(
   { seiten }: CryptoEntriesAnswer,
   bars: readonly Candle[],
@@ -33,11 +33,11 @@ export function entryMarkers(
   return markers.sort((a, b) => a.time - b.time);
 }
 
-/** The last bar that began at or before the time, in seconds. */
+/** Returns the last bar that began at or before `time`. The time is in seconds. */
 export const barAtTime = <Bar extends { time: number }>(bars: readonly Bar[], time: number): Bar | null =>
   bars[lastBarAt(bars, time)] ?? null;
 
-/** From 0 at the bar's low to 1 at its high. */
+/** Returns where the price lies in its bar: 0 is the low, and 1 is the high. Returns null for invalid prices. */
 export function positionInBar(price: number, low: number, high: number): number | null {
   if (![price, low, high].every(Number.isFinite) || high < low) return null;
   return high === low ? 0.5 : Math.min(1, Math.max(0, (price - low) / (high - low)));

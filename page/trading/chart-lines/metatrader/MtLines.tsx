@@ -19,7 +19,7 @@ import { closingPriceOf } from "../../metatrader/sending/position-commands";
 import { useLineOwner } from "../use-line-owner";
 import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
 
-/** The open MetaTrader positions of the accounts that the chart shows, and where the broker would close them. */
+/** Shows the chart's open MetaTrader positions, and the estimated price at which the broker would close a position. */
 export function MtLines(chart: ChartOverlayProps) {
   const { panelId, symbol, digits, barsRef, group } = chart;
   const lastClose = barsRef.current.at(-1)?.close ?? 0;
@@ -28,7 +28,7 @@ export function MtLines(chart: ChartOverlayProps) {
   const positions = useChartMtPositions({ panelId, symbol, barsRef, t });
   const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));
   const drag = useLevelDrag();
-  // The positions as a drag would have them: filtered too, or hidden accounts would flash up while one is moved.
+  // During a drag, show the positions with the dragged level. Filter this list too, or hidden accounts would appear.
   const list = drag.isPreviewed ? positions.posListShown : positions.posList;
   const visible = useMemo(
     () => filterVisibleConnections(list, hidden, ({ connectionId }) => connectionId),
@@ -62,7 +62,10 @@ export function MtLines(chart: ChartOverlayProps) {
   );
 }
 
-/** Only for a single position: several would share the account's margin. `close`: the chart's last one. */
+/**
+ * Returns the line for the estimated stop-out price. Only works for a single position, because several positions share
+ * the account's margin. `close` is the chart's last price.
+ */
 function useStopOut(visible: readonly ChartMtPosition[], close: number, digits: number): PriceLine[] {
   const t = useT();
   const summaries = useConnectionAccountSummaries();
@@ -87,7 +90,7 @@ function useStopOut(visible: readonly ChartMtPosition[], close: number, digits: 
   ];
 }
 
-/** A dropped level stays where it was dropped until the outcome of its change is known. */
+/** Keeps a dropped level at its new price until the outcome of the change is known. */
 function useLevelDrag() {
   const [isPreviewed, setPreviewed] = useState(false);
   const hands = useMemo(() => {

@@ -11,7 +11,7 @@ import { useTicketOnCharts } from "../../metatrader/ticket/ticket-on-charts";
 import { typedLots } from "../../metatrader/ticket/typed-lots";
 import { type TicketSource, ticketOf } from "../../metatrader/ticket/use-ticket";
 
-/** What the order ticket has on the chart: its stop-loss and take-profit, or the guide lines of an order by risk. */
+/** Draws the levels of the order ticket: its stop and target, or the guide lines of an order by risk. */
 export function OrderLines(chart: ChartOverlayProps) {
   const source = useTicketOnCharts(chart.symbol);
   return source && <TicketLines key={source.panelId} chart={chart} source={source} />;
@@ -20,7 +20,7 @@ export function OrderLines(chart: ChartOverlayProps) {
 function TicketLines({ chart, source }: { chart: ChartOverlayProps; source: TicketSource }): null {
   const isByRisk = SettingsStore((state) => state.tradeMode) === "risk";
   const form = useTicketForm(source);
-  // Of the prices only what they come to: the lines are drawn anew when it changes, and not with every tick.
+  // Calculate the results inside `prices`, so that this component renders only when they change, not on every tick.
   const target = source.prices(() =>
     isByRisk && form.linesShown ? sizeByRisk(form.direction, ticketOf(source)).tpPrice : null,
   );

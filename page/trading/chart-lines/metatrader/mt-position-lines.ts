@@ -12,7 +12,7 @@ export interface MtPositionActions {
 
 const SIDE_NAMES: Readonly<Record<string, string>> = { buy: "Long", sell: "Short" };
 
-/** Entry, stop-loss and take-profit of each position. One without a broker's ticket can't be changed or closed. */
+/** Returns the lines for entry, stop and target. A position without a broker ticket can't be changed or closed. */
 export const mtPositionLines = (
   positions: readonly ChartMtPosition[],
   digits: number,

@@ -31,7 +31,7 @@ const chartOf = (connected: boolean) =>
   }) as unknown as ChartOverlayProps;
 
 test.each([true, false])(
-  "a chart says when nobody knows whether there are positions (connected: %s)",
+  "a chart says that nobody knows whether positions are open (connected: %s)",
   async (connected) => {
     vi.useFakeTimers();
     AuthStore.setState({ authenticated: true });
@@ -55,8 +55,8 @@ test.each([true, false])(
 );
 
 test.each([
-  ["can be begun while neither the pair's rules nor its stops can be read", 502, 1],
-  ["can't be begun where the exchange takes none", 409, 0],
+  ["can be added while neither the pair's rules nor its stops can be read", 502, 1],
+  ["can't be added if the exchange doesn't offer stops", 409, 0],
 ])("a stop %s", async (_, status, buttons) => {
   vi.useFakeTimers();
   AuthStore.setState({ authenticated: true });
@@ -87,7 +87,7 @@ test.each([
   expect(screen.queryAllByRole("button", { name: "+ SL" })).toHaveLength(buttons);
 });
 
-test("where a planned position would be liquidated stands on the charts of its own exchange alone", () => {
+test("the liquidation price of a planned position is only shown on charts of the same exchange", () => {
   const exchanges = { okx: 100_914, bitget: 95_620 };
   const chart = chartOf(true);
   const leave = Object.entries(exchanges).map(([exchange, price]) => {

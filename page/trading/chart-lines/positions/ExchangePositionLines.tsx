@@ -36,7 +36,7 @@ import { useTranches } from "./use-tranches";
 
 const NONE: readonly CryptoPosition[] = [];
 
-/** The futures positions of the chart's pair with all that belongs to them: entries, stops, targets, liquidation. */
+/** Shows the futures positions of the chart's pair, with their entries, stops, targets and liquidation prices. */
 export function ExchangePositionLines(chart: ChartOverlayProps) {
   const { crypto, exchangeRecord, group, digits, barsRef } = chart;
   const { exchangeId, pair } = crypto;
@@ -47,7 +47,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   );
   const positions = isVisible ? known : NONE;
   const followed = positions.length > 0 ? exchangeId : null;
-  // A chart without lines would say that there are no positions, also while nobody knows.
+  // Show the status hint even without positions, because an empty chart would look as if no positions were open.
   const watched = pair && isVisible ? exchangeId : null;
   const mark = useMark(followed, pair);
   const plans = usePlans(followed, pair);
@@ -72,7 +72,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const closeTranche = (id: string) => {
     const tranche = tranches.find((each) => each.id === id);
     if (!tranche) return;
-    // Its line stands there until the run has closed it: the same coins must not be closed twice.
+    // While a run is closing this side, the entry's line is still shown. Don't close the same coins twice.
     if (isClosingAt(makerRunKey(exchangeId ?? "", pair ?? "", tranche.seite)))
       return tellFault(chart.panelId, t("maker.schliesstSchon"));
     const position = positions.find(({ holdSide }) => holdSide === tranche.seite);
@@ -106,7 +106,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   );
 }
 
-/** A draft for one size or entry price is none for another. */
+/** The key changes with a position's size and entry price, so that drafts for the old position are dropped. */
 const identityOf = ({ crypto }: ChartOverlayProps, positions: readonly CryptoPosition[]) =>
   JSON.stringify([
     crypto.exchangeId,

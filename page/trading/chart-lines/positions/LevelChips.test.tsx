@@ -6,7 +6,7 @@ import type { LevelChip } from "./position-lines";
 
 afterEach(cleanup);
 
-test("a level says where it lies as the prices move, and a click brings it into view", () => {
+test("a level shows whether it is above, below or in view, and a click scales the price axis automatically", () => {
   let top = 200;
   let draw = () => {};
   const applyOptions = vi.fn();

@@ -15,7 +15,7 @@ interface Props {
 const PLACES = { above: ArrowUp, below: ArrowDown, inView: Dot } as const;
 type Place = keyof typeof PLACES;
 
-/** Says where liquidations and break-evens lie, also beyond the prices in view; a click has the axis fit itself again. */
+/** Shows where liquidation and break-even prices are, even out of view. A click scales the price axis automatically. */
 export function LevelChips({ chart, levels }: Props) {
   const t = useT();
   const places = usePlaces(chart, levels);
@@ -49,7 +49,7 @@ function sideText(seite: LevelChip["seite"], t: Lookup): string {
   return seite === "beide" ? `${t("trade.sltp.long")}+${t("trade.sltp.short")}` : t(`trade.sltp.${seite}`);
 }
 
-/** One for each level; another list only when one of them has changed. */
+/** Returns the place of each level. The list stays the same object until a place changes. */
 function usePlaces({ seriesRef, chartRef, onFrame, requestFrame }: ChartOverlayProps, levels: Props["levels"]) {
   const [places, setPlaces] = useState<readonly Place[]>([]);
   const latest = useRef(levels);

@@ -24,7 +24,10 @@ interface Props {
   isOld: boolean;
 }
 
-/** Stops and targets, where they are moved and deleted, and where new ones begin. Another position is another one of these. */
+/**
+ * Shows the stops and targets of the positions, and lets the user move, delete and add them. Needs a new `key` when a
+ * position changes, so that a draft for the old position is dropped.
+ */
 export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const { panelId, digits, barsRef, exchangeRecord } = chart;
   const exchange = chart.crypto.exchangeId ?? "";
@@ -32,7 +35,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const rule = useRuleOf(exchange, chart.crypto.pair ?? "", "futures");
   const running = CommandsStore((state) => state.running);
   const [draft, setDraft] = useState<DraftLevel | null>(null);
-  /** The draft was let go where it is. */
+  /** True after the user has dropped the draft at a price. Then the dialog for the new stop or target is open. */
   const [isAsking, setAsking] = useState(false);
   const [previews, setPreviews] = useState<Readonly<Record<string, number>>>({});
 
@@ -40,7 +43,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     setAsking(false);
     setDraft(null);
   };
-  /** As the exchange will take it: no other price is shown. */
+  /** Rounds the price as the exchange will get it, so that no other price is shown. */
   const sendable = (price: number) => Number((rule && formatDecimal(price, rule.pricePrecision)) ?? price);
   const planOf = (id: string) => {
     const plan = plans?.find(({ orderId }) => orderId === id);
@@ -85,7 +88,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     onDraggingChange: (dragging) => dragging || setPreviews({}),
   });
 
-  // A new one waits for no list of those that are there.
+  // New stops can be added before the existing ones are loaded. Only null means that the exchange offers no stops.
   if (plans === null || !rule) return null;
   const drafted = positions.find(({ holdSide }) => holdSide === draft?.holdSide);
   const begin = (kind: "tp" | "sl", { holdSide, openPriceAvg }: CryptoPosition) => {
@@ -95,7 +98,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
   return (
     <>
       <div className={styles.drafts} {...CHART_CONTROLS}>
-        {/* Without a place for its price a new line could neither be seen nor dragged. */}
+        {/* Without candles the chart has no prices, so a new line could neither be seen nor dragged. */}
         {(chart.hasCandles ? positions : []).map((position) => {
           const side = positions.length > 1 ? ` ${position.holdSide === "long" ? "L" : "S"}` : "";
           return (["tp", "sl"] as const).map((kind) => (

@@ -37,7 +37,7 @@ const levels = (positions: CryptoPosition[], change: Partial<PositionLinesInput>
   }).lines;
 const labels = (lines: readonly { label?: string }[] | undefined) => lines?.map(({ label }) => label) ?? [];
 
-test("an entry says what the user wants, at the newest price, and takes a near break-even in", () => {
+test("an entry's label shows the chosen fields with the current profit, and includes a break-even price close to it", () => {
   const { cryptoEntries, cryptoBreakEvens } = levels([{ ...LONG, breakEvenPrice: 100.1 }]);
   expect(labels(cryptoEntries)).toEqual(["Long 2 · BE 100.10 · +22.00 USDT · 10× · Ø 100.00"]);
   expect(labels(cryptoBreakEvens)).toEqual([]);
@@ -47,7 +47,7 @@ test("an entry says what the user wants, at the newest price, and takes a near b
   expect(labels(short.cryptoEntries)).toEqual(["Long · — USDT · Ø 100.00"]);
 });
 
-test("a pair held both ways has a common break-even, and one liquidation where both share it", () => {
+test("positions on both sides have a common break-even price, and one line for a common liquidation price", () => {
   const both = [LONG, SHORT].map((position) => ({
     ...position,
     breakEvenPrice: position.openPriceAvg + 5,
@@ -62,16 +62,19 @@ test("a pair held both ways has a common break-even, and one liquidation where b
   expect(liquidations).toMatchObject([{ label: "LIQ 55.00 · 50.0 %", titleText: t("chart.liqGemeinsam") }]);
 });
 
-test.each([0.0000183, 0.00234, 0.32, 95_400])("of a coin worth %d every level can be read", (price) => {
-  const position = { ...LONG, openPriceAvg: price, liquidationPrice: 0.904 * price, breakEvenPrice: 1.01 * price };
-  const digits = priceDigits("PEPEUSD", null, price);
-  const { cryptoEntries, cryptoBreakEvens, liquidations } = levels([position], { lastClose: 0, digits });
-  const stop = exits({ positions: [{ ...position, stopLoss: 0.98 * price }], plans: null, digits });
-  const shown = [...labels(cryptoEntries), ...labels(cryptoBreakEvens), ...labels(liquidations), stop[0]?.[0]];
-  const prices = shown.map((label) => Number(/(?:Ø|BE|LIQ|SL) ([\d.]+)/.exec(String(label))?.[1]));
-  const parts = prices.map((read) => Number((read / price).toFixed(3)));
-  expect(parts).toEqual([1, 1.01, 0.904, 0.98]);
-});
+test.each([0.0000183, 0.00234, 0.32, 95_400])(
+  "all levels of a coin worth %d are shown with enough decimals",
+  (price) => {
+    const position = { ...LONG, openPriceAvg: price, liquidationPrice: 0.904 * price, breakEvenPrice: 1.01 * price };
+    const digits = priceDigits("PEPEUSD", null, price);
+    const { cryptoEntries, cryptoBreakEvens, liquidations } = levels([position], { lastClose: 0, digits });
+    const stop = exits({ positions: [{ ...position, stopLoss: 0.98 * price }], plans: null, digits });
+    const shown = [...labels(cryptoEntries), ...labels(cryptoBreakEvens), ...labels(liquidations), stop[0]?.[0]];
+    const prices = shown.map((label) => Number(/(?:Ø|BE|LIQ|SL) ([\d.]+)/.exec(String(label))?.[1]));
+    const parts = prices.map((read) => Number((read / price).toFixed(3)));
+    expect(parts).toEqual([1, 1.01, 0.904, 0.98]);
+  },
+);
 
 const PLAN: PositionTpslPlan = {
   orderId: "1",
@@ -100,32 +103,32 @@ const exits = (change: Partial<TpslLinesInput>) =>
 
 test.each<[string, Partial<TpslLinesInput>, [string, boolean, boolean]]>([
   ["a part of the position", {}, ["SL 90.00 · −6.00 USDT · 30%", true, true]],
-  ["under the pointer", { previews: { 1: 95 } }, ["SL 95.00 · −3.00 USDT · 30%", true, true]],
+  ["being dragged", { previews: { 1: 95 } }, ["SL 95.00 · −3.00 USDT · 30%", true, true]],
   ["being changed", { isBusy: () => true }, ["SL 90.00 · −6.00 USDT · 30%", false, false]],
   ["without the pair's rule", { hasRule: false }, ["SL 90.00 · −6.00 USDT · 30%", false, true]],
   [
-    "by the index",
+    "triggered by the index price",
     { plans: [{ ...PLAN, size: 0, triggerType: "index_price" }] },
     ["SL 90.00 · −20.00 USDT · Index", false, true],
   ],
-  ["one of two sides", { positions: [LONG, SHORT] }, ["SL Long 90.00 · −6.00 USDT · 30%", true, true]],
+  ["with positions on both sides", { positions: [LONG, SHORT] }, ["SL Long 90.00 · −6.00 USDT · 30%", true, true]],
   [
-    "known from the position alone",
+    "known only from the position",
     { plans: null, positions: [{ ...LONG, takeProfit: 120 }] },
     ["TP 120.00 · +40.00 USDT", false, false],
   ],
   [
-    "planned",
+    "a draft",
     { plans: [], draft: { kind: "tp", holdSide: "long", price: 111 } },
     ["TP ? 111.00 · +22.00 USDT", true, true],
   ],
-])("a stop or target %s", (_name, change, line) => expect(exits(change)).toEqual([line]));
+])("the line of a stop or target: %s", (_name, change, line) => expect(exits(change)).toEqual([line]));
 
-test("a plan whose position isn't known is nobody's line", () => {
+test("a plan isn't drawn if nobody knows which position it belongs to", () => {
   expect(exits({ positions: [LONG, SHORT], plans: [{ ...PLAN, holdSideConfirmed: false }] })).toEqual([]);
 });
 
-test("an entry of a position shows what closing it would bring, or the gross result without a fee rate", () => {
+test("an entry shows its profit after fees, or before fees if the fee rate is unknown", () => {
   const entry = { id: "1", zeitMs: new Date(2026, 0, 1, 9, 5).getTime(), preis: 100, menge: 0.5, gebuehr: 0.1 };
   const side = {
     seite: "long",

@@ -12,33 +12,33 @@ import { livePositionPnl } from "../../crypto/positions/position-figures";
 
 export interface PositionLinesInput {
   pair: string;
-  /** Those of the pair. */
+  /** The positions of `pair`. */
   positions: readonly CryptoPosition[];
   mark: number | null;
-  /** 0 without bars. */
+  /** The close of the newest bar, or 0 without bars. */
   lastClose: number;
   digits: number;
-  /** What the pills of entries say, and where they sit. */
+  /** `fields` says what an entry's pill shows, and `place` on which side of the chart the pill is. */
   fields: Readonly<Record<"menge" | "gv" | "hebel" | "einstieg", boolean>>;
   place: NonNullable<PriceLine["schildOrt"]>;
-  /** Where a position that is being planned would be liquidated. */
+  /** The liquidation price of a position that the user is planning in a trade panel. */
   preview: ChartPreviewLine | null;
   t: Lookup;
   onClose(position: CryptoPosition): void;
 }
 
-/** A level that must be known also while it is out of view. */
+/** A level that also has a button on the chart, because the user must know the level even when it is out of view. */
 export interface LevelChip {
   id: string;
   kind: "liq" | "be";
   price: number;
   label: string;
   titleText: string;
-  /** "gesamt": of both sides together; "beide": of each of them. */
+  /** "gesamt" is one price for both positions together. "beide" means that each position has this price. */
   seite: "long" | "short" | "gesamt" | "beide";
 }
 
-/** Entry, break-even and liquidation of the positions of one pair. */
+/** Returns the lines for entry, break-even and liquidation of one pair's positions. */
 export function positionLines(input: PositionLinesInput): { lines: LineGroups; chips: LevelChip[] } {
   const { positions, lastClose, digits, preview, t } = input;
   const { einstieg, be } = mergeBreakEvenIntoEntries(entryLevels(input), breakEvenLevels(input));

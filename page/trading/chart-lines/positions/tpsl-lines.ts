@@ -9,7 +9,7 @@ import { kindOfPlan, matchPositionForPlan } from "../../crypto/stops/tpsl-plans"
 
 type Kind = "sl" | "tp";
 
-/** A stop or target that is being placed, and isn't at the exchange yet. */
+/** A stop or target that the user is placing. The exchange doesn't have it yet. */
 export interface DraftLevel {
   kind: Kind;
   holdSide: "long" | "short";
@@ -19,25 +19,25 @@ export interface DraftLevel {
 export const DRAFT_ID = "tpsl-draft";
 
 export interface TpslLinesInput {
-  /** Those of the plans' pair. */
+  /** The positions of the pair that the plans belong to. */
   positions: readonly CryptoPosition[];
-  /** Null: not told yet, or not offered. */
+  /** Null or undefined if the plans aren't loaded yet, or if the exchange doesn't offer any. */
   plans: readonly PositionTpslPlan[] | null | undefined;
   draft: DraftLevel | null;
-  /** Where a plan's pill is being dragged, by the plan's id. */
+  /** The prices to which plans are being dragged, by plan id. */
   previews: Readonly<Record<string, number>>;
-  /** Without the pair's rule a plan can't be moved. */
+  /** False if the pair's rule is unknown. Then plans can't be moved. */
   hasRule: boolean;
   isBusy(orderId: string): boolean;
   digits: number;
   t: Lookup;
-  /** All four get a plan's id, or the draft's. */
+  /** `id` is the id of a plan, or `DRAFT_ID`. The same applies to the next two functions. */
   onDrag(id: string, price: number): void;
   onDragEnd(id: string, price: number): void;
   onRemove(id: string): void;
 }
 
-/** The stops and targets of a pair's positions. */
+/** Returns the lines for the stops and targets of a pair's positions. */
 export function tpslLines(input: TpslLinesInput): PriceLine[] {
   const { positions, plans, draft } = input;
   const lines = plans
@@ -72,7 +72,7 @@ function planLine(plan: PositionTpslPlan, input: TpslLinesInput): PriceLine[] {
   return [{ ...line, onRemove, confirmRemove: true, ...(input.hasRule && !followsIndex && drag) }];
 }
 
-/** All that is known before the exchange has told its plans. */
+/** Returns the stop and target that the position itself contains. Used while the exchange's plans are unknown. */
 function ownExits(position: CryptoPosition, input: TpslLinesInput): PriceLine[] {
   const { symbol, holdSide, stopLoss = 0, takeProfit = 0, size } = position;
   const lineAt = (kind: Kind, price: number) =>

@@ -7,7 +7,7 @@ import { tranchePnl } from "../../crypto/entries/tranche-figures";
 import { profitLoss } from "../../crypto/order-rules";
 import type { TranchenView } from "../../crypto/tranchen-view-store";
 
-/** One entry of a position, as line and list show it. */
+/** One entry of a position, as the lines and the list show it. */
 export interface EntryLevel {
   id: string;
   seite: "long" | "short";
@@ -19,14 +19,14 @@ export interface EntryLevel {
 }
 
 export interface TranchesInput {
-  /** The price now; 0 while there is none. */
+  /** The current price, or 0 if there is none. */
   current: number;
   digits: number;
   quantityPrecision: number | undefined;
-  /** Of the order that would close it: 0.0006 stands for 0.06 %. */
+  /** The fee rate of the order that would close the entry. 0.0006 means 0.06 %. */
   feeRate: number | null | undefined;
   view: TranchenView;
-  /** See `useToday`. */
+  /** The time in ms at which today began. See `useToday`. */
   today: number;
   t: Lookup;
 }
@@ -82,7 +82,7 @@ export const trancheLines = (tranches: readonly EntryLevel[], onClose: (id: stri
     confirmRemove: true,
   }));
 
-/** What is open without an entry that is known. */
+/** Returns the part of each position for which no entry is known. */
 export const gapsOf = ({ seiten }: CryptoEntriesAnswer) =>
   seiten
     .filter(({ unerklaert }) => unerklaert > 0)

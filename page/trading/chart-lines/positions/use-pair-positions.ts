@@ -16,8 +16,8 @@ type Chart = Pick<ChartOverlayProps, "crypto" | "exchangeRecord">;
 const NO_POSITIONS: readonly CryptoPosition[] = [];
 
 /**
- * Keeps the positions of the chart's pair in the record that all overlays read. Those that were told last stay while the
- * server doesn't reach the exchange: most likely they are still open.
+ * Keeps the positions of the chart's pair in the record that all overlays read. While the server can't reach the
+ * exchange, the last known positions stay, because they are most likely still open.
  */
 export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly CryptoPosition[] {
   const { exchangeId, pair } = crypto;
@@ -27,7 +27,7 @@ export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly Cr
     const end = subscribeCryptoPositions((reply) => {
       const all = reply?.futures?.positions;
       const positions = Array.isArray(all) ? all.filter(({ symbol }) => symbol === pair) : null;
-      // Told every few seconds: what hasn't changed must not draw the chart's lines anew.
+      // Positions arrive every few seconds. Ignore unchanged ones, because each update draws the chart's lines again.
       const next = JSON.stringify(positions);
       if (next !== shown) exchangeRecord.setState({ positions });
       shown = next;
@@ -41,12 +41,12 @@ export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly Cr
   return exchangeRecord((record) => record.positions) ?? NO_POSITIONS;
 }
 
-/** The positions shown are those that were told last: nobody answers now. */
+/** Returns true if the shown positions are outdated, because new ones can't be read now. */
 export const useIsOld = (exchange: string | null): boolean =>
   useTold<Partial<PositionsFeedStatus>>(exchange, {}, (tell) => subscribePositionsFeedStatus(tell, exchange)).state ===
   "stale";
 
-/** Null while there is none that can be trusted. */
+/** Returns the pair's mark price, or null while there is no reliable one. */
 export const useMark = (exchange: string | null, pair: string | null): number | null =>
   useTold(JSON.stringify([exchange, pair]), NO_MARK, (tell) => {
     let newest: number | null = null;
@@ -64,7 +64,7 @@ export const useMark = (exchange: string | null, pair: string | null): number | 
 
 const NO_MARK: { mark: number | null } = { mark: null };
 
-/** The pair's stops and targets; undefined until they are told, and null where the exchange offers none. */
+/** Returns the pair's stops and targets. Undefined until they are loaded, and null if the exchange offers none. */
 export const usePlans = (exchange: string | null, pair: string | null): Plans["plans"] =>
   useTold<Plans>(exchange && pair && JSON.stringify([exchange, pair]), {}, (tell) =>
     subscribePositionTpsl(

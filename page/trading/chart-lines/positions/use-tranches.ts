@@ -8,7 +8,7 @@ import { type EntryLevel, gapsOf, tranchesOf } from "./tranche-lines";
 
 const NONE = { tranches: [] as EntryLevel[], gaps: [], isMissing: false };
 
-/** The entries of the pair's positions, each as if it were a position of its own, while the user wants to see them. */
+/** Returns the entries of the pair's positions if the user wants to see them. Each entry has its own profit. */
 export function useTranches(
   { crypto, exchangeRecord, digits }: ChartOverlayProps,
   current: number,

@@ -8,9 +8,9 @@ import { openSizeOf, type SpotOrder } from "./spot-orders";
 
 export interface AskedChange {
   order: SpotOrder;
-  /** Null cancels it. */
+  /** Null if the order should be cancelled. */
   newPrice: number | null;
-  /** Of the new price: see `fillsAtOnce`. */
+  /** True if the order would be filled immediately at its new price, null if that is unknown. See `fillsAtOnce`. */
   isAtOnce: boolean | null;
   yes: () => void;
 }
@@ -23,7 +23,7 @@ interface Props {
   onCancel: () => void;
 }
 
-/** Asks before a spot order is cancelled or moved, unless the user wants that no more. */
+/** Asks before a spot order is cancelled or moved. A checkbox switches this question off for the future. */
 export function ChangeQuestion({ change: { order, newPrice, isAtOnce }, coin, price, onConfirm, onCancel }: Props) {
   const t = useT();
   const [isLast, setLast] = useState(false);

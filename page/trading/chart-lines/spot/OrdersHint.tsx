@@ -8,7 +8,7 @@ import type { OrdersFault } from "./spot-orders";
 
 const NORMAL_LOAD_MS = 1000;
 
-/** Says at the top of the chart that the order lines are old, and why; without a fault they are being loaded. */
+/** Shows at the top of the chart why the order lines are outdated, or that the orders are still loading. */
 export function OrdersHint({ fault }: { fault: OrdersFault | null }) {
   const t = useT();
   const notices = useContext(ChartNoticeContext);

@@ -78,7 +78,7 @@ const drag = async (to: number) => {
   await settle();
 };
 
-test("coins that are offered below the market are sold at once, which is asked about whatever the settings say", async () => {
+test("moving a sale below the market price always asks first, because the coins would be sold at once", async () => {
   await drag(24_900);
   screen.getByText(t("chartOrder.sofort"));
   expect(placed).toEqual([]);
@@ -88,12 +88,12 @@ test("coins that are offered below the market are sold at once, which is asked a
   expect(toast.list().map(({ text }) => text)).toEqual([expect.stringContaining("sofort ausgeführt")]);
 });
 
-test("an order that goes on waiting is moved without a question where the user wants none", async () => {
+test("moving an order that keeps waiting doesn't ask if the user has switched the question off", async () => {
   await drag(25_500);
   expect(placed).toMatchObject([{ method: "DELETE" }, { price: "25500" }]);
 });
 
-test("an order that can't be read any more stays as it was told last, greyed: it is cancelled, and not moved", async () => {
+test("an order that can't be read any more stays on the chart, dimmed, and can be cancelled but not moved", async () => {
   isAway = true;
   await settle(12_000);
   expect(line()).toMatchObject({ dim: true, draggable: false });

@@ -22,7 +22,7 @@ import { spotLines } from "./spot-lines";
 import type { SpotOrder } from "./spot-orders";
 import { type SpotPair, useSpotNews } from "./use-spot-news";
 
-/** The open spot orders of the chart's symbol and what its coins cost, while the chart is seen. */
+/** Shows the open spot orders of the chart's symbol and the average price of its coins, while the chart is visible. */
 export function SpotOrderLines(chart: ChartOverlayProps) {
   const { exchangeId } = chart.crypto;
   const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "spot");
@@ -52,7 +52,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
     else change.yes();
   };
   const move = (order: SpotOrder, newPrice: number) =>
-    // Without its word on the exchange the server might refuse the new order, with the old one gone.
+    // While the exchange's tier is unknown, the server might reject the new order after the old one was cancelled.
     moveOrder(tier ? movedCoins(place, order, newPrice, price) : t("cryptoLevelLines.exchangeStatusUnavailable"), {
       panelId,
       gates,
@@ -81,7 +81,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   useShownLines(exchangeRecord, "spot", { lines: withAge({ spot }, whyOld !== null) });
 
   const isUnknown = orders?.ok === false;
-  // What it asked about may have changed until it is known again.
+  // The list of orders is invalid, and the order may have changed. So close the question about the order.
   useEffect(() => {
     if (isUnknown) setQuestion(null);
   }, [isUnknown]);

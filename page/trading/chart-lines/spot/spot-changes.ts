@@ -7,7 +7,7 @@ import { spotOrderName } from "./spot-lines";
 import { openSizeOf, type SpotOrder } from "./spot-orders";
 import type { SpotPair } from "./use-spot-news";
 
-/** `write`: as prices are shown. */
+/** Returns what is needed to cancel a spot order. `write` formats a price for the message. */
 export function waitingCoins(
   { exchange, pair }: SpotPair,
   order: SpotOrder,

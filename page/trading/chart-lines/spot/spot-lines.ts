@@ -4,12 +4,12 @@ import { openSizeOf, type SpotOrder } from "./spot-orders";
 
 export interface SpotLinesInput {
   orders: readonly SpotOrder[];
-  /** 0 without a holding. */
+  /** The average price that the user's coins have cost. 0 if there are no coins, or if the price is unknown. */
   average: number;
-  /** As prices are shown, and sums of money. */
+  /** `price` and `money` format numbers for the labels. */
   price(value: number): string;
   money(value: number): string;
-  /** It takes the pair's rule, and to know where they wait now. */
+  /** False if the pair's rule is unknown, or if the list of orders is outdated. */
   canMove: boolean;
   isBusy(orderId: string): boolean;
   t: Lookup;
@@ -17,7 +17,7 @@ export interface SpotLinesInput {
   onCancel(order: SpotOrder): void;
 }
 
-/** Where the coins that are held were bought, and the limit orders that wait to sell them or to buy more. */
+/** Returns lines for the average price of the user's coins, and for the limit orders that wait to buy or sell coins. */
 export function spotLines(input: SpotLinesInput): PriceLine[] {
   const { orders, average, t } = input;
   const own = { source: "position", draggable: false, exactLabel: true } as const;
@@ -45,7 +45,7 @@ export function spotLines(input: SpotLinesInput): PriceLine[] {
   return [{ ...own, id: "spot-average", price: average, kind: "holding", label }, ...lines];
 }
 
-/** What a sale would bring against the average entry, or what a purchase would cost. */
+/** Adds the profit of a sale compared with the average price, or the cost of a purchase. */
 function orderLabel(order: SpotOrder, at: number, { average, price, money, t }: SpotLinesInput): string {
   const { side } = order;
   const size = openSizeOf(order);

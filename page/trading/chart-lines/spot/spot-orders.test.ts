@@ -21,7 +21,7 @@ test.each([
   [{ side: "long" }, "antwort_ungueltig"],
   [{ price: 0 }, "antwort_ungueltig"],
   [{ symbol: "ETHUSDT" }, "symbol_unpassend"],
-])("an answer with an order like %o is taken or refused as a whole", (change, grund) => {
+])("an answer that contains an order with %o is accepted or rejected as a whole", (change, grund) => {
   const answer = { ok: true, exchange: "bitget", orders: [SELL, { ...SELL, ...change }] };
   const check = validateSpotOrdersResponse(answer, "bitget", "BTCUSDT");
   expect(check.ok ? null : check.grund).toBe(grund);
@@ -37,11 +37,11 @@ test.each([
   [{ status: 429 }, "limit"],
   [{ status: 502 }, "server"],
   [new Error("odd"), "unbekannt"],
-])("a read that failed with %o names its reason", (error, grund) => {
+])("returns the reason for the error %o", (error, grund) => {
   expect(cryptoOrdersErrorReason(error)).toBe(grund);
 });
 
-test("an order says what it would bring or cost, of what is left of it", () => {
+test("an order's label shows the profit or the cost of the part that isn't filled yet", () => {
   const orders = [
     SELL,
     { ...SELL, orderId: "2", side: "buy", price: 500, size: 3, filledSize: 1 } as const,

@@ -8,7 +8,7 @@ import { withoutDust } from "../../crypto/decimal-text";
 export const SPOT_ORDER_SIDES = ["buy", "sell"] as const;
 export type SpotSide = (typeof SPOT_ORDER_SIDES)[number];
 
-/** Why the open orders aren't known; its text is "cryptoLevelLines.abrufGrund.<grund>". */
+/** Why the open orders are unknown. The key of the user's text is "cryptoLevelLines.abrufGrund." and this value. */
 export type OrdersFault =
   | "auth"
   | "nicht_verbunden"
@@ -30,11 +30,11 @@ export interface SpotOrder extends CryptoOpenOrder {
 
 export type SpotOrdersCheck = { ok: true; orders: SpotOrder[] } | { ok: false; grund: OrdersFault };
 
-/** What of it still waits. */
+/** Returns the part of the order that isn't filled yet. */
 export const openSizeOf = ({ size, filledSize }: SpotOrder): number =>
   Math.max(0, withoutDust(size - (Number(filledSize) || 0)));
 
-/** An answer with one order that can't be right is right in none: a level that isn't there costs more than no level. */
+/** Rejects the whole answer if one order is invalid, because a wrong line on the chart is worse than no line. */
 export function validateSpotOrdersResponse(answer: unknown, exchange: string | null, symbol: string): SpotOrdersCheck {
   const refused = (grund: OrdersFault) => ({ ok: false, grund }) as const;
   if (!isRecord(answer) || answer.ok !== true || !Array.isArray(answer.orders)) return refused("antwort_ungueltig");

@@ -13,22 +13,22 @@ import {
 } from "./spot-orders";
 
 export interface SpotNews {
-  /** As they were told last; null before the first answer. */
+  /** The last known orders. Null before the first answer. */
   orders: SpotOrdersCheck | null;
-  /** Why they can't be read now. */
+  /** Why the orders can't be read now. Null if they can be read. */
   fault: OrdersFault | null;
   rule: CryptoSymbolRule | null;
-  /** What the coins held cost on average; 0 without any, and while that isn't known of all. */
+  /** The average price of the held coins. 0 if there are none, or if the price of some coins is unknown. */
   average: number;
 }
 
 export interface SpotPair {
   exchange: string;
-  /** The exchange's name of it. */
+  /** The exchange's name for the pair. */
   pair: string;
 }
 
-/** Open orders and holding of a spot pair. */
+/** Returns the open orders and the average price of the coins of a spot pair. */
 export function useSpotNews({ exchange, pair }: SpotPair): SpotNews {
   const place = placeOf({ exchange, pair });
   const { value: answer, askedAt, fault: error } = useKnown(openOrders, place);

@@ -2,22 +2,22 @@ import { isCurrent } from "../../../state/accounts/account-figures";
 import { type AccountNews, openMtPositions } from "../../../state/accounts/account-news";
 import { positiveOrNull } from "../../../state/numbers";
 
-/** One open MetaTrader position as the chart draws it. */
+/** An open MetaTrader position as the chart draws it. */
 export interface ChartMtPosition {
   connectionId: string;
-  /** Null when the position carries none: it is drawn, and can't be changed. */
+  /** Null if the position has no ticket. Such a position is drawn, but can't be changed. */
   brokerTicket: string | null;
-  /** The broker's ticket, else the position's place in the list: the key of its lines. */
+  /** The broker's ticket, or else the position's index in the list. It is part of the keys of the position's lines. */
   ticket: string;
   entry: number | null;
   sl: number | null;
   tp: number | null;
   volume: number | null;
-  /** "buy" or "sell" for MetaTrader. */
+  /** "buy" or "sell". A broker may also send other types. */
   side: string | null;
-  /** Null, too, while the account is silent: what it was worth then is nothing to act on. */
+  /** Also null while the account sends no data, because the user must not act on an old profit. */
   profit: number | null;
-  /** The money at the stop-loss and at the take-profit, as the bridge reports it. */
+  /** The profit at the stop-loss and at the take-profit, as the bridge program reports it. */
   slProfit: number | null;
   tpProfit: number | null;
   currency: string | null;
@@ -25,7 +25,7 @@ export interface ChartMtPosition {
 
 export type PositionLevel = "sl" | "tp";
 
-/** Those of exactly this symbol, on every account. */
+/** Returns the positions of exactly this symbol in all accounts. */
 export const chartMtPositions = (news: Pick<AccountNews, "positions" | "now">, symbol: string): ChartMtPosition[] =>
   openMtPositions(news)
     .filter((position) => position.symbol === symbol)
@@ -44,11 +44,11 @@ export const chartMtPositions = (news: Pick<AccountNews, "positions" | "now">, s
       currency: currency && /^[A-Z]{3}$/.test(currency) ? currency : null,
     }));
 
-/** "<connection>-<ticket>:<level>": the key of a level's line on the chart. */
+/** Returns the key of a stop's or target's line on the chart: "<connection>-<ticket>:<level>". */
 export const positionLineId = ({ connectionId, ticket }: ChartMtPosition, level: PositionLevel): string =>
   `${connectionId}-${ticket}:${level}`;
 
-/** The money reported for the old level says nothing about the new one. */
+/** Moves a stop or target. The reported profit was calculated for the old price, so it is removed. */
 export const withMovedLevel = (position: ChartMtPosition, level: PositionLevel, price: number): ChartMtPosition =>
   level === "sl" ? { ...position, sl: price, slProfit: null } : { ...position, tp: price, tpProfit: null };
 
@@ -56,7 +56,7 @@ export function sameChartPositions(a: readonly ChartMtPosition[], b: readonly Ch
   return a.length === b.length && a.every((position, at) => isSamePosition(position, b[at] as ChartMtPosition));
 }
 
-/** Every account tells its positions several times a second. */
+/** Compares field by field without creating objects, because positions arrive several times a second. */
 function isSamePosition(a: ChartMtPosition, b: ChartMtPosition): boolean {
   for (const field in a)
     if (!Object.is(a[field as keyof ChartMtPosition], b[field as keyof ChartMtPosition])) return false;

@@ -49,7 +49,7 @@ beforeEach(() => {
       },
     },
     bridge: {
-      // The chart's own account has other rules than the one that is active.
+      // The rules of the position's own account differ from those of the active account.
       symbols: async () => {
         const symbol = { ...placeholderSymbol("XAUUSD"), digits: 2, point: 0.01, stops_level: 100 };
         return { ok: true, result: { symbols: [symbol] } };
@@ -99,7 +99,7 @@ async function chart(lastClose?: number) {
   };
 }
 
-test("lists the positions of the symbol on every account; one without a ticket can't be touched", async () => {
+test("lists the symbol's positions in all accounts, and never changes a position without a ticket", async () => {
   const { result, drop } = await chart(2010);
   expect(
     result.current.posList.map(({ connectionId, ticket, sl, currency }) => [connectionId, ticket, sl, currency]),
@@ -116,7 +116,7 @@ test("lists the positions of the symbol on every account; one without a ticket c
   expect(result.current.posListShown).toBe(result.current.posList);
 });
 
-test("what a position is worth isn't shown any more once its account is silent; its levels are", async () => {
+test("a position's profit disappears when its account sends no more data, but its stop and target stay", async () => {
   const { first } = await chart(2010);
   expect(first().profit).toBe(100);
   isServerUp = false;
@@ -124,7 +124,7 @@ test("what a position is worth isn't shown any more once its account is silent; 
   expect(first()).toMatchObject({ profit: null, sl: 1990, slProfit: -1000 });
 });
 
-test("a dropped level must fit the market and the rules of the position's own account", async () => {
+test("a dropped stop or target must fit the current price and the rules of the position's own account", async () => {
   const { drop, first } = await chart(2010);
   expect(await drop("sl", 2015)).toEqual({ ok: false, text: t("chart.posModSlSideBuy") });
   expect(await drop("tp", 2005)).toEqual({ ok: false, text: t("chart.posModTpSideBuy") });
@@ -135,7 +135,7 @@ test("a dropped level must fit the market and the rules of the position's own ac
   expect(first()).toMatchObject({ sl: 2005.12, slProfit: null });
 });
 
-test("on the chart of another account a stop is measured by the price at which the position would close", async () => {
+test("a stop is checked with the position's own price, even on the chart of another account", async () => {
   price = 2030;
   const { drop } = await chart(2010);
   expect(await drop("sl", 2035)).toEqual({ ok: false, text: t("chart.posModSlSideBuy") });
@@ -143,7 +143,7 @@ test("on the chart of another account a stop is measured by the price at which t
   expect(commands).toMatchObject([{ connection_id: "near", sl: 2020 }]);
 });
 
-test("a second drop into a running change sends nothing, and a failed one gives the line back", async () => {
+test("a second drop during a running change sends nothing, and a failed change moves the line back", async () => {
   const slow = later<BridgeCallResult>();
   answer = () => slow.promise;
   const { result, first } = await chart();
@@ -161,12 +161,12 @@ test("a second drop into a running change sends nothing, and a failed one gives 
   expect(result.current.posModFeedback).toBeNull();
 });
 
-test("a dropped level stays where it was dropped while another one is dragged", async () => {
+test("a dropped stop stays at its new price while the target is dragged", async () => {
   const slow = later<BridgeCallResult>();
   answer = () => slow.promise;
   const { result, first } = await chart();
   const shown = () => [result.current.posListShown[0]?.sl, result.current.posListShown[0]?.tp];
-  // Given up in the middle.
+  // The user cancels this drag.
   act(() => result.current.handlePositionDrag(first(), "tp", 2050));
   act(() => result.current.handlePositionDrag(first(), "sl", 1995));
   expect(shown()).toEqual([1995, null]);
@@ -191,7 +191,7 @@ test("a close whose outcome is unknown leaves the position on the chart", async 
   expect(result.current.posList).toHaveLength(3);
 });
 
-test("a closed position doesn't come back with the old data of a server that is gone", async () => {
+test("a closed position doesn't reappear with old data when the server can't be reached", async () => {
   const { result, first } = await chart(2010);
   isServerUp = false;
   await act(() => result.current.handlePositionClose(first()));
@@ -199,7 +199,7 @@ test("a closed position doesn't come back with the old data of a server that is 
   expect(result.current.posList.map(({ connectionId }) => connectionId)).toEqual(["far", "far"]);
 });
 
-test("estimates where the broker would close the account", () => {
+test("estimates the price at which the broker would close the position", () => {
   const inputs = { side: "buy", entry: 2000, current: 2010, profit: 100, equity: 1000, margin: 400 };
   expect(estimateStopOutPrice(inputs)).toBe(1930);
   const unusable = [
@@ -208,7 +208,7 @@ test("estimates where the broker would close the account", () => {
     { side: "sell" },
     { profit: null },
     { margin: 0 },
-    // The account outlives any fall of the price.
+    // With so much equity, no price can lead to a forced close.
     { equity: 1_000_000 },
   ];
   for (const change of unusable) expect(estimateStopOutPrice({ ...inputs, ...change })).toBeNull();

@@ -27,40 +27,40 @@ import {
   withMovedLevel,
 } from "./chart-mt-position";
 
-/** What came of a command for a position, as the chart says it. */
+/** The outcome of a command for a position, as the chart shows it. */
 export interface PositionFeedback {
   ok: boolean;
   text: string;
 }
 
 export interface ChartMtPositionsOptions {
-  /** The chart's panel, where the outcomes are told. */
+  /** The chart's panel. It also shows the outcomes. */
   panelId: string;
   symbol: string;
-  /** The chart's bars: the last close is the current price where the position's account tells none. */
+  /** The chart's bars. The last close is used as the current price if the position's account sends none. */
   barsRef: { readonly current: readonly { close: number }[] | null };
   t: Lookup;
 }
 
 export interface ChartMtPositions {
   posList: readonly ChartMtPosition[];
-  /** The same with the level that is being dragged where the pointer is. */
+  /** The same positions, but dragged stops and targets are at their new prices. */
   posListShown: readonly ChartMtPosition[];
   posModFeedback: PositionFeedback | null;
   handlePositionDrag(position: ChartMtPosition, level: PositionLevel, price: number): void;
   handlePositionDragEnd(position: ChartMtPosition, level: PositionLevel, price: number): Promise<void>;
-  /** Closes the whole position without asking: the chart has asked. */
+  /** Closes the whole position. The chart has already asked the user. */
   handlePositionClose(position: ChartMtPosition): Promise<void>;
 }
 
-/** A program that is slow to list its symbols must not cost a stop: the level then goes out as the drag has shown it. */
+/** If the symbol's rules don't arrive in time, the stop is sent as the chart shows it, so that no stop is lost. */
 const RULES_WITHIN_MS = 2000;
 
-/** The open MetaTrader positions of a chart's symbol, and what the user does to them on the chart. */
+/** Returns the open MetaTrader positions of a chart's symbol, and the functions with which the chart changes them. */
 export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPositions {
   const { panelId, symbol, barsRef, t } = options;
   const [posList, setPosList] = useState<readonly ChartMtPosition[]>([]);
-  /** Where levels are dragged to, or were dropped and are on their way, by the keys of their lines. */
+  /** The prices of the stops and targets that are being dragged or changed, by the keys of their lines. */
   const [previews, setPreviews] = useState<ReadonlyMap<string, number>>(new Map());
   const dropped = useRef(new Set<string>());
   const posModFeedback = useFeedback(panelId);
@@ -71,9 +71,9 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
     const leave = followAccounts((news) => {
       const last = told;
       told = chartMtPositions(news, symbol);
-      // Told several times a second: an unchanged list must not draw the chart's lines anew.
+      // Positions arrive several times a second. Ignore unchanged ones, to avoid drawing the chart's lines again.
       if (last && sameChartPositions(last, told)) return;
-      // Until a moved level is shown, its line would go back to where it was.
+      // If more than the profits have changed, update immediately, so that a moved line doesn't jump back first.
       if (last && sameChartPositions(last.map(withoutProfit), told.map(withoutProfit))) view.changed();
       else view.show();
     });
@@ -85,7 +85,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
 
   const posListShown = useMemo(() => withPreviews(posList, previews), [posList, previews]);
 
-  // Read when a drop is handled, so that the handlers stay the same from render to render.
+  // The handlers read the latest options from here, so that the handlers themselves never change.
   const now = useRef({ panelId, symbol, barsRef, t });
   now.current = { panelId, symbol, barsRef, t };
 
@@ -95,7 +95,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
     const terms = symbolTerms(knownSymbolRecord(connectionId, dragged), dragged, connectionId);
     const moved = toPriceStep(price, terms);
     setPreviews((last) => {
-      // The drag before this one may have been given up.
+      // The previous drag may have been cancelled, so keep only the prices of dropped lines.
       const kept = [...last].filter(([line]) => dropped.current.has(line));
       return new Map(kept).set(positionLineId(position, level), moved);
     });
@@ -115,9 +115,9 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
       if (!isPositive(moved)) return;
       const { panelId: panel, t: text } = now.current;
       if (isTooLate(droppedAt)) return tellFault(panel, text("trade.tooLate"));
-      // After another symbol's bars have come, their last close says nothing about this position.
+      // If the chart shows another symbol by now, its last close says nothing about this position.
       const close = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
-      // The chart may be another account's, whose prices lie elsewhere.
+      // The chart may show the prices of another account, so prefer the price of the position's own account.
       const current = closingPriceOf(id) ?? close;
       const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
       if (fault) tellFault(panel, text(fault));
@@ -153,7 +153,7 @@ function withPreviews(
   );
 }
 
-/** Runs the command unless another one is on its way for the position, from wherever. */
+/** Runs a command, unless another command for the position is already running, in this or another panel. */
 async function once(
   { connectionId, brokerTicket: ticket }: ChartMtPosition,
   action: CommandAction,

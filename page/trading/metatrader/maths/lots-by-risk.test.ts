@@ -11,7 +11,7 @@ import { sizeByRisk } from "./risk-lot";
 
 type KnownSymbol = readonly [name: string, price: number, perLot: number];
 
-/** With its price, and the largest lot that brokers have of it: what a move by 1.0 is worth there. */
+/** Each symbol's price, and what a price move of 1.0 is worth for one lot of the broker with the largest lots. */
 const LARGEST_LOTS: readonly KnownSymbol[] = [
   ["EURUSD", 1.1, 100_000],
   ["USDJPY.m", 150, 100_000],
@@ -37,7 +37,7 @@ afterEach(() => SymbolListsStore.setState({ lists: new Map() }));
 
 const listed = (symbol: BrokerSymbol) => ({ symbols: [symbol], truncated: false, error: null });
 
-/** The most that a buy loses at its stop which is to lose as much as so many lots; null where lots are typed by hand. */
+/** Returns the largest loss of a purchase that should lose `risk` at its stop. Null if the user must type the lots. */
 function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, lender: number | undefined) {
   const [name, price, perLot] = symbol;
   const named = placeholderSymbol(name);
@@ -56,14 +56,18 @@ function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, l
   return sized.adjust === "noMoveValue" ? null : (sized.lot ?? 0) * perLot * (price - (sized.slPrice ?? 0));
 }
 
-test.each(LARGEST_LOTS)("no order in %s loses more than was asked for, whatever is known of it", (...symbol) => {
-  const [, price, perLot] = symbol;
-  const told = { trade_tick_size: 0.01, trade_tick_value: perLot * 0.01 };
-  // The second is the money of less than any broker's least lot: only the account itself may say that it takes no less.
-  for (const lots of [0.37, 0.004])
-    for (const lender of [undefined, 0.01, 0.1, 1])
-      for (const own of [{}, told]) {
-        const risk = lots * perLot * price * 0.004;
-        expect(lossOf(symbol, risk, own, lender) ?? 0).toBeLessThanOrEqual(risk * 1.0001);
-      }
-});
+test.each(LARGEST_LOTS)(
+  "no order in %s risks more than the user wanted, whatever is known about the symbol",
+  (...symbol) => {
+    const [, price, perLot] = symbol;
+    const told = { trade_tick_size: 0.01, trade_tick_value: perLot * 0.01 };
+    // 0.004 is less than any broker's smallest lot. An order may be raised to the smallest lot only if the account
+    // itself has reported that lot.
+    for (const lots of [0.37, 0.004])
+      for (const lender of [undefined, 0.01, 0.1, 1])
+        for (const own of [{}, told]) {
+          const risk = lots * perLot * price * 0.004;
+          expect(lossOf(symbol, risk, own, lender) ?? 0).toBeLessThanOrEqual(risk * 1.0001);
+        }
+  },
+);

@@ -6,12 +6,12 @@ export interface MovedLevel {
   side: string | null;
   level: PositionLevel;
   price: number;
-  /** The market; unknown without bars, and then nothing is checked. */
+  /** The market price. Undefined if the chart has no bars: then nothing is checked. */
   current: number | undefined;
   stopDistance: number;
 }
 
-/** The text key of what is wrong with a level that was dragged there, null when nothing is. */
+/** Returns the text key of the error if a stop or target can't be moved to this price, otherwise null. */
 export function checkMovedLevel({ side, level, price, current, stopDistance }: MovedLevel): string | null {
   if (!current || (side !== "buy" && side !== "sell")) return null;
   if (!isOnItsSide(level, side === "buy", price, current))

@@ -10,25 +10,29 @@ const silver: PriceMoveFacts = {
 };
 
 test.each<[string, Partial<PriceMoveFacts>, PriceMoveValue | null]>([
-  ["the broker's tick", {}, { perLot: 5000, from: "broker" }],
-  ["its own trades", { record: null }, { perLot: 4800, from: "trades" }],
+  ["the broker's tick value", {}, { perLot: 5000, from: "broker" }],
+  ["the account's own trades", { record: null }, { perLot: 4800, from: "trades" }],
   [
-    "a broker who says 0",
+    "the account's own trades, because the broker reports 0",
     { record: { trade_tick_value: 0, trade_tick_size: 0.001 } },
     { perLot: 4800, from: "trades" },
   ],
-  ["the usual contract", { record: null, shown: null }, { perLot: 4500, from: "contract" }],
+  ["the usual lot", { record: null, shown: null }, { perLot: 4500, from: "contract" }],
   [
-    "more margin than the usual lot is worth",
+    "nothing, because the margin is higher than the value of the usual lot",
     { record: null, shown: null, contract: { lot: SILVER, rate: 0.9, price: 31, margin: 150_000 } },
     null,
   ],
-  ["no usual contract, or no exchange rate", { record: null, shown: null, contract: null }, null],
-])("what a move is worth, by %s", (_, facts, value) => {
+  [
+    "nothing, because the usual lot or the exchange rate is unknown",
+    { record: null, shown: null, contract: null },
+    null,
+  ],
+])("calculates the value of a price move from %s", (_, facts, value) => {
   expect(priceMoveValue({ ...silver, ...facts })).toEqual(value);
 });
 
-test("a quote that wanders changes no number, and a better word holds against a lesser one", () => {
+test("small changes of the exchange rate are ignored, and a better source replaces a worse one", () => {
   const first: PriceMoveValue = { perLot: 1000, from: "contract" };
   expect(steadyMoveValue(first, { perLot: 1009, from: "contract" })).toBe(first);
   expect(steadyMoveValue(first, { perLot: 1011, from: "contract" })?.perLot).toBe(1011);
@@ -38,7 +42,7 @@ test("a quote that wanders changes no number, and a better word holds against a 
   expect(steadyMoveValue(told, null)).toBe(told);
 });
 
-test("converts by the account's own quotes, by way of the dollar when it must", async () => {
+test("converts with the account's own quotes, and through the dollar if necessary", async () => {
   const quotes: Record<string, number> = { EURUSD: 1.25, USDJPY: 150, EURGBP: 0.8 };
   const rate = (from: string, to: string) => exchangeRate(from, to, async (pair) => quotes[pair] ?? null);
   expect(await Promise.all([rate("GBP", "EUR"), rate("EUR", "EUR"), rate("NZD", "EUR")])).toEqual([1.25, 1, null]);

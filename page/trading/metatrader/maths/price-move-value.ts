@@ -2,7 +2,7 @@ import type { UsualLot } from "../../../state/accounts/symbols/instrument";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
 
-/** What one lot wins or loses when the price moves by 1.0, in the account's currency. */
+/** How much one lot wins or loses when the price moves by 1.0, in the account's currency. */
 export interface PriceMoveValue {
   perLot: number;
   from: "broker" | "trades" | "contract";
@@ -10,22 +10,22 @@ export interface PriceMoveValue {
 
 export interface PriceMoveFacts {
   record: Pick<BrokerSymbol, "trade_tick_value" | "trade_tick_size"> | null;
-  /** As the account's own trades have shown it. */
+  /** The value that was calculated from the account's own trades. */
   shown: number | null;
-  /** Null until it was read, or when the account's quotes don't tell it. */
+  /** Null until the data is loaded, or if the account's quotes don't contain the exchange rate. */
   contract: ContractFacts | null;
 }
 
 export interface ContractFacts {
   lot: UsualLot;
-  /** The account's currency for one unit of the lot's. */
+  /** How much one unit of the lot's currency is worth in the account's currency. */
   rate: number;
   price: number | null;
-  /** Of one lot. */
+  /** The margin for one lot. */
   margin: number | null;
 }
 
-/** The first source that can tell; null when none does, and then nothing may be sized by money. */
+/** Returns the value from the first source that knows it. Without a value, no order may be sized by money. */
 export function priceMoveValue({ record, shown, contract }: PriceMoveFacts): PriceMoveValue | null {
   const told = (from: PriceMoveValue["from"], perLot: number | null) => (perLot === null ? null : { perLot, from });
   return (
@@ -38,7 +38,7 @@ export function priceMoveValue({ record, shown, contract }: PriceMoveFacts): Pri
 const NOTICEABLE = 0.01;
 const SOURCES: readonly PriceMoveValue["from"][] = ["broker", "trades", "contract"];
 
-/** Exchange rates move with every tick, and the lots on the screen must not: a value stays until it is off by a percent. */
+/** Keeps the old value until the new one differs by 1 %, so that the shown lots don't change with every tick. */
 export function steadyMoveValue(
   last: PriceMoveValue | null | undefined,
   next: PriceMoveValue | null,
@@ -56,6 +56,6 @@ function toldByBroker(record: PriceMoveFacts["record"]): number | null {
 
 function toldByContract({ lot, rate, price, margin }: ContractFacts): number | null {
   const perLot = lot.units * rate;
-  // No broker wants more margin than the whole lot is worth: this one's lot is larger than the usual one.
+  // A margin above the lot's value means that the broker's lot is larger than usual, so its value is unknown.
   return margin !== null && price !== null && margin > perLot * price * 1.05 ? null : perLot;
 }

@@ -6,14 +6,14 @@ import { numberIn, type TicketForm, type TradeDirection } from "../ticket/ticket
 import { lotStep, typedLots } from "../ticket/typed-lots";
 import { isReached } from "./sl-tp-maths";
 
-/** What a risk-sized order follows from, as it stands on the screen. */
+/** The data from which an order by risk is calculated, as the screen shows it. */
 export interface RiskTicket {
   form: TicketForm;
   prices: OrderPrices;
   terms: SymbolTerms;
 }
 
-/** The risk-sized order of one side, with the stop that sized it. */
+/** Calculates an order for one side by risk, with the stop that determines its size. */
 export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: RiskTicket): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
@@ -33,16 +33,16 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: R
     freeMargin,
     manualLot: typedLots(form, terms),
   };
-  // What is smaller than a likely step goes out in hundredths: the broker may take it, and says so if he doesn't.
+  // Use the likely step first. Smaller lots are rounded to hundredths, which the broker may accept or reject.
   const inSteps = computeRiskLot(direction, { ...inputs, vstep: terms.likelyStep || inputs.vstep });
   const result = inSteps.adjust === "none" || inSteps.adjust === "margin" ? inSteps : computeRiskLot(direction, inputs);
   const { slPrice } = result;
-  // No account takes a stop at or below 0: the order would go out without the stop that its lot was sized by.
+  // A stop at or below 0 can't be sent. The order would lack the stop from which its lot was calculated.
   if (slPrice !== null && slPrice <= 0) return unsendable(result, "slWrongSide");
   if (slPrice !== null && !result.blocked && quote && isReached(direction, slPrice, quote, terms))
     return unsendable(result, "slAtMarket");
   const tpPrice = positiveOrNull(levelOf(result.tpPrice));
-  // A sale can't win more than the whole price.
+  // The price can't fall to 0 or below, so remove such a target of a sale, and the target's reward.
   return { ...result, tpPrice, reward: tpPrice === null ? null : result.reward };
 }
 
@@ -67,22 +67,22 @@ export interface RiskLotInputs {
   shortSl: number | null;
   entryAsk: number;
   entryBid: number;
-  /** What one lot loses when the price moves by 1.0; 0 while that is being asked for, null when nobody can tell it. */
+  /** How much one lot loses when the price moves by 1.0. 0 while the value is being loaded, null if nobody knows it. */
   perLot: number | null;
-  /** The take-profit lies this many stop distances away; null for what is no number above 0. */
+  /** The distance of the take-profit, in multiples of the stop's distance. Null if the text isn't a positive number. */
   rr: number | null;
-  /** The money to lose at the stop-loss. */
+  /** How much money the order should lose at its stop-loss. */
   riskAmount: number | null;
-  /** 0 while the account hasn't told it: no order is raised to a guess. */
+  /** 0 while the account's smallest lot is unknown, so that no order is raised to a guessed lot. */
   vmin: number;
   vstep: number;
-  /** 0 for no limit. */
+  /** 0 means that there is no limit. */
   vmax: number;
-  /** Margin of one lot. */
+  /** The margin for one lot. */
   marginPerLotLong: number | null;
   marginPerLotShort: number | null;
   freeMargin: number | null;
-  /** The typed lots as they are sent, for a side without a stop-loss. */
+  /** The typed lots as they will be sent. Used if the side has no stop-loss. */
   manualLot: number | null;
 }
 
@@ -109,7 +109,7 @@ export interface RiskLotResult {
   tpPrice: number | null;
   lot: number | null;
   adjust: RiskLotAdjust;
-  /** No order may be sent with this result. */
+  /** True if no order may be sent with this result. */
   blocked: boolean;
 }
 
@@ -123,7 +123,7 @@ const NOTHING = {
   lot: null,
 };
 
-/** The lot with which a trade loses the wanted money at its stop-loss, within the broker's limits and the free margin. */
+/** Returns the lot that loses the wanted amount at its stop-loss, within the broker's limits and the free margin. */
 export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs): RiskLotResult {
   const { perLot, rr, riskAmount, vmin, vstep, vmax, freeMargin } = inputs;
   const isLong = direction === "long";

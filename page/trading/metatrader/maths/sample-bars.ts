@@ -3,7 +3,7 @@ import { timeframeSeconds } from "../../../state/prices/timeframes";
 import type { Candle } from "../../../state/types";
 import { worldTime } from "../../../state/when";
 
-/** What the order panel shows without any account: prices that look real and are the same at every start. */
+/** The prices that the order panel shows without an account. They look real, and are the same at every start. */
 
 const DEMO_BASE_PRICES: ReadonlyMap<string, number> = new Map([
   ["XAUUSD", 2685],
@@ -35,7 +35,7 @@ export function demoQuote(symbol: string): BidAsk {
   return { bid: mid - half, ask: mid + half };
 }
 
-/** Symbol and timeframe determine everything but the times. */
+/** Returns sample bars. The same symbol and timeframe always give the same prices; only the times change. */
 export function generateSampleBars(symbol: string, timeframe: string, count = 300): Candle[] {
   const draw = mulberry32(fnv1a32(`${symbol}|${timeframe}`));
   const step = timeframeSeconds(timeframe);
@@ -43,7 +43,7 @@ export function generateSampleBars(symbol: string, timeframe: string, count = 30
   let price = basePrice(symbol);
   const range = price * 0.005;
   return Array.from({ length: count }, (_, index) => {
-    // The order of the draws is part of the result.
+    // Don't change the order of the calls of `draw`, because the prices depend on it.
     const open = price;
     const close = open + (draw() - 0.5) * range;
     const wick = range * (0.5 + draw());
@@ -72,7 +72,7 @@ export function fnv1a32(text: string): number {
   return hash >>> 0;
 }
 
-/** Numbers in [0, 1). */
+/** Returns a function that returns random numbers from 0 to 1. The same seed always gives the same numbers. */
 export function mulberry32(seed: number): () => number {
   let state = seed;
   return () => {

@@ -5,10 +5,10 @@ import { type NumberRules, readTyped } from "../../../ui";
 import type { TradeDirection } from "../ticket/ticket-forms";
 import type { PriceMoveValue } from "./price-move-value";
 
-/** The unit of a stop-loss or take-profit input; "rr" and "none" are for the take-profit alone. */
+/** The unit in which the user types a stop-loss or take-profit. "rr" and "none" are only for a take-profit. */
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";
 
-/** What may be typed in a unit; a price is compared with the market's. */
+/** Returns the rules for a number that is typed in this unit. A price is compared with the market price. */
 export const levelRules = (mode: SlTpInputMode, market: number): NumberRules => ({
   min: 0,
   ...LEVEL_RULES[mode],
@@ -28,10 +28,10 @@ function numberAboveZero(text: string, rules?: NumberRules): number | null {
 
 type Units = Pick<SymbolTerms, "digits" | "pip">;
 
-/** What a typed level is worked out from. */
+/** The data that is needed to calculate the price of a typed stop-loss or take-profit. */
 export interface LevelBasis {
   direction: TradeDirection;
-  /** The middle of the quote; 0 without one, and then only prices can be read. */
+  /** The middle of bid and ask. 0 without a quote: then only typed prices can be used. */
   entry: number;
   /** The price at which the order would open. */
   fill: number;
@@ -40,7 +40,7 @@ export interface LevelBasis {
   moveValue: PriceMoveValue | null | undefined;
 }
 
-/** How far from the entry the typed value lies, in price; null when the value can't say it. */
+/** Returns the distance between the entry and the typed level, as a price difference. Null if it is unknown. */
 export function slTpDistance(mode: SlTpInputMode, value: string, basis: LevelBasis): number | null {
   const { entry, terms, volume, moveValue } = basis;
   const typed = numberAboveZero(value, levelRules(mode, entry));
@@ -78,7 +78,7 @@ export function resolveTpPrice(
 
 const typedPrice = (text: string, market: number): number | null => numberAboveZero(text, levelRules("price", market));
 
-/** Money is won and lost from the price at which the order opens; all else is counted from the price on the screen. */
+/** Amounts of money are counted from the price at which the order opens, and everything else from the shown price. */
 function priceAt({ entry, fill }: LevelBasis, mode: SlTpInputMode, sign: 1 | -1, distance: number | null) {
   if (distance === null || !(entry > 0)) return null;
   return positiveOrNull((mode === "currency" ? fill : entry) + sign * distance);
@@ -90,22 +90,23 @@ function rewardDistance(value: string, entry: number, slPrice: number | null): n
   return ratio !== null && risk > 0 ? ratio * risk : null;
 }
 
-/** "2" and "2:1" both give 2. */
+/** Returns the reward for a risk of 1. Both "2" and "2:1" give 2. */
 export function parseRiskReward(text: string): number | null {
   const [reward = "", risk] = text.split(":").map((part) => part.trim());
   const [won, lost] = [numberAboveZero(reward), risk === undefined ? 1 : numberAboveZero(risk)];
   return won === null || lost === null ? null : won / lost;
 }
 
-/** A buy loses below the market and wins above it, a sale the other way round. */
+/** Returns true if the level is on its side of the market: a purchase loses money below it, and a sale above it. */
 export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, market: number): boolean {
   const belongsBelow = isBuy === (level === "sl");
   return belongsBelow ? price < market : price > market;
 }
 
 /**
- * A stop ends a position at the other side of the spread than it began. One within the spread would end it at once, and by
- * risk, so short a distance sizes a huge lot.
+ * Returns true if the price has already reached the stop, or is closer to it than the broker allows. A position opens
+ * at one side of the spread and closes at the other. So a stop within the spread would close the position at once, and
+ * the small distance would lead to a huge lot.
  */
 export function isReached(
   direction: TradeDirection,
@@ -117,7 +118,7 @@ export function isReached(
   return room <= 0 || room < stopDistance;
 }
 
-/** What lies between a price and a level. */
+/** Returns the distance between a price and a level. */
 export function levelDistance(
   price: number | null,
   level: number | null,
@@ -128,7 +129,7 @@ export function levelDistance(
   return { pips: distance / pip, points: distance / powerOfTenth(digits) };
 }
 
-/** What an order opened at `fill` wins or loses at the level; null while a part of that is unknown. */
+/** Returns how much money an order that opens at `fill` wins or loses at the level. Null if any value is unknown. */
 export function moneyAtLevel(
   fill: number,
   level: number | null,

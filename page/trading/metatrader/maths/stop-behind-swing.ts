@@ -3,7 +3,7 @@ import { type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/s
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeDirection } from "../ticket/ticket-forms";
 
-/** How far behind the last swing a stop is put. */
+/** How many pips a stop is placed behind the last swing. */
 const SWING_PIPS = 5;
 
 export interface SlSuggestion {
@@ -11,7 +11,7 @@ export interface SlSuggestion {
   art: "support" | "resistance";
 }
 
-/** A stop just behind the last swing, when that lies on the losing side of the price. */
+/** Returns a stop just behind the last swing. Null if there is no swing, or if the position would win money there. */
 export function suggestSl(
   direction: TradeDirection,
   { swingHigh, swingLow }: SwingLevels,
@@ -29,12 +29,12 @@ export function suggestSl(
 }
 
 const GUIDE_PIPS = 20;
-/** Nearer than this many spreads, the next seconds' prices would end the position: gold falls by two of them at once. */
+/** A stop within this many spreads could be reached in seconds. Gold, for example, can fall by two spreads at once. */
 const GUIDE_SPREADS = 4;
-/** Where pips are larger than the price, as on cheap coins. */
+/** The distance as a share of the price, for cheap coins whose pips would be larger than the price. */
 const GUIDE_SHARE = 0.01;
 
-/** Where the two stop-loss lines first stand: behind the last swings, else, or when those are too near, at a fixed distance. */
+/** Places the stop-loss lines behind the last swings, or at a fixed distance if these are unknown or too close. */
 export function firstGuideLines(
   { bid, ask }: BidAsk,
   { swingLow, swingHigh }: SwingLevels,

@@ -7,14 +7,14 @@ export interface StopOutInputs {
   profit: number | null;
   equity: number | null;
   margin: number | null;
-  /** The margin level at which the broker closes positions, as a fraction. */
+  /** The margin level at which the broker closes positions. 0.5 means that the equity is half of the margin. */
   stopOutLevel?: number;
 }
 
-/** A smaller move tells nothing about the position's money per unit of price. */
+/** After a smaller move, the profit doesn't show how much money a move of the price is worth. */
 export const STOP_OUT_MIN_MOVE = 0.0002;
 
-/** The price at which the broker would close the account, as if this one position alone moved its equity. */
+/** Estimates the price at which the broker would close the position, if nothing else changes the account's equity. */
 export function estimateStopOutPrice(inputs: StopOutInputs): number | null {
   const { side, entry, current, profit, equity, margin, stopOutLevel = 0.5 } = inputs;
   const usable = [entry, current, margin, stopOutLevel].every((value) => positiveOrNull(value) !== null);

@@ -13,7 +13,7 @@ import {
 } from "./sl-tp-maths";
 import { suggestSl } from "./stop-behind-swing";
 
-test("cuts lots to whole steps and never up", () => {
+test("rounds calculated lots down to whole steps, and typed lots to the nearest step", () => {
   const cases = [
     [0.3, 0.1, 0.3],
     [1.239, 0.01, 1.23],
@@ -44,7 +44,7 @@ const GOLD: RiskLotInputs = {
   manualLot: null,
 };
 
-test("sizes the lot so that the stop-loss costs the wanted money", () => {
+test("calculates the lot that loses the wanted amount at the stop-loss", () => {
   expect(computeRiskLot("long", GOLD)).toEqual({
     hasSl: true,
     slPrice: 1990,
@@ -101,16 +101,16 @@ test.each<[string, SlTpInputMode, string, Partial<LevelBasis>, number | null]>([
   ["points", "points", "100", {}, 1999],
   ["percent", "percent", "1", {}, 1980],
   ["pips of a sale", "pips", "100", { direction: "short" }, 2001],
-  ["money, from where the order opens", "currency", "100", {}, 1990.1],
-  ["money without lots", "currency", "100", { volume: null }, null],
-  ["money without a value of the move", "currency", "100", { moveValue: null }, null],
-  ["nothing", "pips", "", {}, null],
+  ["money, counted from the price at which the order opens", "currency", "100", {}, 1990.1],
+  ["money, without a lot", "currency", "100", { volume: null }, null],
+  ["money, if the value of a price move is unknown", "currency", "100", { moveValue: null }, null],
+  ["an empty text", "pips", "", {}, null],
   ["the whole price", "percent", "100", {}, null],
   ["pips without an entry", "pips", "5", { entry: 0 }, null],
-  ["a thousands point at 113,341", "price", "112.208", { entry: 113_341 }, null],
-  ["no decimal mark at 1.15", "price", "115340", { entry: 1.15 }, null],
-  ["no decimal mark at 44,200.5", "price", "44210", { entry: 44_200.5 }, 44_210],
-  ["three decimals near the market", "price", "112.208", { entry: 113.3 }, 112.208],
+  ["a price with a thousands separator, at 113,341", "price", "112.208", { entry: 113_341 }, null],
+  ["a price without its decimal point, at 1.15", "price", "115340", { entry: 1.15 }, null],
+  ["a whole number, at 44,200.5", "price", "44210", { entry: 44_200.5 }, 44_210],
+  ["a price with three decimals, near the market price", "price", "112.208", { entry: 113.3 }, 112.208],
 ])("reads a stop-loss typed as %s", (_, mode, value, basis, price) => {
   expect(slPriceFromMode(mode, value, { ...TYPED, ...basis })).toBe(price);
 });
@@ -129,7 +129,7 @@ test("reads a take-profit as a multiple of the risk", () => {
   ]);
 });
 
-test("tells how far a level lies away, and suggests one behind the last swing", () => {
+test("calculates the distance of a level, and suggests a stop behind the last swing", () => {
   expect(levelDistance(2000, 1990, TYPED.terms)).toEqual({ pips: 1000, points: 1000 });
   expect(levelDistance(2000, null, TYPED.terms)).toBeNull();
   expect(moneyAtLevel(2000, 1990, 0.1, TYPED.moveValue)).toBe(100);

@@ -1,37 +1,37 @@
 import type { MtPosition } from "../../../state/accounts/mt-position";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";
 
-/** A command as it was sent, with what must be remembered to find its traces on the account. */
+/** A command as it was sent, with the data that is needed to find its result in the account. */
 export interface SentCommand {
   account: string;
   action: CommandAction;
   symbol: string;
-  /** "buy" or "sell", of the order or of the position. */
+  /** The side of the order or of the position: "buy" or "sell". */
   side: string;
-  /** Lots: ordered, to be closed, or those of the position. */
+  /** In lots: the size of the order, of the part to close, or of the position. */
   size: number;
   ticket?: string;
-  /** Of a change: the new price. */
+  /** The new price of a stop or target. Only set for the action "modify". */
   level?: { kind: "sl" | "tp"; price: number };
-  /** The account's lots by ticket, as they were; null when it hadn't told them, or others have changed them since. */
+  /** The lots of each position before the command, by ticket. Null if unknown, or changed by another command since. */
   before: Readonly<Record<string, number>> | null;
 }
 
-/** What was learned later. A part carries the lots that were done; null when the command has lost its object. */
+/** What was found out later about an unclear command. `filled` is in lots. Null if the command's position is gone. */
 export type Learned = { ran: boolean } | { filled: number } | null;
 
 interface Traced {
   sent: SentCommand;
-  /** How many equal orders were carried out whose positions weren't listed before this one: they are not its own. */
+  /** The number of equal orders that were carried out. Their new positions don't belong to this command. */
   others: number;
-  /** It was carried out in part, and only the account knows how much. */
+  /** True if the command was carried out only in part. Only the account's positions show how much was done. */
   isPartly?: boolean | undefined;
 }
 
 /**
- * What the account's positions tell of a command; undefined while they tell nothing. Only its own trace counts: a position
- * of exactly its lots, its own position changed by exactly as much, or its level. Whatever else happened to the symbol
- * leaves it unclear, and the trader is asked to look.
+ * Returns what the account's positions say about a command, or undefined if they say nothing. Only an exact match
+ * counts: a new position with the same lots, the command's own position changed by the same lots, or the stop or target
+ * at the new price. After any other change the outcome stays unclear, and the user is asked to check.
  */
 export function foundIn(rows: readonly MtPosition[], { sent, others, isPartly }: Traced): Learned | undefined {
   const { action, ticket, level, size } = sent;
@@ -46,7 +46,7 @@ export function foundIn(rows: readonly MtPosition[], { sent, others, isPartly }:
   return hasRun ? { ran: true } : undefined;
 }
 
-/** By how much each position has changed in the way of the command: grown by an order, shrunk by a close. */
+/** Returns by how many lots each position has changed: how much an order has added, or how much a close has removed. */
 function changedLots({ before, symbol, side, ticket }: SentCommand, rows: readonly MtPosition[]): number[] {
   if (!before) return [];
   const isOwn = (row: MtPosition) => (ticket ? row.ticket === ticket : row.symbol === symbol && row.type === side);
@@ -59,13 +59,17 @@ type Aim = Pick<SentCommand, "account" | "symbol" | "ticket">;
 export const placeOf = ({ account, symbol, ticket }: Aim): CommandPlace =>
   ticket === undefined ? { account, symbol } : { account, ticket };
 
-/** Where the command lies in the way while it may still run: a position that closes late turns a new order's sum around. */
+/**
+ * Returns the places at which the user is asked first while the command may still run. For a position, this includes
+ * its symbol. Otherwise the user could send an order against the position, and a late close would then leave an
+ * unwanted position.
+ */
 export const placesInTheWay = (sent: Aim): CommandPlace[] => [
   placeOf(sent),
   ...(sent.ticket === undefined ? [] : [placeOf({ account: sent.account, symbol: sent.symbol })]),
 ];
 
-/** Whether a deal may be what the command did. On an account that nets, an order may have closed what was held. */
+/** Returns true if the deal may be the command's result. On a netting account, an order can also close a position. */
 export function isDealOf({ action, symbol, side, size }: SentCommand, deal: Record<string, unknown>): boolean {
   const hasBought = (side === "buy") === (action === "order");
   return deal.symbol === symbol && deal.type === (hasBought ? 0 : 1) && Number(deal.volume) <= size;

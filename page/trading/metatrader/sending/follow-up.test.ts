@@ -16,7 +16,7 @@ const ORDER: SentCommand = {
 const OLD = { ticket: "1", volume: 0.2 };
 const POSITION = { ...ORDER, ticket: "1" };
 
-/** What was in the memory of the page before is gone. */
+/** Loads all modules again, as a reload of the page does. Only stored data is kept. */
 async function loadPage() {
   vi.clearAllTimers();
   vi.resetModules();
@@ -100,7 +100,7 @@ const told = () => page.toast.list().map(({ text }) => text);
 const asks = () => page.warningAt({ account: "A", symbol: "EURUSD" }) !== null;
 const NAME = "Buy 0.10 EURUSD · A";
 
-test("an order on its way isn't told as unclear when the server names the user late", async () => {
+test("an order that is still being sent isn't reported as unclear when earlier commands are resumed", async () => {
   answer = { ok: true, result: { success: true } };
   const sending = send();
   page.resumeCommands();
@@ -109,7 +109,7 @@ test("an order on its way isn't told as unclear when the server names the user l
   expect(told()).toEqual(["done"]);
 });
 
-test("an order whose bridge died is found on the account, and the view is corrected", async () => {
+test("if the bridge ends during an order, the order is found in the account, and the message is corrected", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   await send();
   expect([told(), asks()]).toEqual([[`${NAME}: Timeout — keine Bestätigung, bitte Position prüfen`], true]);
@@ -119,8 +119,8 @@ test("an order whose bridge died is found on the account, and the view is correc
 });
 
 test.each([
-  ["no order passes for done by a position of last week", ORDER, [{ ticket: "7" }]],
-  ["no close passes for done because its position is missing", { ...POSITION, action: "close", size: 0.2 }, []],
+  ["an old position isn't taken for the order's position", ORDER, [{ ticket: "7" }]],
+  ["a missing position isn't taken for a closed one", { ...POSITION, action: "close", size: 0.2 }, []],
 ] as const)(
   "when another account is signed in to the same program, %s",
   async (_, { before: __, ...command }, held) => {
@@ -131,7 +131,7 @@ test.each([
     );
     const lastWeek = Date.now() / 1000 - 7 * 86_400;
     deals = [{ ticket: 9, symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: lastWeek }];
-    // Its positions come first, then its money; and the next bridge lists no deal of the command either.
+    // The new account's positions come before its balance. The next bridge process lists no deal of the command.
     for (const ms of [1000, 1000, 25_000, 25_000]) {
       await vi.advanceTimersByTimeAsync(ms);
       push(...held);
@@ -143,7 +143,7 @@ test.each([
   },
 );
 
-test("once it is known what became of the first order, no panel asks any more", async () => {
+test("when the outcome of the first order is known, the questions about it disappear from all panels", async () => {
   answer = { ok: false, error: "RPC timeout: method=trade" };
   await send();
   const place = { account: "A", symbol: "EURUSD" };
@@ -155,7 +155,7 @@ test("once it is known what became of the first order, no panel asks any more", 
   expect(told()).toEqual([`${NAME}: wurde doch ausgeführt.`]);
 });
 
-/** Long enough for whatever the last bridge had handed on. */
+/** Waits long enough for everything that the last bridge process had passed on, and sends the positions again. */
 const listAgain = async () => {
   for (const ms of [1000, 25_000]) {
     await vi.advanceTimersByTimeAsync(ms);
@@ -164,7 +164,7 @@ const listAgain = async () => {
   }
 };
 
-test("it was not carried out once the next bridge lists neither position nor deal; a deal, or a list that was cut, leaves it open", async () => {
+test("an order counts as not carried out only if the next bridge process lists neither its position nor its deal", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: Date.now() / 1000 }];
   await send();
@@ -180,7 +180,7 @@ test("it was not carried out once the next bridge lists neither position nor dea
   expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
 });
 
-test("deals that leave an order open are asked for ever more rarely", async () => {
+test("deals that don't show an order's outcome are requested less and less often", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   await send();
   run = "next";
@@ -195,7 +195,7 @@ test("deals that leave an order open are asked for ever more rarely", async () =
   expect(asked.mock.calls.length).toBeLessThan(20);
 });
 
-test("what a bridge that may have outlived its terminal could still do isn't called undone until one runs alone", async () => {
+test("an order never counts as not carried out while an earlier bridge process may still be running", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   hasOthers = true;
   await send();
@@ -208,7 +208,7 @@ test("what a bridge that may have outlived its terminal could still do isn't cal
   expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
 });
 
-test("a night's sleep is no waiting for an order that the last bridge had handed on: the broker's program slept as well", async () => {
+test("the computer's sleep doesn't count as time to wait for an order, because the trading program slept, too", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   await send();
   run = "next";
@@ -216,7 +216,7 @@ test("a night's sleep is no waiting for an order that the last bridge had handed
   push(OLD);
   await vi.advanceTimersByTimeAsync(10);
   const awake = performance.now.bind(performance);
-  // As Windows counts it.
+  // On Windows, `performance.now` includes the sleep.
   vi.spyOn(performance, "now").mockImplementation(() => awake() + 8 * 3_600_000);
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   for (const isAsked of [true, true, false]) {
@@ -227,7 +227,7 @@ test("a night's sleep is no waiting for an order that the last bridge had handed
   }
 });
 
-test("an order of Friday whose position was stopped out over the weekend isn't called undone on Monday", async () => {
+test("an order whose position was closed over the weekend isn't reported as not carried out", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
   await send();
   deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: Date.now() / 1000 }];
@@ -237,7 +237,7 @@ test("an order of Friday whose position was stopped out over the weekend isn't c
   expect([told(), asks()]).toEqual([[`${NAME}: Timeout — keine Bestätigung, bitte Position prüfen`], true]);
 });
 
-test("a bridge that lives may still carry it out, however long its position stays out; with it that ends", async () => {
+test("an order stays unclear as long as the bridge process that got it is running", async () => {
   answer = { ok: true, result: { success: false, error: "query_timeout" } };
   await send();
   await vi.advanceTimersByTimeAsync(600_000);
@@ -248,7 +248,7 @@ test("a bridge that lives may still carry it out, however long its position stay
   expect(asks()).toBe(false);
 });
 
-test("a page that is loaded anew in the middle of an order asks before the next one, until the account tells", async () => {
+test("if the page is reloaded during an order, it asks before the next order until the outcome is known", async () => {
   answer = new Promise(() => {}) as never;
   void send();
   await vi.advanceTimersByTimeAsync(10);
@@ -267,7 +267,7 @@ test("a page that is loaded anew in the middle of an order asks before the next 
   expect(asks()).toBe(false);
 });
 
-test("a result that the server lists late is heard of", async () => {
+test("a result that the server lists late is still reported", async () => {
   await send(false);
   expect(asks()).toBe(true);
   await vi.advanceTimersByTimeAsync(30_000);
@@ -276,7 +276,7 @@ test("a result that the server lists late is heard of", async () => {
   expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
 });
 
-test("of an order that was filled in part, the next one says how much", async () => {
+test("if an order was carried out only in part, a later message says how much", async () => {
   answer = { ok: true, result: { success: false, error: "retcode_10010" } };
   await send();
   expect(told()).toEqual([`${NAME}: Nur teilweise ausgeführt`]);
@@ -289,7 +289,7 @@ test("of an order that was filled in part, the next one says how much", async ()
 test.each([
   ["close", false],
   ["part", true],
-] as const)("whether the next press asks after a %s that was filled in part", async (action, expected) => {
+] as const)("asks again, or not, after a %s that was carried out only in part", async (action, expected) => {
   answer = { ok: true, result: { success: false, error: "retcode_10010" } };
   const command = { ...POSITION, action, size: 0.2, id: "c1", panelId: "positions", done: () => "" };
   const conn = { connectionId: "A", local: true, platform: "mt5" };
@@ -301,7 +301,7 @@ test.each([
   expect([told(), asksAtPosition()]).toEqual([[expect.stringContaining("0.05 Lot")], expected]);
 });
 
-test("a late word that an order was filled in part isn't taken for the whole", async () => {
+test("a late answer that an order was carried out only in part isn't taken for a complete order", async () => {
   await send(false);
   results = [{ commandId: "r1", success: false, message: "retcode_10010" }];
   await vi.advanceTimersByTimeAsync(60_000);
@@ -309,7 +309,7 @@ test("a late word that an order was filled in part isn't taken for the whole", a
   expect(told()).toEqual([`Nur teilweise ausgeführt, 0.04 Lot: ${NAME}.`]);
 });
 
-test("the position of an equal order that was filled a moment ago isn't taken for that of the unclear one", async () => {
+test("the position of an equal order that was just carried out isn't taken for the position of the unclear order", async () => {
   answer = { ok: true, result: { success: true } };
   await send();
   answer = { ok: false, error: "RPC timeout: method=trade" };
@@ -321,7 +321,7 @@ test("the position of an equal order that was filled a moment ago isn't taken fo
   expect(asks()).toBe(false);
 });
 
-test("an equal order that was listed before the unclear one isn't subtracted from it once more", async () => {
+test("an equal order that was listed before the unclear order isn't counted twice", async () => {
   answer = { ok: true, result: { success: true } };
   await send();
   await vi.advanceTimersByTimeAsync(1500);
@@ -336,9 +336,9 @@ test("an equal order that was listed before the unclear one isn't subtracted fro
 });
 
 test.each([
-  ["the bridge of this computer", true],
+  ["the bridge on this computer", true],
   ["the server", false],
-])("an older stop that arrives after the newer one is told as a warning, through %s", async (_, local) => {
+])("a warning appears if an older stop arrives after the newer one, through %s", async (_, local) => {
   const conn = { connectionId: "A", local, platform: "mt5" };
   const move = async (price: number) => {
     const moving = page.sendCommand(
@@ -372,7 +372,7 @@ test.each([
   ]);
 });
 
-test("what a second close did isn't taken for the first one's work", async () => {
+test("the result of a second close isn't taken for the result of the first", async () => {
   answer = { ok: false, error: "RPC timeout: method=trade" };
   const conn = { connectionId: "A", local: true, platform: "mt5" };
   const close = (id: string, size?: number) =>
@@ -389,7 +389,7 @@ test("what a second close did isn't taken for the first one's work", async () =>
     [expect.stringContaining("Timeout — keine Bestätigung"), "second half"],
     expect.stringContaining("läuft vielleicht noch"),
   ]);
-  // An order against the position would be one too many when that close still comes.
+  // If the unclear close still runs, an order against the position would be too much.
   expect(asks()).toBe(true);
   await close("the rest");
   await vi.advanceTimersByTimeAsync(1000);
@@ -397,7 +397,7 @@ test("what a second close did isn't taken for the first one's work", async () =>
   expect([told(), asks()]).toEqual([["the rest"], false]);
 });
 
-test("a sale that the trader closes himself isn't taken for the trace of an order against it", async () => {
+test("a sale that the user closes isn't taken for the result of an order against it", async () => {
   push({ ticket: "1", type: "sell" });
   answer = { ok: false, error: "RPC timeout: method=trade" };
   await send();
@@ -415,7 +415,7 @@ test("a sale that the trader closes himself isn't taken for the trace of an orde
   expect(asks()).toBe(true);
 });
 
-describe("on an account that nets, where all commands change one position", () => {
+describe("on a netting account, where all commands change one position", () => {
   const LOST: BridgeCallResult = { ok: false, error: "RPC timeout: method=trade" };
   const DONE: BridgeCallResult = { ok: true, result: { success: true } };
   const conn = { connectionId: "A", local: true, platform: "mt5" };
@@ -425,7 +425,7 @@ describe("on an account that nets, where all commands change one position", () =
     );
   const news = () => told().filter((text) => /wurde/.test(text));
 
-  test("an order isn't taken for done because another one was, or half of the position was closed", async () => {
+  test("an order doesn't count as carried out because of another order or a partial close", async () => {
     push({ ticket: "1", type: "sell", volume: 0.4 });
     answer = LOST;
     await order("first", "buy", 0.1);
@@ -444,7 +444,7 @@ describe("on an account that nets, where all commands change one position", () =
     expect(news()).toEqual([]);
   });
 
-  test("orders that cancelled each other out aren't called undone when their bridge has gone", async () => {
+  test("orders that cancel each other out aren't reported as not carried out after the bridge has ended", async () => {
     push();
     answer = LOST;
     await order("first", "buy", 0.1);
@@ -463,7 +463,7 @@ describe("on an account that nets, where all commands change one position", () =
     expect(news()).toEqual([]);
   });
 
-  test("a position that its owner closes elsewhere, much later, isn't taken for the order's work", async () => {
+  test("a position that is closed elsewhere much later isn't taken for the order's result", async () => {
     push({ ticket: "1", type: "sell" });
     answer = LOST;
     await order("first", "buy", 0.1);
@@ -475,7 +475,7 @@ describe("on an account that nets, where all commands change one position", () =
   });
 });
 
-test("a stop that hangs while its position is closed is over with it", async () => {
+test("if a position is closed while its stop is being moved, nothing more is said about the stop", async () => {
   const conn = { connectionId: "A", local: true, platform: "mt5" };
   let lose = (_: BridgeCallResult) => {};
   answer = new Promise((resolve) => (lose = resolve)) as never;
@@ -498,14 +498,14 @@ test("a stop that hangs while its position is closed is over with it", async () 
   expect(told()).toEqual(["closed"]);
 });
 
-test("a close isn't taken for done because its account has left the list", async () => {
+test("a close doesn't count as carried out because its account has left the list", async () => {
   page.setBridgeDataEnabled(true);
   answer = { ok: false, error: "RPC timeout: method=trade" };
   const conn = { connectionId: "A", local: true, platform: "mt5" };
   const command = { ...POSITION, action: "close", size: 0.2, id: "c1", panelId: "positions", done: () => "" } as const;
   await page.sendCommand(command, (way) => closeMtPosition({ ...way, conn, ticket: "1" }));
   await vi.advanceTimersByTimeAsync(1000);
-  // The bridge goes on for a moment; then it dies, and the server names its account no more.
+  // The bridge program sends data for another moment. Then it ends, and the server stops listing its account.
   push(OLD);
   await vi.advanceTimersByTimeAsync(30_000);
   expect(told()).toEqual([expect.stringContaining("Timeout — keine Bestätigung")]);

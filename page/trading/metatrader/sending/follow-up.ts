@@ -12,19 +12,19 @@ import { foundIn, isDealOf, type Learned, placeOf } from "./command-traces";
 import { serverCommandResult } from "./mt-commands";
 import { changeCommand, type OpenCommand, openCommand } from "./open-commands";
 
-/** By command id: how to end them. */
+/** By command id: the function that ends the search for the outcome. */
 const followUps = new Map<string, () => void>();
 
 /**
- * What a trading program had already taken when its bridge ended shows by then. A broker may need long when everybody
- * trades, and whoever hears "not carried out" sends another one.
+ * How long a trading program may take to carry out what it got before its bridge process ended. This must be long
+ * enough for a slow broker on a busy market: after "not carried out", the user sends the order again.
  */
 const SETTLED_MS = 20_000;
 
-/** Deals that leave it open rarely tell more later, and there may be thousands: they are asked for ever more rarely. */
+/** The pauses between requests for the deals. They grow, because late deals rarely show the outcome. */
 const [FIRST_PAUSE_MS, SLOWEST_MS] = [500, 5 * 60_000];
 
-/** Looks for what became of an open command until it is known: in the server's results, and on the account itself. */
+/** Checks a command until its outcome is known, in the server's results and in the account's positions and deals. */
 export function followUp(id: string, tell: (found: Learned) => void): void {
   if (followUps.has(id) || !openCommand(id)) return;
   const since = steadyNow();
@@ -41,7 +41,7 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
   };
 
   let isAsking = false;
-  /** The bridge that took the command was seen to be another's predecessor. */
+  /** True if the bridge process that got the command has ended. */
   let isOver = false;
   let settledAt = Number.POSITIVE_INFINITY;
   const settle = () => {
@@ -71,12 +71,12 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       const { account, before } = command.sent;
       if (command.of !== undefined && command.of !== accountKey(account)) return;
       const { rows, toldAt = 0, pushedAt = 0 } = positions.get(account) ?? { rows: [] };
-      // An old list may have lost its rows: a position that is missing there isn't closed. And while an equal order is on
-      // its way, a new position may be that one's.
+      // In an outdated list, a missing position may still be open. While another command is running at this place, a
+      // new position may belong to that command.
       const isBusy = runningAt(CommandsStore.getState(), placeOf(command.sent));
       if (toldAt <= since || !isCurrent(toldAt, now) || isBusy) return;
       const found = foundIn(rows, command);
-      // The user may have signed in to another account a moment ago. One that still has an earlier position is the same.
+      // If an earlier position is still there, the user hasn't signed in to another account in the meantime.
       const isSame = rows.some(({ ticket }) => Object.hasOwn(before ?? {}, ticket ?? ""));
       if (found !== undefined && (isSame || pushedAt === 0)) learn(found);
       else if (found !== undefined || (pushedAt > since && !command.isPartly)) void askBridge(command, pushedAt, found);
@@ -88,7 +88,7 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       (listed) => {
         const { result } = serverCommandResult(listed, "");
         if (result === "partly") changeCommand(id, { isPartly: true });
-        // Of a level that was moved on since, only the account knows which came last.
+        // The user has moved this stop or target again. Only the account shows which of the changes arrived last.
         else if (result === "done" && openCommand(id)?.movedOnTo !== undefined) return;
         else if (result !== "unclear") learn({ ran: result === "done" });
       },
@@ -104,7 +104,7 @@ async function listedResult(id: string): Promise<BridgeCommandResult> {
   return found;
 }
 
-/** What it had in hand went with it. As long as it lives, it may still carry the command out. */
+/** Returns true if the bridge process that got the command has ended, and so can't carry it out any more. */
 async function isBridgeReplaced({ bridgeRun }: OpenCommand): Promise<boolean> {
   const { run, hasOthers } = await currentBridge();
   return bridgeRun !== undefined && run !== undefined && run !== bridgeRun && !hasOthers;
@@ -113,11 +113,14 @@ async function isBridgeReplaced({ bridgeRun }: OpenCommand): Promise<boolean> {
 export const currentBridge = async (): Promise<{ run?: string; hasOthers?: boolean }> =>
   (await window.terminal?.bridge?.getState?.().catch(() => undefined)) ?? {};
 
-/** An order that was filled and closed again at once has left no position, and other orders may hide what a part took. */
+/**
+ * Returns true if the deals, too, say that the command wasn't carried out. The positions alone aren't enough for an
+ * order, whose position may already be closed again, or for a partial close, whose effect another order may hide.
+ */
 const isMissingInDeals = async (command: OpenCommand): Promise<boolean> =>
   command.sent.action === "modify" || command.sent.action === "close" || (await isInDeals(command)) === false;
 
-/** Whether a deal may be what the command did; undefined when the account can't tell. */
+/** Returns whether a deal may be the command's result. Undefined if the list of deals is incomplete. */
 async function isInDeals({ sent, at }: OpenCommand): Promise<boolean | undefined> {
   const days = 2 + Math.floor((worldTime() - at) / DAY_MS);
   const { rows, missing, error } = await loadHistoryDeals(sent.account, days);
@@ -131,8 +134,8 @@ const DEAL_SLACK_S = 180;
 const HALF_DAY_S = 43_200;
 
 /**
- * By how many seconds a deal's stamp may run behind UTC: some brokers stamp by their own clock. Where that runs ahead, earlier
- * deals may pass for the command's, and it stays unclear.
+ * Returns by how many seconds the time of a deal may be behind UTC, because some brokers use their own clock. If that
+ * clock is ahead of UTC, an earlier deal can look like the command's result. Then the outcome stays unclear.
  */
 function mostBehind(account: string): number {
   const ahead = AccountClockStore.getState().ahead[account];

@@ -1,11 +1,11 @@
 import { refusalOf } from "../../../../src/page-api/refusal";
 import type { CommandResult } from "../../commands/outcome";
 
-/** What a bridge or the server answered about a trade. */
+/** The answer of a bridge program or the server to a trade command. */
 export interface MtTradeAnswer {
   success?: boolean;
   message?: string | null;
-  /** Names "retcode_<n>" when the broker refused. */
+  /** Contains "retcode_<n>" if MetaTrader returned a code. */
   error?: string | null;
 }
 
@@ -49,13 +49,14 @@ export function bridgeErrorText(error: string | null | undefined, texts: BridgeE
 
 export const isOffline = (error: string): boolean => /not_connected|connection not found/.test(error);
 
-/** Somebody on the way gave up waiting or ended in the middle. */
+/** Returns true if the answer was lost, because a program on the way stopped waiting or ended. */
 export const isLostAnswer = (error: string): boolean =>
   /RPC timeout|bridge exited|bridge stopping|query_timeout/.test(error);
 
 /**
- * What an answer that is no success says about the trade. Refused is only what MetaTrader has a code for, and unsent only
- * what proves it: everything else, its own timeout (10012) included, may have been carried out.
+ * Returns the outcome for an answer without success. "refused" needs a MetaTrader code for a rejection, and "unsent"
+ * needs a proof that nothing was sent. After every other error, even MetaTrader's own timeout (10012), the command may
+ * have been carried out.
  */
 export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
   const code = Number(/retcode_(\d+)/.exec(error)?.[1]);

@@ -37,13 +37,13 @@ afterEach(() => {
   delete window.terminal;
 });
 
-/** All time that any command may take. */
+/** Waits longer than any command may take. */
 async function outcomeOf<T>(running: Promise<T>): Promise<T> {
   await vi.advanceTimersByTimeAsync(60_000);
   return running;
 }
 
-test("sends a level only when it is a price: a 0 would take the stop away", async () => {
+test("sends a stop or target only if it is a valid price, because 0 would remove it", async () => {
   bridgeAnswers = () => ({ ok: true, result: { success: true, message: "" } });
   const levels = { sl: 0, tp: Number.NaN };
   expect(await placeMtOrder({ ...ORDER, conn: LOCAL, ...levels })).toEqual({
@@ -63,7 +63,7 @@ test("sends a level only when it is a price: a 0 would take the stop away", asyn
   expect(posts).toEqual([{ path: "/api/bridge/order", body, key: "id-1" }]);
 });
 
-test("sends nothing without a usable level or part", async () => {
+test("sends nothing without a valid price or volume", async () => {
   const conn = LOCAL;
   const nothing = { result: "unsent", ok: false, success: false, via: "local" };
   expect(await modifyMtPosition({ conn, ticket: "7", sl: 0, commandId: "x" })).toEqual({
@@ -90,7 +90,7 @@ test.each([
   ["not_connected", "Bridge nicht verbunden"],
   ["", UNKNOWN],
   ["EA timeout", `EA timeout · ${UNKNOWN}`],
-])("local order: the host says %j", async (error, message) => {
+])("a local order, if the main process answers %j", async (error, message) => {
   bridgeAnswers = () => ({ ok: false, error });
   expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: LOCAL }))).toMatchObject({
     ok: false,
@@ -106,7 +106,7 @@ test.each([
   [{ error: "retcode_10044", message: "" }, "refused", "Order abgelehnt"],
   [{ error: "retcode_10010" }, "partly", "Nur teilweise ausgeführt"],
   [{ error: "not_connected" }, "unsent", "Bridge nicht verbunden"],
-  // MetaTrader's own timeout, and whatever nobody knows: the broker may have carried it out.
+  // After MetaTrader's own timeout, or an unknown code, the broker may still have carried out the order.
   [{ error: "retcode_10012", message: "timed out" }, "unclear", `timed out · ${UNKNOWN}`],
   [{ error: "retcode_99999", message: "Sonderfall" }, "unclear", `Sonderfall · ${UNKNOWN}`],
   [{}, "unclear", UNKNOWN],
@@ -115,7 +115,7 @@ test.each([
   expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ result, success: false, message });
 });
 
-test("the server lists why a bridge elsewhere refused", async () => {
+test("shows the reason for a rejection that the server lists", async () => {
   const close = { conn: REMOTE, ticket: "7", commandId: "x" };
   results = listed({ commandId: "r1", success: false, message: "retcode_10018" });
   expect(await outcomeOf(closeMtPosition(close))).toMatchObject({ result: "refused", message: "Markt geschlossen" });
@@ -126,7 +126,7 @@ test("the server lists why a bridge elsewhere refused", async () => {
   });
 });
 
-test("an exchange's order never takes the road of a MetaTrader account", async () => {
+test("an order for an exchange is never sent to the server as a MetaTrader order", async () => {
   const exchange = { ...REMOTE, platform: "crypto" };
   expect((await placeMtOrder({ ...ORDER, conn: exchange })).result).toBe("unsent");
   expect(posts).toEqual([]);
@@ -137,11 +137,11 @@ test.each([
   [{ status: 500 }, UNKNOWN],
   [{ status: 502 }, UNKNOWN],
   [{ status: 504 }, UNKNOWN],
-  // A gateway says so of a server that may have passed the order on.
+  // A gateway may answer this even if the server got the order.
   [{ status: 503 }, UNKNOWN],
   [{ status: 409, data: { error: "execution_in_progress" } }, UNKNOWN],
   [{ status: 408 }, UNKNOWN],
-  // Taken, and then the answer broke off.
+  // The server took the order, but then the connection broke.
   [{ status: 200, error: "response_error" }, UNKNOWN],
   [{ status: 429 }, "Zu viele Orders — bitte kurz warten."],
   [
@@ -155,9 +155,9 @@ test.each([
     { status: 503, data: { error: "idempotency_unavailable" } },
     "Dienst vorübergehend nicht verfügbar — bitte erneut versuchen.",
   ],
-  // Refused by the host itself: it never left this machine.
+  // The main process rejected the request, so the order never left this computer.
   [{ error: "body too large" }, "Order fehlgeschlagen"],
-])("relayed order: the answer is %j", async (answer, message) => {
+])("an order through the server, if the answer is %j", async (answer, message) => {
   serverAnswers = () => ({ ...answer, ok: false });
   const outcome = await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }));
   expect(outcome.message).toBe(message);
@@ -165,7 +165,7 @@ test.each([
   expect(posts).toHaveLength(1);
 });
 
-test("a bridge that got no answer from its trading program doesn't know either", async () => {
+test("if the bridge program gets no answer from its trading program, the outcome is unclear", async () => {
   const result = { success: false, message: "query_timeout", error: "query_timeout" };
   bridgeAnswers = () => ({ ok: true, result });
   expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ success: false, message: UNCONFIRMED });
@@ -173,18 +173,18 @@ test("a bridge that got no answer from its trading program doesn't know either",
   expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toMatchObject({ unknown: true, message: UNKNOWN });
 });
 
-test("a relayed order whose result stays out is unknown, not failed, and never sent again", async () => {
+test("an order through the server without a result is unclear, not failed, and is never sent again", async () => {
   const unknown = { result: "unclear", ok: true, success: false, via: "server", unknown: true, message: UNKNOWN };
   results = () => ({ status: 500, ok: false });
   expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toEqual(unknown);
-  // An answer without an id must not take the result of some other command for its own.
+  // An answer without an id must not lead to the result of another command.
   serverAnswers = () => ({ status: 200, ok: true, data: {} });
   results = listed({ success: true, message: "someone else's" });
   expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toEqual(unknown);
   expect(posts).toHaveLength(2);
 });
 
-test("without a bridge, and when the wait is broken off", async () => {
+test("a cancelled wait leaves the outcome unclear, and without a bridge nothing is sent", async () => {
   results = () => ({ status: 200, ok: true, data: { results: [] } });
   const wait = new AbortController();
   const closing = closeMtPosition({ conn: REMOTE, ticket: "7", commandId: "x", signal: wait.signal });

@@ -17,41 +17,41 @@ import {
 } from "./mt-command-texts";
 
 /**
- * Every change on a MetaTrader account. A command is sent once and never again, whatever comes of it: it may have been
- * carried out although no answer came. None of these functions rejects.
+ * The functions for all commands that change a MetaTrader account. A command is sent only once, because it may have
+ * been carried out even if no answer came. The promises of these functions never reject.
  */
 
-/** Made by `targetOf` and `targetById`, from a MetaTrader account that is in the list. */
+/** The account that gets a command. Use `targetOf` or `targetById` to create it from an account in the list. */
 export interface MtCommandTarget {
   connectionId: string;
-  /** Served by the bridge on this machine; every other account is reached through the server. */
+  /** True if the bridge program on this computer serves the account. Others are reached through the server. */
   local: boolean;
   platform: string;
 }
 
 export interface MtCommandOutcome extends CommandOutcome {
-  /** An answer about the command came back, be it a refusal. */
+  /** True if the command was sent and its outcome is known, or if the server has taken the command. */
   ok: boolean;
   success: boolean;
   via: "local" | "server";
-  /** Nobody knows whether the command was carried out. */
+  /** Set if nobody knows whether the command was carried out. */
   unknown?: true;
 }
 
 export interface Sending {
   conn: MtCommandTarget;
-  /** Made once per action of the user. */
+  /** Must be new for each action of the user. */
   commandId: string;
-  /** Ends the wait for a relayed command's result; the command itself can't be taken back. */
+  /** Ends the wait for the result of a command that goes through the server. The command itself can't be taken back. */
   signal?: AbortSignal | undefined;
-  /** Told under which id the server will list what comes of it, however late the server says so. */
+  /** Called when the server has taken the command. `relayId` identifies the result in the server's list. */
   onTaken?: ((relayId: string) => void) | undefined;
 }
 
 export interface MtOrder extends Sending {
   symbol: string;
   side: "buy" | "sell";
-  /** Lots. */
+  /** In lots. */
   volume: number;
   sl?: number | null | undefined;
   tp?: number | null | undefined;
@@ -68,7 +68,7 @@ export function placeMtOrder({ symbol, side, volume, sl, tp, ...sending }: MtOrd
 
 export interface MtClose extends Sending {
   ticket: string;
-  /** Lots; the whole position when absent. Anything computed goes through `closeMtPartial`. */
+  /** In lots. Default: the whole position. For a calculated volume, use `closeMtPartial`. */
   volume?: number | undefined;
 }
 
@@ -81,7 +81,7 @@ export function closeMtPosition({ ticket, volume, ...sending }: MtClose): Promis
   });
 }
 
-/** Refuses a volume that is none, where `closeMtPosition` would close everything. */
+/** Closes a part of a position. Rejects an invalid volume, because `closeMtPosition` would close the whole position. */
 export async function closeMtPartial(close: MtClose & { volume: number }): Promise<MtCommandOutcome> {
   return isPositive(close.volume) ? closeMtPosition(close) : notSent(close.conn, "Ungültiges Teilvolumen");
 }
@@ -92,7 +92,7 @@ export interface MtModify extends Sending {
   tp?: number | null | undefined;
 }
 
-/** Sets the given levels and leaves the other alone; no level can be removed. */
+/** Sets the given stop or target, and leaves the other one unchanged. A stop or target can't be removed. */
 export async function modifyMtPosition({ ticket, sl, tp, ...sending }: MtModify): Promise<MtCommandOutcome> {
   const { connectionId } = sending.conn;
   const stops = levels(sl, tp);
@@ -136,7 +136,7 @@ const MODIFY_TEXTS: OperationTexts = {
   unknown: "Status unbekannt — bitte in »Positionen« prüfen (SL/TP evtl. gesetzt).",
 };
 
-/** For a command that was sent, and whose answer came to nobody. */
+/** Returns the outcome of a command that was sent, but whose answer was lost when the page ended. */
 export const unheardOutcome = (action: CommandAction): CommandOutcome => {
   const texts = { order: ORDER_TEXTS, close: CLOSE_TEXTS, part: CLOSE_TEXTS, modify: MODIFY_TEXTS }[action];
   return { result: "unclear", message: texts.unknown };
@@ -151,7 +151,7 @@ interface Roads {
 }
 
 function send({ conn, commandId, signal, onTaken }: Sending, texts: OperationTexts, { local, relay }: Roads) {
-  // The relay would take an exchange's id for that of an account which it doesn't know yet.
+  // Don't send an exchange's id to the server, which would take it for a MetaTrader account that it doesn't know yet.
   if (conn.platform === "crypto") return Promise.resolve(notSent(conn, UNKNOWN_CONNECTION));
   return isLocalMtConnection(conn)
     ? sendToBridge(local(conn.connectionId, commandId), texts)
@@ -166,7 +166,7 @@ async function sendToBridge(command: MtTradeCommand, texts: OperationTexts): Pro
     if (!envelope.ok) return failureOf(envelope.error, texts);
     const result = envelope.result as MtTradeAnswer | null | undefined;
     if (result?.success) return outcome("done", "local", result.message || "ok");
-    // The bridge took the command, and what it said of it can't be read.
+    // The bridge program has taken the command, but its answer can't be read.
     if (!result) return outcome("unclear", "local", UNCONFIRMED);
     return answerOf("local", result, texts, UNCONFIRMED);
   } catch (error) {
@@ -174,7 +174,7 @@ async function sendToBridge(command: MtTradeCommand, texts: OperationTexts): Pro
   }
 }
 
-/** Of a call that brought no answer of the broker. */
+/** Returns the outcome of a call that failed without an answer from the broker. */
 function failureOf(error: string | null | undefined, texts: OperationTexts): MtCommandOutcome {
   const result = resultOfFailure(error ?? "");
   if (result !== "unclear") {
@@ -193,7 +193,7 @@ async function sendToServer(
   const unclear = outcome("unclear", "server", texts.unknown);
   try {
     const taken = await post();
-    // Taken without an id: no result can ever be told from those of other commands.
+    // The server has taken the command, but sent no id. So the result can't be told from the results of other commands.
     if (!taken?.commandId) return unclear;
     onTaken?.(taken.commandId);
     const result = await waitForCommandResult(taken.commandId, 10_000, 500, signal);
@@ -215,7 +215,7 @@ export function serverCommandResult(
   return answerOf("server", { error: said, message: said }, { ...texts, refused: fallback }, texts.unknown);
 }
 
-/** Of an answer that names no success. */
+/** Returns the outcome for an answer that doesn't report a success. */
 function answerOf(
   via: "local" | "server",
   answer: MtTradeAnswer,
@@ -228,7 +228,7 @@ function answerOf(
   return outcome(result, via, isOffline(error) ? OFFLINE : mtResultText(answer, texts.refused));
 }
 
-/** What was said may help the trader, and mustn't pass for a refusal. */
+/** Shows what the broker said, and adds that the outcome is unknown, because the text isn't a rejection. */
 function unclearText(said: string | null | undefined, { unknown }: Pick<OperationTexts, "unknown">, lost: string) {
   if (!said) return unknown;
   return isLostAnswer(said) ? lost : `${said} · ${unknown}`;
@@ -243,8 +243,8 @@ function outcome(result: CommandResult, via: "local" | "server", message: string
 const notSent = ({ local }: MtCommandTarget, message: string): MtCommandOutcome =>
   outcome("unsent", local === true ? "local" : "server", message);
 
-/** For an account that isn't in the list, and so has no road. */
+/** Returns the outcome for an account that isn't in the list. Nothing can be sent to such an account. */
 export const notInList = (): MtCommandOutcome => outcome("unsent", "server", UNKNOWN_CONNECTION);
 
-/** A 0 would take the stop off the position: what is no price is left out. */
+/** Leaves out every value that isn't a price, because 0 would remove the stop or target from the position. */
 const levels = (sl: unknown, tp: unknown) => ({ ...(isPositive(sl) ? { sl } : {}), ...(isPositive(tp) ? { tp } : {}) });

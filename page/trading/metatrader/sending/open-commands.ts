@@ -7,28 +7,28 @@ import { awakeNow, worldTime } from "../../../state/when";
 import { storedCommands } from "../../commands/stored-commands";
 import { foundIn, type SentCommand } from "./command-traces";
 
-/** A command whose outcome isn't known yet, because it is on its way or because nobody has told. */
+/** A command whose outcome isn't known yet. */
 export interface OpenCommand {
   sent: SentCommand;
-  /** Names side, size, symbol and account, as the user read it. */
+  /** Contains side, size, symbol and account, as the user has read them. */
   name: string;
-  /** What the account is called. */
+  /** The name of the account when the command was sent. */
   accountName?: string | undefined;
-  /** Whose it is, by `accountKey`: of another account's positions none is its trace. */
+  /** The `accountKey` of the account, because another account's positions say nothing about this command. */
   of?: string | undefined;
-  /** From where it was sent. */
+  /** The panel from which the command was sent. */
   panelId: string;
-  /** When it was sent, by the server's clock. */
+  /** When the command was sent, by the server's clock. */
   at: number;
-  /** How many equal orders were carried out whose positions weren't listed before this one: they are not its own. */
+  /** The number of equal orders that were carried out. Their new positions don't belong to this command. */
   others: number;
-  /** Of a change: the price to which a later one has moved the same level. */
+  /** The price to which a later command has moved the same stop or target. */
   movedOnTo?: number | undefined;
-  /** Under which the server lists what came of it. */
+  /** The id of the command's result in the server's list. */
   relayId?: string | undefined;
-  /** The bridge program that took it. */
+  /** The id of the bridge process that got the command. */
   bridgeRun?: string | undefined;
-  /** It was carried out in part, and only the account knows how much. */
+  /** True if the command was carried out only in part. Only the account's positions show how much was done. */
   isPartly?: boolean | undefined;
 }
 
@@ -40,7 +40,7 @@ const open = storedCommands<OpenCommand>("terminal.user-mark.open-commands", rep
 
 export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
-/** Whether a close of this position may still run. One that was carried out in part is over. */
+/** Returns true if a close of this position may still run. A close that was carried out in part has ended. */
 export const mayBeClosing = (
   { commands }: { commands: Readonly<Record<string, OpenCommand>> },
   account: string,
@@ -50,13 +50,13 @@ export const mayBeClosing = (
     ({ sent, isPartly }) => !isPartly && sent.action !== "modify" && sent.account === account && sent.ticket === ticket,
   );
 
-/** What was done a moment ago: the account may not have listed it yet. */
+/** The commands that were carried out in the last seconds. The account may not list their results yet. */
 let carriedOut: readonly { command: OpenCommand; at: number }[] = [];
 
 export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
   const { positions, now } = accountNewsNow();
   const known = positions.get(sent.account);
-  // An old list says nothing: what was opened elsewhere since would pass for the trace of this command.
+  // Ignore an outdated list: a position that was opened elsewhere since then would look like this command's result.
   const rows = isCurrent(known?.toldAt, now) ? known?.rows : undefined;
   const before = rows ? Object.fromEntries(rows.map(({ ticket, volume }) => [ticket, volume ?? 0])) : null;
   carriedOut = carriedOut.filter(({ at }) => awakeNow() - at < COMMAND_SHOWN_MS);
@@ -73,13 +73,13 @@ export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
   );
 }
 
-/** It was carried out. What it did must not pass for the trace of another one whose outcome nobody knows. */
+/** Call after a command was carried out, so that its result isn't taken for the result of another, unclear command. */
 export function noteCarriedOut(id: string): void {
   const done = openCommand(id);
   forgetCommand(id);
   if (!done) return;
   carriedOut = [...carriedOut, { command: done, at: awakeNow() }];
-  // With a position, all that was to be done to it is over.
+  // After a position was closed, all other commands for the position are over, too.
   const isOver = ({ sent }: OpenCommand) => done.sent.action === "close" && isOfOnePosition(done.sent, sent);
   open.replace((all) =>
     Object.fromEntries(
@@ -88,7 +88,7 @@ export function noteCarriedOut(id: string): void {
   );
 }
 
-/** As the command is judged once the other one was carried out. */
+/** Returns `open` with the changes that are needed because the other command was carried out. */
 function beside({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;
   if (done.account !== sent.account || done.symbol !== sent.symbol) return open;
@@ -98,7 +98,7 @@ function beside({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand
   }
   if (done.action === "order" && sent.action === "order" && done.side === sent.side && done.size === sent.size)
     return { ...open, others: open.others + 1 };
-  // What is left of another position may be as large as the order's own.
+  // After a partial close, the rest of a position can be as large as the order. So the earlier sizes prove nothing now.
   return done.action === "part" || sent.action === "part" ? { ...open, sent: { ...sent, before: null } } : open;
 }
 

@@ -2,7 +2,7 @@ import { ticketKey } from "../../../state/accounts/mt-position";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { createStore } from "../../../state/storage/create-store";
 
-/** By ticket key: the volume that a position had before a part of it was closed. */
+/** By ticket key: the volume of a position before a part of it was closed. */
 export const PartClosesStore = createStore<{ before: ReadonlyMap<string, number | null> }>(() => ({
   before: new Map(),
 }));
@@ -13,13 +13,13 @@ export function markPartClosed({ connectionId, ticket }: PositionId, volume: num
   PartClosesStore.setState({ before: known().set(key, volume) });
   setTimeout(() => {
     const left = known();
-    // Meanwhile a further part may have been closed.
+    // Keep the entry if another part was closed in the meantime.
     if (left.get(key) === volume) left.delete(key);
     PartClosesStore.setState({ before: left });
   }, COMMAND_SHOWN_MS);
 }
 
-/** The list still shows the volume from before a partial close: half of that may be all that is left. */
+/** Returns true if the list still shows the old volume after a partial close. Half of it could be the whole rest. */
 export const isVolumeOutdated = (
   { before }: { before: ReadonlyMap<string, number | null> },
   key: string,

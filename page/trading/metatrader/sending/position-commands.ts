@@ -24,19 +24,20 @@ import type { PositionId } from "./part-closes";
 import { markPartClosed } from "./part-closes";
 import { commandName, sendCommand } from "./send-command";
 
-/** How a close is pressed for. */
+/** How the user asked to close a position. */
 export interface ClosePress {
   panelId: string;
-  /** The user has read that an earlier close may still run. */
+  /** True if the user has read that an earlier close may still run, and wants to close anyway. */
   isWanted?: boolean | undefined;
-  /** Called when he says yes to another one. */
+  /** Called when the user decides this. */
   onWanted: () => void;
 }
 
 /**
- * What table and chart do to an open position, and how they tell of it. What a command did stands in the one list before
- * the position is free again. Callers hold `whileFree` from the press on. A close answers whether it did something, or may
- * have.
+ * Closes a position, and shows the outcome. Resolves to true if the position was closed, or may have been closed.
+ *
+ * Call this function, `closePositionPart` and `movePositionLevel` within `whileFree`. Then the list of positions
+ * contains the result before another command for the position can start.
  */
 export const closePosition = (position: PositionId, press: ClosePress): Promise<boolean> =>
   close(position, press, {
@@ -46,7 +47,7 @@ export const closePosition = (position: PositionId, press: ClosePress): Promise<
     settle: () => change(position, null),
   });
 
-/** `before`: the lots that the list showed when a part of them was to be closed. */
+/** `before` is the position's volume that the list showed when the user asked to close a part of it. */
 export const closePositionPart = (
   position: PositionId,
   press: ClosePress,
@@ -74,14 +75,15 @@ export const movePositionLevel = (
     level: { kind, price },
     send: (modify) => modifyMtPosition({ ...modify, [kind]: price }),
     done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: formatPrice(price, digits) }),
-    // The money reported for the old level says nothing about the new one.
-    // Meanwhile it may have been closed.
+    // The position may have been closed in the meantime. The reported profit was calculated for the old price, so
+    // remove it.
     settle: () => heldPosition(position) && change(position, { [kind]: price, [`${kind}Profit`]: null }),
   });
 
 /**
- * One of many that are closed at once, whose question has named what may still run: whoever closes them tells of them
- * together. An account that has just left the list is asked through the server, which knows whether it is still there.
+ * Closes one of many positions that are closed together. The user has already read which earlier commands may still
+ * run, and the caller shows one message for all positions. If the account has just left the list, the command goes
+ * through the server, which knows whether the account still exists.
  */
 export const closeAmongOthers = (
   position: PositionId,
@@ -101,20 +103,21 @@ export const closeAmongOthers = (
 };
 
 /**
- * While an earlier close may still run, another one asks first: two halves are the whole position, and on an account that
- * nets, a second whole one can open the opposite.
+ * Asks first if an earlier close may still run. Closing half of a position twice would close all of it, and on a
+ * netting account, closing everything twice can open the opposite position.
  */
 async function close(position: PositionId, press: ClosePress, what: PositionCommand): Promise<boolean> {
   const { panelId, isWanted, onWanted } = press;
   if (hasGone(position)) return false;
   const place = { account: position.connectionId, ticket: position.ticket };
-  // What an earlier part left over stands against the next part alone: getting out takes one press.
+  // If an earlier command was carried out only in part, ask only before the next partial close. Closing the whole
+  // position must take only one press.
   const mayAsk = what.action === "part" || mayBeClosing(OpenCommandsStore.getState(), place.account, place.ticket);
   const warning = mayAsk ? warningAt(place) : null;
   if (warning && !isWanted) {
     const held = heldPosition(position)?.volume;
     const onYes = () => {
-      // The first close may have run while the question stood there.
+      // The earlier close may have run while the question was open.
       if (heldPosition(position)?.volume === held) onWanted();
       else tellFault(panelId, t("trade.ticketChanged"));
     };
@@ -127,13 +130,13 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
   return !isInVain;
 }
 
-/** Its stop, the broker or another machine may close it after all. */
+/** Corrects the failure message if the position is closed after all, for example by its stop. */
 const correctOnceGone = (position: PositionId, panelId: string): void =>
   correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
     followAccounts(() => hasGone(position) && say(t("chart.posCloseOk", { ticket: position.ticket }))),
   );
 
-/** The user has read whatever stands against it. */
+/** Closes the position. The user has already read all warnings about it. */
 async function wantedClose(position: PositionId, panelId: string, what: PositionCommand): Promise<MtCommandOutcome> {
   const closeAnswered = answerQuestions({ account: position.connectionId, ticket: position.ticket });
   const outcome = await command(position, panelId, what);
@@ -145,11 +148,11 @@ const change = ({ connectionId, ticket }: PositionId, to: Partial<MtPosition> | 
   changeMtPosition(connectionId, ticket, to);
 
 interface PositionCommand extends Pick<SentCommand, "action" | "level"> {
-  /** Of the position, when absent. */
+  /** Default: the volume of the position. */
   size?: number;
   send: (close: MtClose) => Promise<MtCommandOutcome>;
   done: (outcome: MtCommandOutcome, symbol: string) => string;
-  /** Once it was carried out. */
+  /** Called after the command was carried out. */
   settle: () => void;
   id?: string;
   conn?: MtCommandTarget;
@@ -179,13 +182,13 @@ function aimOf(position: PositionId, { action, level, size }: PositionCommand): 
   };
 }
 
-/** The row or line that was pressed may be a moment behind the list, and its broker would only complain. */
+/** Returns true if the position is closed. The line that the user pressed can be older than the list of positions. */
 export function hasGone(position: PositionId): boolean {
   const { positions, now } = accountNewsNow();
   return isCurrent(positions.get(position.connectionId)?.toldAt, now) && !heldPosition(position);
 }
 
-/** At which it would close now, as its own account tells; undefined while that is silent. */
+/** Returns the price at which the position would close now. Undefined while its account sends no data. */
 export const closingPriceOf = (position: PositionId): number | undefined => {
   const { positions, now } = accountNewsNow();
   const isTold = isCurrent(positions.get(position.connectionId)?.toldAt, now);

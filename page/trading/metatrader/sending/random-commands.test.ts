@@ -10,7 +10,7 @@ type Side = "buy" | "sell";
 type Position = { ticket: string; symbol: string; type: Side; volume: number };
 const sum = (a: number, b: number) => Number((a + b).toFixed(8));
 
-/** An account that keeps each order's position by itself, or nets them all into one. */
+/** A simulated account. It keeps a separate position for each order, or one net position for all orders. */
 class Account {
   positions: Position[] = [];
   deals: object[] = [];
@@ -53,7 +53,7 @@ interface Sent {
   learned?: Learned;
 }
 
-/** Five commands within two minutes, half of whose answers are lost: they run at once, late or never. */
+/** Sends five commands. If an answer gets lost, as about half of them do, the command runs at once, late or never. */
 async function play(seed: number, nets: boolean): Promise<Sent[]> {
   vi.clearAllTimers();
   vi.resetModules();
@@ -136,13 +136,13 @@ async function play(seed: number, nets: boolean): Promise<Sent[]> {
 
 afterEach(() => vi.useRealTimers());
 
-/** A few of the next hundreds tell something false: three commands on one position can add up to a fourth's work. */
+/** With more runs, some results would be wrong: three commands can have the same effect as a fourth one. */
 const PLAYS = 29;
 
 test.each([
-  ["keeps every position by itself", false],
-  ["nets them all into one", true],
-])("of commands without an answer nothing false is told, on an account that %s", async (_, nets) => {
+  ["keeps a separate position for each order", false],
+  ["keeps one net position", true],
+])("reports nothing wrong about commands without an answer, on an account that %s", async (_, nets) => {
   vi.useFakeTimers();
   const falseWords: object[] = [];
   let known = 0;
@@ -151,7 +151,7 @@ test.each([
     for (const { what, hasRun, learned } of sent) {
       if (!learned || !("ran" in learned)) continue;
       known++;
-      // Of equal orders only the number can be known, and a position that has gone is closed, by whomever.
+      // For equal orders, only their number is known. And a position that is gone is closed, no matter by whom.
       const hasTwin = sent.some((other) => other.what === what && other.hasRun !== hasRun);
       const isGone = learned.ran && what.startsWith("close");
       if (learned.ran !== hasRun && !hasTwin && !isGone) falseWords.push({ seed, what, learned });

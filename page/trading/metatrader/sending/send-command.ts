@@ -20,21 +20,24 @@ import {
 } from "./open-commands";
 
 export interface CommandToSend extends Omit<SentCommand, "before"> {
-  /** Of the command, for the life of it. */
+  /** Identifies the command, also after a reload. */
   id: string;
-  /** From where it is sent. */
+  /** The panel from which the command is sent. */
   panelId: string;
-  /** What to say once it is done. */
+  /** Returns the message for a command that was carried out. */
   done: (outcome: MtCommandOutcome) => string;
-  /** Who tells of many commands together hears here what was learned later; nothing is said of this one alone. */
+  /**
+   * Gets what is found out later about an unclear command. If set, no messages about the command are shown here,
+   * because the caller shows one message for many commands.
+   */
   onLearned?: Teller | undefined;
 }
 
 type Teller = (found: Learned) => void;
 
 /**
- * Sends a command and tells what became of it. What is unclear is followed up until it is known, also by a page that is
- * loaded anew, and until then a further order at the same place asks first.
+ * Sends a command and shows its outcome. An unclear command is checked until its outcome is known, even after a reload
+ * of the page. Until then, the user is asked before the next order at the same place.
  */
 export async function sendCommand(
   { id, panelId, done, onLearned, ...command }: CommandToSend,
@@ -44,14 +47,15 @@ export async function sendCommand(
   const name = commandName(command);
   const accountName = nameOfAccount(account, account);
   noteCommand(id, { sent: command, name, accountName, panelId });
-  // Asked before the command leaves: the host answers in this order.
+  // Request the id of the bridge process before the command is sent. The main process answers in the same order, so the
+  // id belongs to the process that gets the command.
   void currentBridge().then(({ run }) => changeCommand(id, { bridgeRun: run }));
   onTheirWay.add(id);
   const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) }).finally(() =>
     onTheirWay.delete(id),
   );
   const { result } = outcome;
-  // Its position was closed meanwhile: nothing is left of which the trader could look what became of it.
+  // The position was closed in the meantime, so the outcome of this command doesn't matter any more.
   const isOver = result === "unclear" && !openCommand(id);
   if (!onLearned && !isOver) {
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
@@ -73,15 +77,16 @@ export async function sendCommand(
   return outcome;
 }
 
-/** Whoever sent them hears of them himself. */
+/** The commands that `sendCommand` is sending now. `resumeCommands` skips them, to show no second message. */
 const onTheirWay = new Set<string>();
 
-/** No broker carries out a market order so late. */
+/** After this time, no broker carries out a market order any more. */
 const TOO_LATE_MS = 86_400_000;
 
 /**
- * Takes up what was on its way or unclear when the page ended. `tellers`, by panel: who tells of his commands together
- * takes each here, and answers who hears what is learned of it.
+ * Continues to check the commands whose outcome was unknown when the page ended. `tellers` is for panels that show one
+ * message for many commands. It contains a function for each panel id. The function gets a command, and returns the
+ * function for what is found out later.
  */
 export function resumeCommands(tellers: Readonly<Record<string, (command: OpenCommand) => Teller>> = {}): void {
   for (const [id, command] of Object.entries(OpenCommandsStore.getState().commands)) {
@@ -101,7 +106,7 @@ function pursue(id: string, onLearned?: Teller): void {
   const command = openCommand(id);
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;
-  // A new stop is never kept back by the first one. When that still comes, the trader hears of it.
+  // Don't ask before the next change of a stop or target, because that change replaces this one.
   if (isPartly) askAboutRest(id, sent, t("trade.partlyDone", { command: name }));
   else if (sent.action !== "modify") leaveOpen(id, placesInTheWay(sent), t("trade.mayStillRun", { command: name }));
   followUp(id, (found) => {
@@ -121,7 +126,7 @@ function pursue(id: string, onLearned?: Teller): void {
   });
 }
 
-/** Of a close, the next one takes what is left, whatever the first one did: getting out takes one press. */
+/** Asks before the next order or partial close. A new close of the whole position simply closes what is left. */
 function askAboutRest(id: string, sent: SentCommand, warning: string): void {
   if (sent.action === "order" || sent.action === "part") leaveOpen(id, [placeOf(sent)], warning);
 }
@@ -131,11 +136,11 @@ function learnedText(found: NonNullable<Learned>, command: string): string {
   return t(found.ran ? "trade.commandRan" : "trade.commandDidNotRun", { command });
 }
 
-/** A level that came late has taken the place of the one that the trader set after it. */
+/** The text for a change of a stop or target that arrived late, and replaced the newer price that the user had set. */
 const movedBackText = ({ level }: SentCommand, command: string, last: number): string =>
   t("trade.levelMovedBack", { command, level: level?.kind.toUpperCase(), price: level?.price, last });
 
-/** Such as "Buy 0.10 EURUSD · Nordwind", with what is done to it when it is a position. */
+/** Returns, for example, "Buy 0.10 EURUSD · Nordwind". For a position, the action comes first: "Close · Buy 0.10 …". */
 export function commandName({ account, action, symbol, side, size, level }: Omit<SentCommand, "before">): string {
   const what = `${sideName(side)} ${formatLots(size)} ${symbol} · ${nameOfAccount(account, account)}`;
   if (action === "order") return what;

@@ -10,17 +10,17 @@ import { type TicketSource, ticketOf } from "./use-ticket";
 interface ClassicFormProps {
   source: TicketSource;
   onChange: (patch: Partial<TicketForm>) => void;
-  /** Why a typed level comes to none: no order may go out while the screen shows something else. */
+  /** Called with null, or with the reason why a typed stop or target can't be used. With a reason, send no order. */
   onLost: (why: string | null) => void;
 }
 
-/** An order by hand: the lot, and a stop-loss and take-profit when wanted. */
+/** The form for an order with typed lots. A stop-loss and a take-profit are optional. */
 export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
   const t = useT();
   const { symbol, prices } = source;
   const form = useTicketForm(source);
   const levels = useSwingsFor(source);
-  // Renders when the prices turn out to have other decimals.
+  // Render again if the prices turn out to have another number of decimals.
   prices(() => ticketOf(source).terms.digits);
   const { terms } = ticketOf(source);
   return (

@@ -21,7 +21,7 @@ interface Props {
   input: LevelInputState;
 }
 
-/** Follows the price by itself, so that the inputs above it never render for a tick. */
+/** Shows a level's distance and money. Renders with each price, so that the inputs above don't have to. */
 export function LevelDistanceLine({ level, text, input, prices, terms, direction, volume }: Props) {
   const t = useT();
   const { quote, moveValue } = prices();
@@ -32,7 +32,7 @@ export function LevelDistanceLine({ level, text, input, prices, terms, direction
   const distance = levelDistance(mid, price, terms);
   const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);
   const isStop = level === "sl";
-  // Also a typed price may lie between two that the broker takes.
+  // A typed price, too, can differ from the price that is sent, because that is rounded to the broker's price step.
   const isOther = input.mode !== "price" || Number(plainDecimal(input.value)) !== price;
   return (
     <div className={styles.distance}>

@@ -6,18 +6,18 @@ import styles from "./SlTpEditor.module.css";
 import type { LevelInputState } from "./use-level-input";
 
 interface Props {
-  /** Short, for the row. */
+  /** A short name for the row. */
   name: string;
   title: string;
   modeLabel: string;
   modes: readonly Option<SlTpInputMode>[];
   input: LevelInputState;
   rules: NumberRules;
-  /** It comes to no level. */
+  /** True if the typed value can't be converted into a price. */
   isLost: boolean;
 }
 
-/** One level: how it is given, and the figure. */
+/** The inputs for the unit and the value of a stop-loss or take-profit. */
 export function LevelInput({ name, title, modeLabel, modes, input, rules, isLost }: Props) {
   const t = useT();
   const { mode, value, change } = input;

@@ -12,11 +12,11 @@ interface LotFieldProps {
   onChange: (patch: Pick<TicketForm, "lot">) => void;
 }
 
-/** Shows the account's least or largest lot as soon as the typed lots are beyond it. */
+/** The field for the lots. Shows an error as soon as the typed lots are outside the account's limits. */
 export function LotField({ label, terms, form, onChange }: LotFieldProps) {
   const t = useT();
   const fault = lotFault(form, terms);
-  // One step up from a lot that is too small leads to the least lot.
+  // If the lots are too small, one step up leads to the smallest lot that the account accepts.
   const missing = roundToDigits(terms.volumeMin - Number(form.lot), 8);
   return (
     <NumberField

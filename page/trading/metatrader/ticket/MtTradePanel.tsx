@@ -30,15 +30,15 @@ import { type TicketSource, useMargins, useMoveValue, useOrderPrices, useSymbolR
 export interface MtTradePanelProps {
   panelId: string;
   link: LinkedSymbol;
-  /** Null without any account: the panel then shows demo prices and sends nothing. */
+  /** Null if there is no account. The panel then shows demo prices, and sends nothing. */
   targetConnection: Connection | null;
-  /** The program chose the account, and others could be meant by now. */
+  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
   isHeld?: boolean;
-  /** Present where the account can be chosen again. */
+  /** Lets the user choose the account again. Undefined if there is nothing to choose. */
   onAskAgain?: (() => void) | undefined;
 }
 
-/** Market orders on a MetaTrader account, sized by risk or by hand. Nothing in here renders for a tick but small parts. */
+/** The ticket for market orders on a MetaTrader account. Only small parts of it render with each price. */
 export function MtTradePanel({ panelId, link, targetConnection: connection, isHeld, onAskAgain }: MtTradePanelProps) {
   const t = useT();
   const { symbol, setSymbol } = link;
@@ -79,7 +79,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
     const onWanted = (asked: PressedOrder) => latestSubmit.current(asked.side, { asked });
     void submitMtOrder({ side, source, onWanted, ...how });
   };
-  // A question is answered by the ticket as it is then.
+  // When the user answers a question, use the ticket's current values, not those from when the question appeared.
   const latestSubmit = useRef(submit);
   latestSubmit.current = submit;
   useEffect(() => () => dropQuestion(panelId), [panelId, connectionId, symbol]);
@@ -98,7 +98,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
             label={t("trade.title")}
             value={mode}
             onChange={(next) => {
-              // What was said of the other form's fields helps nobody here.
+              // Remove the message about the other form's fields.
               dropFault(panelId);
               SettingsStore.getState().setTradeMode(next);
             }}
@@ -137,7 +137,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
           <OrderButtons panelId={panelId} source={source} onOrder={submit} />
         </footer>
       </div>
-      {/* Whoever looks at another ticket's levels on the chart sees this one first. */}
+      {/* Offer quick trades only while the chart shows this ticket's levels, so that the user sees them. */}
       {takesQuickTrades && isInUse && <ForToolbar source={source} />}
     </Panel>
   );
@@ -154,7 +154,7 @@ function Balance({ prices }: { prices: OrderPricesStore }) {
   );
 }
 
-/** Tells the buttons far from here what they would send. */
+/** Tells the buttons outside the panel which orders they would send. */
 function ForToolbar({ source }: { source: TicketSource }) {
   const { symbol, connection } = source;
   const ticket = useTicket(source);

@@ -16,7 +16,7 @@ export interface OrderButtonsProps {
   onOrder: (side: Side) => void;
 }
 
-/** Each button shows the price, the lots and the money at risk of exactly the order that it sends. */
+/** The order buttons. Each one shows the price, the lots and the money at risk of the order that it sends. */
 export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
   const t = useT();
   const ticket = useTicket(source);

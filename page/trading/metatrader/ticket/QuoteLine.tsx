@@ -4,7 +4,7 @@ import { midOf } from "./order-ticket";
 import styles from "./QuoteLine.module.css";
 import { type TicketSource, useTicket } from "./use-ticket";
 
-/** The price that an order would meet now, and the spread. */
+/** Shows the current price and the spread. */
 export function QuoteLine({ source }: { source: TicketSource }) {
   const t = useT();
   const { prices, terms, rests } = useTicket(source);

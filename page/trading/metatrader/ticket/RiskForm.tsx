@@ -27,7 +27,7 @@ interface RiskFormProps {
   onChange: (patch: Partial<TicketForm>) => void;
 }
 
-/** Risk and reward of an order whose lot follows from its stop-loss line on the chart. */
+/** The form for an order by risk. Its lot is calculated from the stop-loss line on the chart. */
 export function RiskForm({ source, onChange }: RiskFormProps) {
   const t = useT();
   const { connection, prices } = source;
@@ -129,7 +129,7 @@ export function RiskForm({ source, onChange }: RiskFormProps) {
   );
 }
 
-/** What the current direction would win and lose. It alone renders with the price. */
+/** Shows what an order in the chosen direction can win and lose. Only this part of the form renders with each price. */
 function RiskSummary({ source }: { source: TicketSource }) {
   const t = useT();
   const now = useTicket(source);
@@ -138,7 +138,7 @@ function RiskSummary({ source }: { source: TicketSource }) {
   const level = (key: string, price: number | null) =>
     price === null ? "" : `${t(key)} ${formatPrice(price, now.terms.digits)}`;
 
-  // Above, the form says that the lots are typed by hand.
+  // The form above already says that the user must type the lots.
   if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;
   if (result.blocked && adjust !== "noSl")
     return <Warning text={t(`trade.risk2.${adjust}`).replace("$", moneySign(now.prices))} />;
@@ -178,7 +178,7 @@ const noteValues = ({ lot, actualRisk, desiredRisk }: RiskLotResult) => ({
 
 interface RiskSummaryRowProps {
   label: string;
-  /** The price at which it comes to this. */
+  /** The stop or target at which the order wins or loses this amount. */
   level?: string;
   value: string;
   cls?: string | undefined;

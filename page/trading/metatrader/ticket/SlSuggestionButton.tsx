@@ -14,15 +14,15 @@ interface Props {
   terms: SymbolTerms;
   direction: TradeDirection;
   levels: SwingLevels;
-  /** There is a stop already: it is offered only where there is room. */
+  /** True if there is already a stop. Then the suggestion is only shown if there is enough space. */
   isSecond: boolean;
   onPick: (text: string) => void;
 }
 
-/** Offers a stop behind the last swing. */
+/** Suggests a stop behind the last swing. */
 export function SlSuggestionButton({ prices, terms, direction, levels, isSecond, onPick }: Props) {
   const t = useT();
-  // Only the text is taken from the prices, so that this renders when the suggestion changes and not with every tick.
+  // Subscribe only to the text, so that the button renders when the suggestion changes, and not with every tick.
   const text = prices(({ quote }) => {
     const found = suggestSl(direction, levels, quote && midOf(quote), terms.pip);
     return found ? `${found.art} ${formatPrice(toPriceStep(found.price, terms), terms.digits)}` : null;

@@ -16,20 +16,20 @@ import type { TradeDirection } from "./ticket-forms";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
 
 export interface SlTpEditorProps {
-  /** The entry is the middle of the quote; without a quote only prices can be typed. */
+  /** The middle of the quote is used as the entry. Without a quote, only prices can be typed. */
   prices: OrderPricesStore;
   terms: SymbolTerms;
   direction: TradeDirection;
   volume: number | null;
-  /** Price texts, empty for none. */
+  /** The prices as text. Empty if there is no stop or target. */
   slPrice: string;
   tpPrice: string;
   onSlChange: (text: string) => void;
   onTpChange: (text: string) => void;
-  /** Whether the stop-loss may be typed as money. */
+  /** True if the stop-loss may be typed as an amount of money. */
   allowSlCurrency: boolean;
   levels: SwingLevels;
-  /** Hears why what was typed comes to no level, and null once it does. */
+  /** Called with null, or with the reason why a typed stop or target can't be used. */
   onLost: (why: string | null) => void;
 }
 
@@ -43,7 +43,7 @@ const UNITS = [
   ["none", "trade.sltp.modeNone"],
 ] as const satisfies readonly (readonly [SlTpInputMode, string])[];
 
-/** Stop-loss and take-profit of a classic order. Mount it anew for every symbol. */
+/** The inputs for the stop-loss and take-profit of a classic order. Needs a new `key` for every symbol. */
 export function SlTpEditor(props: SlTpEditorProps) {
   const { prices, direction, volume, allowSlCurrency, terms } = props;
   const t = useT();

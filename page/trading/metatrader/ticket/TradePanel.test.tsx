@@ -63,14 +63,14 @@ const ticks = pushChannel<Tick>();
 const positions = pushChannel<BridgePositionsEvent>();
 const rules: Record<string, Partial<BrokerSymbol>> = {};
 const balances: Record<string, number> = {};
-/** Of one lot; null when the account can't tell. */
+/** The margin for one lot. Null if the account doesn't report it. */
 let margin: number | null;
 let currency: string;
 let isServerUp: boolean;
 let serverTicks: ServerTicks = {};
 let serverStatus: string;
 let isClosed: boolean;
-/** Until then no account tells its symbols. */
+/** The accounts send their symbols only after this function has resolved. */
 let listed: () => Promise<void>;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
@@ -160,16 +160,16 @@ async function open(mode: TradeMode, panelId = "trade") {
 const prices = createOrderPrices();
 const connection = account("A");
 const formOf = (symbol = "EURUSD", panelId = "trade") => ticketFormOf({ panelId, symbol, connection, prices });
-/** As they are dragged on the chart. */
+/** Sets the stop-loss lines, as if the user had dragged them on the chart. */
 const showStops = ({ panelId = "trade", symbol = "EURUSD", longSl = 1.0952, shortSl = 1.105 } = {}) =>
   act(() => changeTicketForm({ panelId, symbol, connection, prices }, { linesShown: true, longSl, shortSl }));
-// The last ones of the panel; the one that sends loses its word.
+// These are the last buttons of the panel. Find them by position, because a button has no text while it sends.
 const buy = () => screen.getAllByRole("button").at(-1) as HTMLButtonElement;
 const sell = () => screen.getAllByRole("button").at(-2) as HTMLButtonElement;
 const type = (label: string, value: string) =>
   fireEvent.change(screen.getByRole("textbox", { name: label }), { target: { value } });
 
-test("risk order: the lot costs the wanted money at the stop that goes out with it", async () => {
+test("order by risk: the lot loses the wanted amount at the stop that is sent", async () => {
   await open("risk");
   expect(buy().disabled).toBe(true);
   await price(1.1);
@@ -186,14 +186,14 @@ test("risk order: the lot costs the wanted money at the stop that goes out with 
   expect(buy().disabled).toBe(true);
 });
 
-test("the margin that a broker asks for over the weekend doesn't hold back the orders of Monday", async () => {
+test("a higher margin over the weekend doesn't block the orders on Monday", async () => {
   margin = 2_000_000;
   await open("risk");
   await price(1.1);
   showStops();
   await settle();
   expect(buy().disabled).toBe(true);
-  // One lost answer doesn't lift the limit.
+  // If an answer gets lost, the limit stays.
   for (const answered of [100_000, null]) {
     margin = answered;
     await settle(60_000);
@@ -202,7 +202,7 @@ test("the margin that a broker asks for over the weekend doesn't hold back the o
   }
 });
 
-test("an account that has become one in yen is never traded by what a tick was worth in dollars", async () => {
+test("after an account in yen was signed in, no order is calculated with a tick value in dollars", async () => {
   await open("risk");
   await price(1.1);
   showStops();
@@ -214,11 +214,11 @@ test("an account that has become one in yen is never traded by what a tick was w
   await price(1.1);
   await settle(400);
   expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
-  // Nor is a risk of 50 yen called one of 50 dollars.
+  // The unit changes, too, because 50 yen aren't 50 dollars.
   screen.getByRole("radio", { name: "JPY" });
 });
 
-test("who has named the account waits for its new rules, too, once another one is signed in there", async () => {
+test("if another account is signed in, even a ticket whose account was chosen waits for its rules", async () => {
   BrokerStore.getState().setBinding("EURUSD", { connectionId: "A", broker: "", platform: "mt5" });
   await open("risk");
   await price(1.1);
@@ -240,7 +240,7 @@ test("who has named the account waits for its new rules, too, once another one i
   expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
 });
 
-test("lots that were typed for one symbol are none of another, nor is money in yen as much in dollars", async () => {
+test("lots that were typed for one symbol aren't used for another, nor an amount in yen for dollars", async () => {
   const lots = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" }).value;
   const show = (symbol: string) => act(() => SymbolGroupStore.getState().setGroupSymbol("blue", symbol));
   await open("classic");
@@ -266,7 +266,7 @@ test("lots that were typed for one symbol are none of another, nor is money in y
   expect(buy().textContent).toContain("0.10 Lot · −50.00");
 });
 
-test("lots that were typed for one account are none of the next that is signed in to the same program", async () => {
+test("lots that were typed for one account aren't used for the next account in the same program", async () => {
   const lots = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" }).value;
   await open("classic");
   await settle(2500);
@@ -281,7 +281,7 @@ test("lots that were typed for one account are none of the next that is signed i
   }
 });
 
-test("what was typed for one account is the size of no order on another that the ticket changes to", async () => {
+test("what was typed for one account isn't used when the ticket changes to another account", async () => {
   BrokerStore.getState().setConnections([account("A"), account("B")]);
   const choose = async (id: string) => {
     fireEvent.click(screen.getByRole("button", { name: new RegExp(`^Broker ${id}`) }));
@@ -294,7 +294,7 @@ test("what was typed for one account is the size of no order on another that the
     await choose(id);
     if (sizes.length === 0) type("Lot-Grösse", "5");
     sizes.push(`${id} ${screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" }).value}`);
-    // Another one is signed in there meanwhile.
+    // In the meantime, another account is signed in on this connection.
     if (sizes.length === 4) act(() => takeForAnother("A"));
     fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
     await settle();
@@ -302,7 +302,7 @@ test("what was typed for one account is the size of no order on another that the
   expect(sizes).toEqual(["A 5", "B 0.10", "A 5", "B 0.10", "A 0.10"]);
 });
 
-test("a bridge may call its accounts whatever it likes", async () => {
+test("a bridge may use any string as an account id", async () => {
   BrokerStore.getState().setConnections([account("__proto__")]);
   BrokerStore.getState().setConnectionSymbols("__proto__", ["EURUSD"]);
   BrokerStore.getState().setActiveBrokerAuto(account("__proto__"), "chart");
@@ -310,7 +310,7 @@ test("a bridge may call its accounts whatever it likes", async () => {
   expect(screen.getByText("Broker __proto__")).toBeTruthy();
 });
 
-test("thousandths of a lot go out as they were typed where the broker takes them", async () => {
+test("thousandths of a lot are sent as typed if the broker accepts them", async () => {
   rules.A = { ...rules.A, volume_min: 0.001, volume_step: 0.001 };
   await open("classic");
   await price(1.1);
@@ -320,7 +320,7 @@ test("thousandths of a lot go out as they were typed where the broker takes them
   expect(orders).toMatchObject([{ volume: 0.004 }]);
 });
 
-test("a ticket that starts with fewer lots than the account takes says so, and sends nothing until they are typed", async () => {
+test("if the first lots are too small for the account, the ticket says so, and sends nothing", async () => {
   rules.A = { ...rules.A, volume_min: 1, volume_step: 1 };
   await open("classic");
   await price(1.1);
@@ -337,14 +337,14 @@ test("a ticket that starts with fewer lots than the account takes says so, and s
   expect(orders).toMatchObject([{ volume: 1 }]);
 });
 
-test("one order for a double click, a held key and a held shortcut", async () => {
+test("a double click, a held key and a held shortcut send only one order each", async () => {
   guardPresses(() => "");
   await open("classic");
   await price(1.1);
   fireEvent.click(buy(), { detail: 1 });
   await settle(30);
   fireEvent.click(buy(), { detail: 2 });
-  // The browser presses a focused button at every repeat of the key, unless that is prevented.
+  // The browser clicks a focused button at every repeat of the key, unless this is prevented.
   expect(fireEvent.keyDown(buy(), { key: "Enter", repeat: true })).toBe(false);
   await settle(1500);
   expect(orders).toHaveLength(1);
@@ -361,7 +361,7 @@ test("one order for a double click, a held key and a held shortcut", async () =>
   expect(orders).toHaveLength(3);
 });
 
-test("a quick trade is none of a ticket whose levels the chart doesn't show", async () => {
+test("a quick trade isn't offered for a ticket whose levels the chart doesn't show", async () => {
   SymbolGroupStore.getState().setPanelSymbol("trade-2", "EURUSD");
   await open("classic");
   const second = await open("classic", "trade-2");
@@ -375,7 +375,7 @@ test("a quick trade is none of a ticket whose levels the chart doesn't show", as
   expect(isOffered()).toBe(true);
 });
 
-test("while an order is on its way no other goes out, not even from the same panel opened anew", async () => {
+test("while an order is running, no other order is sent, even after the panel was opened again", async () => {
   const slow = later<BridgeCallResult>();
   answer = () => slow.promise;
   const { unmount } = await open("classic");
@@ -391,14 +391,14 @@ test("while an order is on its way no other goes out, not even from the same pan
   expect(buy().disabled).toBe(true);
   expect(orders).toHaveLength(1);
 
-  // The tab is hidden when the answer comes: it must reach the user all the same.
+  // The tab is hidden when the answer arrives, but the user must still see the message.
   again.unmount();
   slow.settle({ ok: false, error: "bridge exited (code=1, signal=null)" });
   await settle();
   expect(toast.overPage(toast.list())).toMatchObject([{ text: UNCLEAR, tone: "error" }]);
 });
 
-test("neither a refused press nor a view that comes back lets a second order past the first", async () => {
+test("a second order is prevented even after a refused press, and after the view was opened again", async () => {
   const slow = later<BridgeCallResult>();
   answer = () => slow.promise;
   const { unmount } = await open("classic");
@@ -420,7 +420,7 @@ test("neither a refused press nor a view that comes back lets a second order pas
   expect(screen.getByText("Zu viele Orders — bitte kurz warten.")).toBeTruthy();
 });
 
-test("a key hit by chance after a press with the mouse sends nothing; at the keyboard the button keeps its place", async () => {
+test("after a click with the mouse, a key press sends nothing, and after a key press, the button keeps the focus", async () => {
   await open("classic");
   await price(1.1);
   buy().focus();
@@ -433,7 +433,7 @@ test("a key hit by chance after a press with the mouse sends nothing; at the key
   expect(document.activeElement).toBe(buy());
 });
 
-test("while an order may still run, the next one asks first, and sends only what the question named", async () => {
+test("while an order may still run, the next one asks first, and only the order of the question is sent", async () => {
   answer = () => ({ ok: false, error: "RPC timeout: method=trade" });
   await open("classic");
   await price(1.1);
@@ -454,12 +454,12 @@ test("while an order may still run, the next one asks first, and sends only what
   wanted();
   await settle(1500);
   expect(orders.map(({ volume }) => volume)).toEqual([0.1, 0.5]);
-  // He has said so once.
+  // The user has already confirmed once, so there is no second question.
   fireEvent.click(buy());
   expect(orders).toHaveLength(3);
 });
 
-test("button and shortcut at the same moment are one order, a refused one may be tried again at once", async () => {
+test("a click and a shortcut at once are one order, and a rejected order can be sent again at once", async () => {
   await open("classic");
   await price(1.1);
   fireEvent.click(buy());
@@ -474,7 +474,7 @@ test("button and shortcut at the same moment are one order, a refused one may be
   expect(orders).toHaveLength(3);
 });
 
-test("an order that hangs holds back its own symbol on its own account, and nothing else", async () => {
+test("an order without an answer only blocks orders for its own symbol and account", async () => {
   const store = BrokerStore.getState();
   const bind = (connectionId: string) => store.setBinding("EURUSD", { connectionId, broker: "", platform: "mt5" });
   store.setConnections([account("A"), account("B")]);
@@ -492,7 +492,7 @@ test("an order that hangs holds back its own symbol on its own account, and noth
   expect(orders.map(({ connection_id }) => connection_id)).toEqual(["A", "B"]);
 });
 
-test("a price that nobody confirms any more is none, until a new one comes", async () => {
+test("a price that isn't confirmed any more disappears until a new one arrives", async () => {
   await open("classic");
   await price(1.1);
   await settle(30_000);
@@ -505,7 +505,7 @@ test("a price that nobody confirms any more is none, until a new one comes", asy
   expect(buy().disabled).toBe(false);
 });
 
-test("a press that was on its way when the account changed finds no price, though the new one's is known", async () => {
+test("a click that was under way when the account changed sends nothing, even if the new price is known", async () => {
   serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
   const store = BrokerStore.getState();
   const bind = (connectionId: string) => store.setBinding("EURUSD", { connectionId, broker: "", platform: "mt5" });
@@ -524,7 +524,7 @@ test("a press that was on its way when the account changed finds no price, thoug
   expect(buy().disabled).toBe(false);
 });
 
-test("an order that is done once the ticket is another account's is told with its own account", async () => {
+test("a message about an order names its account if the ticket shows another account by now", async () => {
   serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
   const slow = later<BridgeCallResult>();
   answer = () => slow.promise;
@@ -553,14 +553,14 @@ test("nothing is sent without a price of this symbol on this account", async () 
 
   await price(1.1);
   expect(buy().disabled).toBe(false);
-  // The chart moves on to another symbol: the old price is gone in the same moment.
+  // The chart changes to another symbol, so the old price disappears at once.
   act(() => SymbolGroupStore.getState().setGroupSymbol("blue", "GBPUSD"));
   expect(buy().disabled).toBe(true);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toEqual([]);
 });
 
-test("a price that some other view polled long ago is none", async () => {
+test("a price that another view received long ago isn't used", async () => {
   serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
   const { unmount } = await open("classic");
   await settle();
@@ -573,7 +573,7 @@ test("a price that some other view polled long ago is none", async () => {
   expect(buy().disabled).toBe(true);
 });
 
-test("after a sleep into the weekend the last price is the server's, not the last one heard before", async () => {
+test("after the computer slept into the weekend, the server's price replaces the old one", async () => {
   serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
   await open("classic");
   await price(1.1);
@@ -583,10 +583,10 @@ test("after a sleep into the weekend the last price is the server's, not the las
   expect(buy().textContent).toContain("1.2002");
 });
 
-test("a press right after a sleep finds no price, and the account's first word doesn't bring the old one back", async () => {
+test("right after the computer slept, a click sends nothing, and other data of the account doesn't restore the old price", async () => {
   await open("classic");
   await price(1.1);
-  // The timers slept, too: nothing has noticed yet.
+  // The timers slept, too, so the old price hasn't been removed yet.
   vi.setSystemTime(Date.now() + 7_200_000);
   fireEvent.click(buy());
   expect(screen.getByText("Warte auf Live-Preis vom Broker …")).toBeTruthy();
@@ -602,7 +602,7 @@ test("a press right after a sleep finds no price, and the account's first word d
   await settle(3000);
   expect(buy().disabled).toBe(false);
   vi.setSystemTime(Date.now() + 7_200_000);
-  // Two hours later the price is another one, and the old one still stands there.
+  // The price has changed in the two hours, but the button still shows the old one.
   act(() => ticks.send({ connection_id: "A", symbol: "EURUSD", bid: 1.2, ask: 1.2002, time: 1 }));
   fireEvent.click(buy());
   expect(orders).toEqual([]);
@@ -610,7 +610,7 @@ test("a press right after a sleep finds no price, and the account's first word d
   expect(buy().textContent).toContain("1.2002");
 });
 
-test("the last price of an account that the server has lost is none, however often it is repeated", async () => {
+test("the last price of an account that the server has lost isn't used, even if the server repeats it", async () => {
   serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
   const far = { ...account("A"), local: false };
   BrokerStore.getState().setConnections([far]);
@@ -624,7 +624,7 @@ test("the last price of an account that the server has lost is none, however oft
   setRelayedTickConnections([]);
 });
 
-test("lots that a price has just made many more go out as they could be read", async () => {
+test("if the lots have just become much larger, the order uses the lots that the user could read", async () => {
   await open("risk");
   await price(1.1);
   showStops();
@@ -639,7 +639,7 @@ test("lots that a price has just made many more go out as they could be read", a
   await settle();
   fireEvent.click(buy());
   expect(orders[1]).toMatchObject({ volume: 1 });
-  // Through the stop and back: a moment ago there was no order to press for.
+  // The price crosses the stop and returns. No order was possible a moment ago, so the click sends nothing.
   await settle(1500);
   showStops();
   await price(1.095);
@@ -650,7 +650,7 @@ test("lots that a price has just made many more go out as they could be read", a
   expect(orders).toHaveLength(2);
 });
 
-test("a secondary panel sizes by the rules and the balance of its own account", async () => {
+test("a secondary panel calculates with the rules and the balance of its own account", async () => {
   rules.A = { digits: 5, volume_min: 1, volume_step: 1 };
   balances.B = 2000;
   const store = BrokerStore.getState();
@@ -666,7 +666,7 @@ test("a secondary panel sizes by the rules and the balance of its own account", 
   expect(orders).toMatchObject([{ connection_id: "B", volume: 0.04, sl: 1.0952 }]);
   expect(BrokerStore.getState().activeBroker?.id).toBe("A");
 
-  // A chart of its colour has named another account than the page's.
+  // A chart in the panel's link group now uses another account than the active one.
   expect(screen.queryByText("Fenster-Konto")).toBeNull();
   SymbolGroupStore.getState().setPanelGroup("chart-2", "blue");
   act(() => TradeSourceStore.getState().setTradeHere("chart-2", true));
@@ -674,7 +674,7 @@ test("a secondary panel sizes by the rules and the balance of its own account", 
   act(() => TradeSourceStore.getState().clearPanel("chart-2"));
 });
 
-test("an order is made of what its own ticket says, and takes nothing from another one", async () => {
+test("an order only contains the values of its own ticket", async () => {
   SymbolGroupStore.getState().setPanelSymbol("trade-2", "EURUSD");
   const first = within((await open("classic")).container);
   const second = within((await open("classic", "trade-2")).container);
@@ -695,7 +695,7 @@ test("an order is made of what its own ticket says, and takes nothing from anoth
   expect([buyIn(first).disabled, buyIn(second).disabled]).toEqual([true, false]);
 });
 
-test("of two tickets for one symbol the chart shows and drags the levels of the one that was used last", async () => {
+test("if two tickets have the same symbol, the chart uses the levels of the one that was used last", async () => {
   const exchangeRecord = createExchangeRecord(null, null);
   const chart = (symbol: string) => <OrderLines {...({ symbol, digits: 5, exchangeRecord } as ChartOverlayProps)} />;
   const { rerender } = render(chart("EURUSD"));
@@ -717,7 +717,7 @@ test("of two tickets for one symbol the chart shows and drags the levels of the 
   expect(target()).toBe(1.1105);
   act(() => onChart()[0]?.onDrag?.(1.09));
   expect([formOf("EURUSD", "trade-2").longSl, formOf().longSl]).toEqual([1.09, 1.0952]);
-  // Minimised it leaves the chart to the one that is seen, and closed it has no levels any more.
+  // A visible ticket replaces a hidden one on the chart. After a ticket was closed, its levels are gone.
   other.unmount();
   expect(target()).toBe(1.1258);
   act(() => forgetPanel("trade-2"));
@@ -732,7 +732,7 @@ test("of two tickets for one symbol the chart shows and drags the levels of the 
   expect(target()).toBe(1.1252);
 });
 
-test("on a cheap coin a pip is none of a dollar, and a stop dragged below 0 blocks the order", async () => {
+test("a cheap coin has small pips, and a stop that was dragged below 0 blocks the order", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("risk");
   await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
@@ -747,7 +747,7 @@ test("on a cheap coin a pip is none of a dollar, and a stop dragged below 0 bloc
   expect(orders).toEqual([]);
 });
 
-test("of a coin without a tick value the lots are typed by hand, until the account's own trade has shown what it is worth", async () => {
+test("if a coin has no tick value, the user types the lots, until the account's own trade has shown the value", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("risk");
   await price(0.5, { symbol: "XRPUSD", spread: 0 });
@@ -760,12 +760,12 @@ test("of a coin without a tick value the lots are typed by hand, until the accou
   for (const rows of [[held], []]) {
     act(() => positions.send({ connection_id: "A", positions: rows }));
     await settle(500);
-    // A hundred dollars, with 10,000 coins a lot.
+    // The loss is 100 dollars, because one lot has 10,000 coins.
     expect(buy().textContent).toContain("1.00 Lot · −100.00");
   }
 });
 
-test("what one form complains of isn't said of the other", async () => {
+test("a message about one form disappears when the user opens the other form", async () => {
   await open("risk");
   await price(1.1);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
@@ -774,14 +774,14 @@ test("what one form complains of isn't said of the other", async () => {
   expect(screen.queryByText(/Bitte zuerst »SL anzeigen« klicken/)).toBeNull();
 });
 
-test("classic order: typed levels go out, wrong or unreadable ones stop it", async () => {
+test("classic order: typed levels are sent, and wrong or unreadable ones stop the order", async () => {
   await open("classic");
   await price(1.1);
   type("Stop-Loss", "1.2");
   fireEvent.click(buy());
-  // Beside the field, and where the button was pressed.
+  // The message is shown beside the field and at the button.
   expect(screen.getAllByText("Kauf: SL muss unter dem Preis liegen")).toHaveLength(2);
-  // The field still shows a stop, though it can't be read: an order without one is not what the screen says.
+  // The field shows a stop that can't be read. An order without a stop would not be what the screen shows.
   type("Stop-Loss", "1.08.50");
   fireEvent.click(buy());
   expect(orders).toEqual([]);
@@ -794,14 +794,14 @@ test("classic order: typed levels go out, wrong or unreadable ones stop it", asy
   expect(formOf().sl).toBe("1.08500");
 });
 
-test("a stop typed in pips before the first price is set as soon as there is one", async () => {
+test("a stop that was typed in pips before the first price is calculated when the price arrives", async () => {
   await open("classic");
   fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
   type("Stop-Loss", "50");
   expect(formOf().sl).toBe("");
   await price(1.1, { spread: 0.0002 });
   expect(formOf().sl).toBe("1.09510");
-  // Dragged on the chart: taken over, and not written back in another form.
+  // A stop that was dragged on the chart is shown in the field, and not written back in another format.
   act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD", connection, prices }, { sl: "1.09" }));
   await price(1.11);
   expect(formOf().sl).toBe("1.09");
@@ -809,7 +809,7 @@ test("a stop typed in pips before the first price is set as soon as there is one
 });
 
 test.each(["Preis", "Pips", "Punkte", "Prozent %", "Währung $", "Chance/Risiko (R:R)"])(
-  "a stop or target in %s that was taken out again is none",
+  "a stop or target in %s that was deleted again isn't sent",
   async (unit) => {
     await open("classic");
     await price(1.1);
@@ -819,7 +819,7 @@ test.each(["Preis", "Pips", "Punkte", "Prozent %", "Währung $", "Chance/Risiko 
       const units = screen.getByRole<HTMLSelectElement>("combobox", { name: `${level}-Eingabemodus` });
       fireEvent.change(units, { target: { value: [...units.options].find(({ text }) => text === unit)?.value } });
       const typed = unit === "Preis" ? (level === "Stop-Loss" ? "1.09" : "1.11") : "90";
-      // As the keys put it in and take it out, each digit is a level of its own.
+      // Type and delete single digits, as the user does. After each digit, the number is another level.
       for (let length = 1; length <= typed.length; length++) type(level, typed.slice(0, length));
       expect(formOf()[level === "Stop-Loss" ? "sl" : "tp"]).toMatch(/^\d/);
       for (let length = typed.length - 1; length >= 0; length--) type(level, typed.slice(0, length));
@@ -839,7 +839,7 @@ test.each([
   ["risk", "Risiko", "1.000", /^1.000 lässt sich auf zwei Arten lesen/],
   ["risk", "C/R", "2x", "»2x« ist keine Zahl."],
 ] as const)(
-  "by the %s ticket no order goes out with a field %j of %j, and the press hears why",
+  "in the %s ticket, no order is sent if the field %j contains %j, and a message says why",
   async (mode, field, text, why) => {
     const { unmount } = await open(mode);
     await price(1.1);
@@ -849,7 +849,7 @@ test.each([
     act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
     expect(screen.getAllByText(why)).not.toEqual([]);
     expect(toast.list()).toMatchObject([{ tone: "error" }]);
-    // A number that was typed outlives its view, and so does one that is none.
+    // The typed text is kept when the view is closed, even if it isn't a number. Only an unreadable stop is lost.
     unmount();
     await open(mode);
     await price(1.1);
@@ -860,7 +860,7 @@ test.each([
   },
 );
 
-test("a typed stop that comes to no price stops the order instead of being left out", async () => {
+test("a typed stop without a valid price blocks the order instead of being left out", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("classic");
   await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
@@ -875,7 +875,7 @@ test("a typed stop that comes to no price stops the order instead of being left 
   expect(orders).toHaveLength(1);
 });
 
-test("asks which of two accounts is meant, remembers it, and asks again on demand", async () => {
+test("asks which of two accounts to use, remembers the answer, and asks again when the user wants", async () => {
   BrokerStore.getState().setConnections([account("A"), account("B")]);
   const { unmount } = await open("classic");
   fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
@@ -887,7 +887,7 @@ test("asks which of two accounts is meant, remembers it, and asks again on deman
   expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
 });
 
-test("opened from the watchlist, a symbol stays with the account that the ticket was told", async () => {
+test("a symbol that is opened from the watchlist keeps the account that the user chose in the ticket", async () => {
   BrokerStore.getState().setConnections([account("A"), account("B")]);
   saveTradeChoice("trade", "EURUSD", "B");
   saveTradeChoice("trade", "GBPUSD", "A");
@@ -905,7 +905,7 @@ test("opened from the watchlist, a symbol stays with the account that the ticket
   expect(orders).toMatchObject([{ connection_id: "B", symbol: "EURUSD" }]);
 });
 
-test("what a ticket was answered before an account was chosen takes no order while that one is away", async () => {
+test("an answer doesn't count while an account that was chosen later is disconnected", async () => {
   const show = (state: string) =>
     act(() => BrokerStore.getState().setConnections([{ ...account("A"), state }, account("B")]));
   show("connected");
@@ -919,7 +919,7 @@ test("what a ticket was answered before an account was chosen takes no order whi
   screen.getByText("Über welche Verbindung willst du EURUSD handeln?");
 });
 
-test("an answer from before a restart takes no order while the chosen account is still on its way", async () => {
+test("an answer from before a restart doesn't count while the chosen account is still connecting", async () => {
   BrokerStore.getState().setConnections([{ ...account("A"), state: "starting" }, account("B")]);
   showInPanel("trade", "EURUSD", bindingForConnection(account("A")));
   saveTradeChoice("trade", "EURUSD", "B");
@@ -927,12 +927,12 @@ test("an answer from before a restart takes no order while the chosen account is
   screen.getByText("Über welche Verbindung willst du EURUSD handeln?");
 });
 
-test("who went on with another account until the restart hears that the chosen one has his orders again", async () => {
+test("a message says if the chosen account replaces the one that was used before the restart", async () => {
   showInPanel("trade", "EURUSD", bindingForConnection(account("A")));
   saveTradeChoice("trade", "EURUSD", "B");
   await open("classic");
   screen.getByRole("heading", { name: "Broker A" });
-  // With a slow server, an account that only it reaches comes later.
+  // If the server is slow, accounts that only the server reaches arrive later.
   act(() => BrokerStore.getState().setConnections([account("A"), account("B")]));
   await settle();
   const [said, ...others] = toast.list();
@@ -942,7 +942,7 @@ test("who went on with another account until the restart hears that the chosen o
   screen.getByRole("heading", { name: "Broker B" });
 });
 
-test("who chooses the ticket's own account once more doesn't hand its orders to that of a marked chart", async () => {
+test("choosing the ticket's own account again doesn't hand its orders to the account of a marked chart", async () => {
   const show = (state: string) =>
     act(() => BrokerStore.getState().setConnections([account("A"), { ...account("B"), state }]));
   show("unavailable");
@@ -961,7 +961,7 @@ test("who chooses the ticket's own account once more doesn't hand its orders to 
 test.each([
   ["for all panels", /^Immer Broker A/],
   ["in the watchlist", /^Broker A/],
-])("who has chosen the ticket's own account %s finds no button there that changes nothing", async (where, choice) => {
+])("if the ticket's own account is chosen %s, no button offers to change it", async (where, choice) => {
   BrokerStore.getState().setConnections([account("A"), account("B")]);
   await open("classic");
   fireEvent.click(screen.getByRole("button", { name: choice }));
@@ -971,7 +971,7 @@ test.each([
   expect(screen.queryByRole("button", { name: "Konto wechseln" })).toBeNull();
 });
 
-test("another account that gets the id of a removed one gets none of its orders", async () => {
+test("a new account with the id of a removed one gets none of its orders", async () => {
   const show = (...ids: string[]) => act(() => BrokerStore.getState().setConnections(ids.map(account)));
   show("A", "B");
   await open("classic");
@@ -986,7 +986,7 @@ test("another account that gets the id of a removed one gets none of its orders"
   expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
 });
 
-test("an account is called silent while it is away, and not because the server names few of its symbols", async () => {
+test("an account is reported as silent if it is disconnected, not if its list of symbols is short", async () => {
   const others = [account("elsewhere"), { ...account("away"), state: "stopped" }];
   BrokerStore.getState().setConnections([account("A"), account("B"), ...others]);
   BrokerStore.getState().setConnectionSymbols("elsewhere", ["GBPUSD"]);
@@ -995,7 +995,7 @@ test("an account is called silent while it is away, and not because the server n
   expect(screen.getByText(/^Nicht prüfbar/).textContent).toMatch(/^Nicht prüfbar: Broker away — /);
 });
 
-test("while the chosen account is still on its way, the only other one gets no orders unasked", async () => {
+test("while the chosen account is connecting, the only other one gets no orders without a question", async () => {
   saveTradeChoice("trade", "EURUSD", "B");
   await open("classic");
   await price(1.1);
@@ -1009,7 +1009,7 @@ test("while the chosen account is still on its way, the only other one gets no o
   expect(orders).toMatchObject([{ connection_id: "B" }]);
 });
 
-test("another account chosen for a symbol that is bound is undone with a word", async () => {
+test("choosing another account for a symbol that has its own account is undone, with a message", async () => {
   const store = BrokerStore.getState();
   store.setConnections([account("A"), account("B")]);
   store.setBinding("EURUSD", { connectionId: "A", broker: "", platform: "mt5" });
@@ -1020,7 +1020,7 @@ test("another account chosen for a symbol that is bound is undone with a word", 
   expect(toast.list()[0]?.text).toContain("EURUSD wird auf Broker A");
 });
 
-test("says that no account trades the symbol only once the bridge has brought its own", async () => {
+test("says that no account trades the symbol only after the bridge has started", async () => {
   const states = pushChannel<BridgeLifecycleState>();
   const { bridge } = window.terminal ?? {};
   Object.assign(bridge ?? {}, { getState: async () => ({ state: "starting" }), onState: states.on });
@@ -1041,7 +1041,7 @@ test("without any account it shows demo prices and sends nothing", async () => {
   expect(orders).toEqual([]);
 });
 
-test("a closed market's last price is called so and buys nothing; prices that move keep the ticket open", async () => {
+test("the last price of a closed market can't be traded, but moving prices open the ticket again", async () => {
   isClosed = true;
   serverTicks = [{ symbol: "EURUSD", bid: 1.1, ask: 1.1002 }];
   await open("classic");

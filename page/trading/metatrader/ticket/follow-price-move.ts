@@ -15,9 +15,9 @@ import { type ContractFacts, priceMoveValue, steadyMoveValue } from "../maths/pr
 import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 
 const RATES_EVERY_MS = 30_000;
-/** Without the account's currency nothing is read: only whether it has come. */
+/** While the account's currency is unknown, nothing else can be read. So check soon whether the currency has come. */
 const CURRENCY_WITHIN_MS = 3000;
-/** What older deals were worth was reckoned at other exchange rates. */
+/** Older deals aren't used, because exchange rates were different then. */
 const DEALS_DAYS = 30;
 
 interface Followed {
@@ -26,7 +26,7 @@ interface Followed {
   record: BrokerSymbol | null;
 }
 
-/** Keeps the money of a price move in the ticket's record up to date until the answered function is called. */
+/** Keeps the value of a price move in the ticket's data up to date. Returns a function that ends this. */
 export function followPriceMove(store: OrderPricesStore, { connectionId, symbol, record }: Followed): () => void {
   let shown: number | null = null;
   let currency: string | null = null;
@@ -41,7 +41,8 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     const value = steadyMoveValue(last, next);
     if (value === last) return;
     if (last !== null) return store.setState({ moveValue: value });
-    // Lots that were typed by hand give way to computed ones, which may be many more.
+    // The calculated lots replace the typed ones, and may be much larger. So offer no order for a moment: a click that
+    // is already under way was meant for the typed lots.
     store.setState({ moveValue: undefined });
     pause = setTimeout(() => {
       pause = undefined;
@@ -74,7 +75,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     },
     take: ({ askedIn, facts }) => {
       contract = facts;
-      // The account's currency may come a little later than the ticket.
+      // The account's currency may arrive a little later than the ticket, so wait for the second reading.
       hasAskedAll = askedIn !== null || ++readings > 1;
       tell();
     },
@@ -126,7 +127,7 @@ function polledQuote(connectionId: string, symbol: string) {
 
 type PairPrice = (pair: string) => Promise<number | null>;
 
-/** By way of the US dollar where no pair joins the two. */
+/** Returns the exchange rate, through the US dollar if there is no direct pair. Returns null if the rate is unknown. */
 export async function exchangeRate(from: string, to: string, priceOf: PairPrice): Promise<number | null> {
   if (from === to) return 1;
   const direct = await priceOf(from + to);

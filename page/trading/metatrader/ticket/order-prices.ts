@@ -11,22 +11,22 @@ import { awakeNow, steadyNow, steadyTimeOf } from "../../../state/when";
 import type { PriceMoveValue } from "../maths/price-move-value";
 
 /**
- * What a ticket knows of the market and the account. Orders are sized by exactly what stands here, and this is what the
- * panel shows. One record belongs to one account and one symbol: another of either starts with an empty one.
+ * What a ticket knows about the market and the account. The panel shows these values, and orders are calculated from
+ * the same values. Another account or symbol starts with new, empty values.
  */
 export interface OrderPrices {
-  /** Null before the first one, and once neither it nor the account has been heard of for a while. */
+  /** Null before the first price, and after neither the symbol nor its account has sent anything for a while. */
   quote: BidAsk | null;
-  /** The last quotes that were shown, this one included, and since when. */
+  /** The last quotes that were shown, including `quote`, and since when each was shown. */
   lately: readonly { quote: BidAsk; since: number }[];
-  /** Of the account, and so of all money in the ticket. */
+  /** The currency of the account, and so of all amounts in the ticket. */
   currency: string | null;
   balance: number | null;
   freeMargin: number | null;
-  /** Margin of one lot. */
+  /** The margin for one lot. */
   marginLong: number | null;
   marginShort: number | null;
-  /** Undefined until it is known whether anybody can tell it. */
+  /** Undefined until all sources were asked. Null if no source knows the value. */
   moveValue: PriceMoveValue | null | undefined;
 }
 
@@ -44,21 +44,21 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
     moveValue: undefined,
   }));
 
-/** What the ticket calls money by: of another account than one in dollars "$" would be wrong. */
+/** Returns the sign for amounts of money: "$" for dollars or an unknown currency, otherwise the currency's code. */
 export const moneySign = ({ currency }: OrderPrices): string => (!currency || currency === "USD" ? "$" : currency);
 
-/** A press that was on its way when the ticket became another one is meant for the one before: it must find none. */
+/** No price is shown for this time after the account or symbol changed, so that a click under way sends nothing. */
 export const NO_TICKET_MS = 300;
-/** As many quotes as can be shown within that time, and the one before them. */
+/** The number of quotes that can be shown within `NO_TICKET_MS`, and one more. */
 const SHOWN_LATELY = NO_TICKET_MS / BEAT_MS + 1;
-/** Another view may have polled last, long ago. */
+/** Older answers of the server aren't used. They may have been requested by another view, long ago. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
-/** What the ticket was made of when somebody who presses now has read it. */
+/** Returns the quote that the user had read before the click. A newer quote was not visible long enough. */
 export const quoteAsRead = ({ quote, lately }: OrderPrices): BidAsk | null =>
   (lately.findLast(({ since }) => since <= awakeNow() - NO_TICKET_MS) ?? lately[0])?.quote ?? quote;
 
-/** Keeps the record up to date until the answered function is called. */
+/** Keeps the values up to date. Returns a function that ends this. */
 export function followOrderPrices(
   store: OrderPricesStore,
   { connectionId, symbol, panelId }: { connectionId: string; symbol: string; panelId: string },
@@ -77,7 +77,7 @@ export function followOrderPrices(
     });
   });
   let ready: ReturnType<typeof setTimeout> | undefined;
-  /** Shows no price for a moment, then the newest. */
+  /** Shows no price for a moment, then the newest one. */
   const begin = () => {
     newest = null;
     clearTimeout(ready);
@@ -87,11 +87,11 @@ export function followOrderPrices(
     }, NO_TICKET_MS);
   };
   begin();
-  /** When the symbol or at least its account was last heard of. */
+  /** When the symbol, or at least its account, last sent something. */
   let heardAt: number | undefined;
   /**
-   * A quiet symbol's price holds while its account speaks. After a silence only a new one counts, whoever is the first to
-   * speak again: an order that was pressed for by the old price must find none.
+   * A quiet symbol keeps its price while its account sends other data. After a silence, only a new price counts, even
+   * if other data arrives first. So a click on the old price sends no order.
    */
   const endAfterSilence = (now: number) => {
     if (!store.getState().quote || isCurrent(heardAt, now)) return;
@@ -123,7 +123,7 @@ export function followOrderPrices(
     }),
     subscribeBridgeAnswers((data, { updatedAt }) => {
       const now = steadyNow();
-      // After a sleep, or when no more ticks come, the last one is the older price.
+      // Use the server's price only if no tick came for some seconds, and if the answer is recent.
       if (isPushHeld(tickedAt, now) || now - steadyTimeOf(updatedAt) >= POLLED_WITHIN_MS) return;
       const entry = connectionsOf(data).find((each) => idOfBridgeData(each) === connectionId);
       const polled = entry && isServed(entry) && normalizeTicks(entry.ticks).get(symbol);

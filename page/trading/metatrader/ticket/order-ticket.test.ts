@@ -31,12 +31,12 @@ const CLASSIC = { mode: "classic", symbol: "EURUSD", unlisted: false, rests: fal
 test.each([
   ["short, inside the spread", "short", 1.1001, 0, "slAtMarket"],
   ["short, at the ask", "short", 1.1002, 0, "slAtMarket"],
-  ["short, nearer than the broker allows", "short", 1.1005, 0.0005, "slAtMarket"],
-  ["short, clear of the market", "short", 1.102, 0.0005, "none"],
+  ["short, closer than the broker allows", "short", 1.1005, 0.0005, "slAtMarket"],
+  ["short, far enough from the price", "short", 1.102, 0.0005, "none"],
   ["long, inside the spread", "long", 1.1001, 0, "slAtMarket"],
-  ["long, clear of the market", "long", 1.0982, 0, "none"],
+  ["long, far enough from the price", "long", 1.0982, 0, "none"],
 ] as const)(
-  "a stop that the market has reached goes out with no order: %s",
+  "no order is sent with a stop that the price has already reached: %s",
   (_, direction, stop, stopDistance, adjust) => {
     const form = { ...TICKET.form, linesShown: true, longSl: stop, shortSl: stop, sl: String(stop) };
     const ticket = { ...TICKET, form, terms: { ...TICKET.terms, stopDistance } };
@@ -48,20 +48,20 @@ test.each([
   },
 );
 
-test("a target within the spread would end the position with a loss, and goes out with no order", () => {
+test("a target within the spread would close the position with a loss, so no order is sent", () => {
   const buy = (tp: string) => checkOrder("buy", { ...TICKET, ...CLASSIC, form: { ...TICKET.form, tp } });
   expect(buy("1.10015")).toEqual({ fault: "trade.feedbackTpSideBuy" });
   expect(buy("1.1003")).toEqual({ volume: 0.1, sl: null, tp: 1.1003 });
 });
 
-test.each(["", "0", "-2"])("a reward of %j times the risk is no target as far away as the stop", (rr) => {
+test.each(["", "0", "-2"])("a reward of %j times the risk isn't accepted for an order with a stop", (rr) => {
   const form = { ...TICKET.form, rr, linesShown: true, longSl: 1.09 };
   const ticket = { ...TICKET, form };
   for (const moveValue of [TICKET.prices.moveValue, null]) {
     const result = sizeByRisk("long", { ...ticket, prices: { ...TICKET.prices, moveValue } });
     expect(result).toMatchObject({ adjust: "noReward", blocked: true });
   }
-  // Without a stop there is no target either.
+  // Without a stop there is no target either, so the reward isn't needed.
   expect(sizeByRisk("long", { ...ticket, form: { ...form, longSl: null } })).toMatchObject({
     adjust: "noSl",
     lot: 0.1,
@@ -93,7 +93,7 @@ test.each([
     );
 });
 
-test("without anybody's word on the money of a move the lots come from the field, and the stop goes along", () => {
+test("if nobody knows what a price move is worth, the typed lots are used, and the stop is sent", () => {
   const form = { ...TICKET.form, linesShown: true, longSl: 1.09 };
   const size = (moveValue: null | undefined) =>
     sizeByRisk("long", { ...TICKET, form, prices: { ...TICKET.prices, moveValue } });
@@ -107,7 +107,7 @@ test("without anybody's word on the money of a move the lots come from the field
   expect(size(undefined)).toMatchObject({ blocked: true, lot: null });
 });
 
-test("the first lines keep away from the price, however near the last swing is", () => {
+test("the first stop lines keep their distance from the price, even if the last swing is very close", () => {
   const { terms } = TICKET;
   const near = { swingLow: 1.1004, swingHigh: 1.0997, refPrice: 1.1, source: "swing" } as const;
   const quote = { bid: 1.1, ask: 1.1 };
@@ -131,7 +131,7 @@ test.each([
   ["JP225", { bid: 38_900, ask: 38_930 }, 0, 0],
   ["SOLUSD", { bid: 8.1, ask: 8.12 }, 2, 0],
   ["HBARUSD", { bid: 0.28, ask: 0.281 }, 5, 0],
-])("the ticket takes its own first lines for %s", (symbol, quote, digits, stopDistance) => {
+])("the ticket accepts its own first stop lines for %s", (symbol, quote, digits, stopDistance) => {
   const terms = { ...TICKET.terms, digits, stopDistance, pip: instrumentOf(symbol, { digits }).pip };
   const prices = { ...TICKET.prices, quote };
   const form = { ...TICKET.form, ...firstGuideLines(quote, SWING_LEVELS_DEFAULT, terms) };
@@ -139,7 +139,7 @@ test.each([
     expect(sizeByRisk(direction, { ...TICKET, terms, prices, form }).blocked).toBe(false);
 });
 
-test("levels between two prices that the broker takes go out at the nearer one, in both modes", () => {
+test("levels between two price steps are rounded to the nearest step, in both modes", () => {
   const terms = { ...TICKET.terms, digits: 2, priceStep: 0.25 };
   const prices = {
     ...TICKET.prices,
@@ -149,6 +149,6 @@ test("levels between two prices that the broker takes go out at the nearer one, 
   const form = { ...TICKET.form, sl: "21380.37", tp: "21440.4", linesShown: true, longSl: 21_380.37 };
   const ticket = { ...TICKET, symbol: "NAS100", terms, prices, form, unlisted: false, rests: false };
   expect(checkOrder("buy", { ...ticket, mode: "classic" })).toMatchObject({ sl: 21_380.25, tp: 21_440.5 });
-  // Twice 21.1 above 21401.5, and no more: what is sent was sized by the stop that is sent.
+  // The target is 42.5 above the ask price. This is twice the distance of the rounded stop, not of the dragged one.
   expect(checkOrder("buy", { ...ticket, mode: "risk" })).toMatchObject({ sl: 21_380.25, tp: 21_444 });
 });

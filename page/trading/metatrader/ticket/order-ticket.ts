@@ -9,13 +9,13 @@ import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
 import { type FormNumber, readForm, type TicketForm, type TradeDirection } from "./ticket-forms";
 import { lotFault, typedLots } from "./typed-lots";
 
-/** Everything that an order is made of, as it stands on the screen. */
+/** Everything from which an order is made, as the screen shows it. */
 export interface Ticket extends RiskTicket {
   symbol: string;
   mode: TradeMode;
-  /** The account is known not to offer the symbol. */
+  /** True if the symbol isn't in the account's symbol list. */
   unlisted: boolean;
-  /** The market is closed: the account would refuse each order. */
+  /** True if the market is closed, so that the account would reject every order. */
   rests: boolean;
 }
 
@@ -26,12 +26,12 @@ export interface CheckedOrder {
 }
 
 export interface OrderFault {
-  /** A text key; null when there is nothing to say. */
+  /** The key of the message. Null if there is nothing to say. */
   fault: string | null;
   values?: TextValues;
 }
 
-/** The order of a click on this side, or what stands against it. */
+/** Returns the order that a click on this side sends, or the reason why no order can be sent. */
 export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder | OrderFault {
   const { quote } = ticket.prices;
   if (ticket.unlisted) return { fault: "trade.feedbackUnlistedSymbol" };
@@ -55,7 +55,7 @@ function checkClassicOrder(side: "buy" | "sell", { form, terms }: Ticket, quote:
   return fault ? { fault } : { volume, sl, tp };
 }
 
-/** The field whose number an order by risk lacks. */
+/** Returns the field whose number is missing or invalid in an order by risk. */
 function fieldBehind(adjust: RiskLotAdjust, { riskUnit }: TicketForm): FormNumber | "lot" | null {
   if (adjust === "noReward") return "rr";
   if (adjust === "noRisk") return riskUnit === "percent" ? "riskPercent" : "riskAmount";
@@ -68,7 +68,10 @@ function typedFault({ form, terms }: RiskTicket, field: FormNumber | "lot" | nul
   return typed?.is === "fault" ? { fault: `typed.${typed.why.art}`, values: { ...typed.why } } : null;
 }
 
-/** As it is sent, wherever it was typed or dragged to. One that comes to no price is left to the broker to refuse. */
+/**
+ * Returns the level as it is sent, rounded to the price step. A price that would become 0 stays unchanged, so that the
+ * broker rejects it.
+ */
 export function draftLevel(text: string, grid: PriceGrid): number | null {
   const price = positiveOrNull(Number(text));
   return price && (toPriceStep(price, grid) || price);
@@ -79,7 +82,7 @@ export function draftText(text: string, grid: PriceGrid): string {
   return level === null || level === Number(text) ? text : typedPrice(level, grid.digits);
 }
 
-/** The text key of a level that would end the position at once, or with a loss for a target. */
+/** Returns the text key of the error if the level would close the position at once, or with a loss for a target. */
 export function levelFault(
   level: "sl" | "tp",
   price: number | null,
@@ -98,11 +101,11 @@ export const directionOf = (side: "buy" | "sell"): TradeDirection => (side === "
 
 export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 
-/** The price at which an order opens. */
+/** Returns the price at which an order opens. */
 export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
   direction === "long" ? ask : bid;
 
-/** What a click on this side would send, for the face of its button; null while it would send nothing. */
+/** Returns the lots and the money at risk for an order button's text. Null if the price or the lots are missing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
   const { mode, form, prices, terms } = ticket;
   if (!prices.quote) return null;

@@ -23,7 +23,7 @@ import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticke
 import { changeTicketForm, NO_LINES } from "./ticket-forms";
 import { type TicketSource, ticketOf } from "./use-ticket";
 
-/** An order as it stood on the screen when it was pressed for. */
+/** An order as the screen showed it when the user pressed the button or key. */
 export interface PressedOrder extends CheckedOrder {
   account: string;
   symbol: string;
@@ -35,15 +35,15 @@ export interface PressedOrder extends CheckedOrder {
 export interface OrderPress {
   side: "buy" | "sell";
   source: TicketSource;
-  /** Of menu or keyboard, which repeats while it is held. */
+  /** True for an order from the menu or the keyboard. A shortcut repeats while its keys are held down. */
   isShortcut?: boolean;
-  /** The order that a question was about, and that the user wants all the same. */
+  /** The order that the user has confirmed after a question. */
   asked?: PressedOrder;
-  /** Called when the user says yes to sending it. */
+  /** Called when the user confirms an order after a question. */
   onWanted: (order: PressedOrder) => void;
 }
 
-/** Sends the ticket's order for this side, unless one of its account and symbol is still on its way. */
+/** Sends the ticket's order for this side, unless another order for this account and symbol is still running. */
 export async function submitMtOrder(press: OrderPress): Promise<void> {
   const { side, source, isShortcut, asked, onWanted } = press;
   const { panelId, symbol } = source;
@@ -56,7 +56,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const isRunning = runningAt(CommandsStore.getState(), place) !== undefined;
   if (isShortcut && (isSame || isRunning)) notePress(button);
   if (isRunning) return;
-  // It can't be told from a second press that was meant: whoever made one must hear that it sent nothing.
+  // The user may have wanted a second order, so say that nothing was sent.
   if (isSame) return void tellFault(panelId, "Zu viele Orders — bitte kurz warten.");
   const checked = pressedFor(side, ticket);
   if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault, checked.values)));
@@ -72,7 +72,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const closeAnswered = answerQuestions(place);
   notePress(button);
   await whileFree(place, { action: "order", side }, async () => {
-    // The lots that the question named, with the levels that the ticket shows.
+    // Send the lots that the question named, with the stop and target that the ticket shows now.
     const isRefused = await send(source, conn, asked ? { ...now, volume: asked.volume } : now);
     if (!isRefused) closeAnswered();
     else if (!isShortcut) forgetPress(button);
@@ -82,8 +82,9 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
 const MANY_MORE = 1.2;
 
 /**
- * The order of now, unless nobody can have read it yet: near its stop, a price that moves makes ten lots of one at once,
- * and an order of what was none.
+ * Returns the current order, but never one that the user can't have read yet. Close to the stop, a small price move can
+ * turn one lot into ten, so much larger lots are replaced by those of a moment ago. If no order was possible a moment
+ * ago, returns the reason.
  */
 function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof checkOrder> {
   const { prices } = ticket;
@@ -94,12 +95,12 @@ function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof che
   return now.volume > read.volume * MANY_MORE ? { ...now, volume: read.volume } : now;
 }
 
-/** Answers whether nothing came of it for certain. */
+/** Resolves to true if the order certainly wasn't carried out. */
 async function send(source: TicketSource, conn: MtCommandTarget, order: PressedOrder): Promise<boolean> {
   const { panelId } = source;
   const { account, symbol, side, volume, sl, tp, mode } = order;
   const id = newOrderCommandId();
-  /** The panel may have become the ticket of another account, which this order isn't on. */
+  /** Names the account, too, if the panel shows the ticket of another account by now. */
   const place = () => {
     const isOther = (accountInTicket(panelId) ?? account) !== account;
     return isOther ? `${symbol} · ${nameOfAccount(account, account)}` : symbol;
@@ -122,11 +123,11 @@ async function send(source: TicketSource, conn: MtCommandTarget, order: PressedO
   return result === "refused" || result === "unsent";
 }
 
-/** What the market does while a question is read. */
+/** How far the price and the lots may change while a question is open. */
 const PRICE_MAY_MOVE = 0.002;
 const LOTS_MAY_MOVE = 0.05;
 
-/** Whether the ticket still says what the question was about. */
+/** Returns true if the ticket still contains the order that the question was about. */
 function isStill(asked: PressedOrder, now: PressedOrder): boolean {
   const isSame = (["account", "symbol", "side", "mode", "sl"] as const).every((field) => asked[field] === now[field]);
   return (

@@ -7,12 +7,12 @@ import { moneySign, type OrderPricesStore } from "./order-prices";
 export type RiskAmountUnit = "percent" | "currency";
 export type TradeDirection = "long" | "short";
 
-/** What holds for one symbol alone. */
+/** The part of the form that belongs to one symbol. */
 interface SymbolForm {
-  /** Stop-loss and take-profit of a classic order: price texts, empty for none. */
+  /** The stop-loss and take-profit of a classic order, as text. Empty if there is none. */
   sl: string;
   tp: string;
-  /** The stop-losses of an order by risk, one for each side, as lines on the chart. */
+  /** The stop-loss lines on the chart for an order by risk, one for each side. */
   linesShown: boolean;
   longSl: number | null;
   shortSl: number | null;
@@ -25,7 +25,7 @@ interface PanelForm {
   direction: TradeDirection;
 }
 
-/** What the user set, by hand or on the chart. Numbers that he typed are texts; `numberIn` reads them. */
+/** Everything that the user has set in the ticket or on the chart. Typed numbers are stored as text. */
 export interface TicketForm extends SymbolForm, PanelForm {
   lot: string;
   riskAmount: string;
@@ -38,7 +38,7 @@ const PANEL_START: PanelForm = { riskPercent: "1.0", riskUnit: "percent", rr: "2
 const SIZE_START = { lot: "0.10", riskAmount: "50" };
 export const TICKET_START: TicketForm = { ...PANEL_START, ...SYMBOL_START, ...SIZE_START };
 
-/** A sum of money has cents at the most. `typed-lots` adds the account's limits to the rule for lots. */
+/** Amounts of money have two decimals at most. `typed-lots` also checks the account's limits for lots. */
 export const FORM_RULES = {
   lot: { min: 0 },
   riskPercent: { min: 0 },
@@ -51,16 +51,16 @@ export type FormNumber = Exclude<keyof typeof FORM_RULES, "lot">;
 
 export const readForm = (form: TicketForm, field: FormNumber): Typed => readTyped(form[field], FORM_RULES[field]);
 
-/** Null for all that is no number above 0. */
+/** Returns null for everything that isn't a number above 0. */
 export function numberIn(form: TicketForm, field: FormNumber): number | null {
   const typed = readForm(form, field);
   return typed.is === "number" && typed.value > 0 ? typed.value : null;
 }
 
-/** By account, and by symbol or what the ticket called the money. The one that it shows stands at the end. */
+/** The typed sizes, by account and by symbol or currency. The last entry is the size that the ticket shows. */
 type Sizes = ReadonlyMap<string, string>;
 
-/** Five lots of one symbol or account may be a fortune of another, and 5000 yen are no 5000 dollars. */
+/** Each size is kept separately, because five lots of one symbol can be far too much for another one. */
 interface KeptForm extends PanelForm {
   bySymbol: ReadonlyMap<string, SymbolForm>;
   lots: Sizes;
@@ -71,7 +71,7 @@ const START: KeptForm = { ...PANEL_START, bySymbol: new Map(), lots: new Map(), 
 const forms = createPanelForms(START);
 export const TicketFormsStore = forms.store;
 
-/** Whose form it is, and in which money. */
+/** Identifies a form by panel, symbol and account. `prices` contains the account's currency. */
 export interface TicketPlace {
   panelId: string;
   symbol: string;
@@ -96,7 +96,7 @@ function formAt(place: TicketPlace, { bySymbol, lots, riskAmounts, ...ofPanel }:
   };
 }
 
-/** Whoever trades less than the usual start goes on with that. */
+/** Returns the start value for a new symbol or account: the usual one, or the last typed size if that is smaller. */
 function firstSize(field: keyof typeof SIZE_START, last: string): string {
   const typed = readTyped(last, FORM_RULES[field]);
   const start = SIZE_START[field];
@@ -124,5 +124,5 @@ export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>)
   });
 }
 
-/** To be called when the panel comes to a symbol or an account. */
+/** Call when the panel shows another symbol or account. */
 export const showTicketForm = (place: TicketPlace): void => changeTicketForm(place, {});

@@ -13,7 +13,7 @@ export function useForCharts(source: TicketSource): void {
 export const usePanelOnCharts = (symbol: string): string | null =>
   useTicketInUse((ticket) => ticket.symbol === symbol && !ticket.market);
 
-/** The MetaTrader ticket whose levels the charts of a symbol show. */
+/** Returns the MetaTrader ticket whose levels are shown on the charts of a symbol. */
 export function useTicketOnCharts(symbol: string): TicketSource | null {
   const { source } = sources.useForm(usePanelOnCharts(symbol) ?? "");
   return source?.symbol === symbol ? source : null;

@@ -7,12 +7,12 @@ import { FORM_RULES, type TicketForm } from "./ticket-forms";
 type LotTerms = Pick<SymbolTerms, "volumeMin" | "volumeStep" | "volumeMax">;
 type LotForm = Pick<TicketForm, "lot">;
 
-/** The account's volume step, or a hundredth if the account hasn't told its step. */
+/** The account's volume step, or a hundredth if the account hasn't sent its step. */
 export const lotStep = ({ volumeStep }: Pick<LotTerms, "volumeStep">): number => volumeStep || 0.01;
 
 /**
- * Returns the lots that an order sends for the typed ones, or null if the account doesn't take them. They are rounded to
- * hundredths or the account's finer step, and rounded down to a coarser step.
+ * Returns the lots that an order sends for the typed lots, or null if the account doesn't accept them. Typed lots are
+ * rounded to hundredths or to the account's finer step, and rounded down to a coarser step.
  */
 export function typedLots(form: LotForm, terms: LotTerms): number | null {
   const typed = readLots(form, terms);

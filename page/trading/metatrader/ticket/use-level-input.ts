@@ -8,24 +8,24 @@ import { draftText } from "./order-ticket";
 interface TypedLevel {
   mode: SlTpInputMode;
   value: string;
-  /** A level that came from outside, as from a line dragged on the chart, is never written back. */
+  /** False for a level that was set elsewhere, for example by dragging its line. Such a level is never written back. */
   typed: boolean;
 }
 
 export interface LevelInputState extends TypedLevel {
-  /** What was typed comes to no price: the order would go out without this level, or with an older one. */
+  /** True if the typed value has no valid price. An order would be sent without this level, or with an old one. */
   isLost: boolean;
   change: (patch: Partial<TypedLevel>) => void;
 }
 
-/** One level of an order as it is typed, in whatever unit, and the price text that comes of it. */
+/** Handles the input of a stop-loss or take-profit in any unit, and calculates its price. */
 export function useLevelInput(options: {
   text: string;
   onChange: (text: string) => void;
   emptyMode: SlTpInputMode;
   grid: PriceGrid;
   derive: (mode: SlTpInputMode, value: string) => number | null;
-  /** What a typed level is worked out from beside the price; later prices alone don't move it. */
+  /** The level is calculated again when one of these values changes, but not when only the market price changes. */
   derivedFrom: readonly unknown[];
 }): LevelInputState {
   const { text, onChange, emptyMode, grid, derive, derivedFrom } = options;
@@ -44,7 +44,7 @@ export function useLevelInput(options: {
     const { mode } = typed;
     const price = levelOf(typed);
     if (price !== null) write(typedPrice(price, grid.digits));
-    // A typed price that can't be read is no other one, and an empty field is no level, whatever its unit.
+    // An empty field or an unreadable price means that there is no level, so don't keep the old one.
     else if (mode === "none" || mode === "price" || typed.value.trim() === "") write("");
   };
 

@@ -15,7 +15,7 @@ import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./o
 import type { Ticket } from "./order-ticket";
 import { type TicketPlace, ticketFormOf, useTicketForm } from "./ticket-forms";
 
-/** Whose ticket it is, and where its prices come from; what the user set is read from its form. */
+/** Identifies a ticket and its source of prices. The values that the user has set are in the ticket's form. */
 export interface TicketSource extends TicketPlace {
   connection: Connection | null;
   record: BrokerSymbol | null;
@@ -36,7 +36,7 @@ export function ticketOf(source: TicketSource): Ticket {
   };
 }
 
-/** The ticket of this moment. Renders with every shown price: only for small views. */
+/** Returns the current ticket. Renders with each price, so use this hook only in small components. */
 export function useTicket(source: TicketSource): Ticket {
   source.prices();
   useMarketRests(source.connection?.id ?? null, source.symbol);
@@ -44,7 +44,7 @@ export function useTicket(source: TicketSource): Ticket {
   return ticketOf(source);
 }
 
-/** Another account or symbol has a new record from its first render on: an old price can't get into its orders. */
+/** Another account or symbol gets a new store in the same render, so that no old price gets into its orders. */
 export function useOrderPrices(connectionId: string | null, symbol: string, panelId: string): OrderPricesStore {
   const key = JSON.stringify([connectionId, symbol, panelId]);
   const prices = useMemo(() => createOrderPrices(connectionId === null ? demoQuote(symbol) : null), [key]);
@@ -55,10 +55,10 @@ export function useOrderPrices(connectionId: string | null, symbol: string, pane
   return prices;
 }
 
-/** Brokers ask for more over the weekend and around news, and a ticket stays open for weeks. */
+/** Read the margins regularly, because brokers change them for weekends and news, and a ticket stays open for weeks. */
 const MARGINS_EVERY_MS = 60_000;
 
-/** Reads the margin of one lot each way while `wanted`; without it, lots are not limited by the free margin. */
+/** Reads the margin for one lot in each direction if `wanted`. Otherwise, the free margin doesn't limit the lots. */
 export function useMargins(prices: OrderPricesStore, connectionId: string | null, symbol: string, wanted: boolean) {
   useEffect(() => {
     if (!wanted || connectionId === null) return;
@@ -67,7 +67,7 @@ export function useMargins(prices: OrderPricesStore, connectionId: string | null
       everyMs: MARGINS_EVERY_MS,
       worksOffline: true,
       ask: () => Promise.all([marginOf("buy"), marginOf("sell")]),
-      // One lost answer doesn't lift the limit.
+      // If an answer gets lost, keep the last margin, so that the limit stays.
       take: ([long, short]) =>
         prices.setState((last) => ({ marginLong: long ?? last.marginLong, marginShort: short ?? last.marginShort })),
     });
@@ -90,9 +90,9 @@ export function useMoveValue(
   );
 }
 
-/** The symbol as the order's own account describes it; null until that is known. */
+/** Returns the symbol's record from the order's own account. Null until the record is known. */
 export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
-  // The account's list may come after the panel, and those of others may add to it.
+  // Search again after each change, because the account's list may arrive late, and other accounts' lists can help.
   const lists = SymbolListsStore((state) => state.lists);
   const find = (tell: (found: typeof NO_RECORD) => void) => {
     if (connectionId === null) return undefined;
