@@ -1,2 +1,2 @@
-/** Under which the exchange has an order that was sent to the maker's server with this key. */
+/** Returns the client order id that the exchange knows for an order that was sent to the server with this key. */
 export const clientOidOf = (market: "spot" | "futures", key: string): string => `trade-${market}-${key}`.slice(0, 64);

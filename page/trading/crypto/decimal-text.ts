@@ -2,8 +2,9 @@ import { isPositive } from "../../state/numbers";
 import { plainDecimal, plainNumber } from "../../ui/decimal";
 
 /**
- * Sizes and prices leave the page as decimal texts. Digits are cut on the text, since arithmetic on binary fractions can
- * come out one step too high, and an exchange refuses an order that is larger than what is there.
+ * Orders contain sizes and prices as decimal strings. Their digits are cut off in the string, because a calculation
+ * with binary fractions can return a result that is one step too high. An exchange rejects an order that is larger than
+ * the position.
  */
 
 const DECIMALS_MAX = 12;
@@ -14,10 +15,10 @@ export function truncateDecimals(text: string, decimals: number): string {
   return text.slice(0, decimals > 0 ? point + 1 + decimals : point);
 }
 
-/** The result of a calculation, to be cut only after this: 0.3 − 0.1 must not become 0.199. */
+/** Removes the rounding error of a calculation. Call this before cutting digits: 0.3 − 0.1 must not become 0.199. */
 export const withoutDust = (value: number): number => Number(value.toFixed(10));
 
-/** Null for what is no number above 0, or no longer is after cutting or rounding. */
+/** Returns the cut or rounded number as a string. Null if the value isn't a number above 0, or if the result is 0. */
 export function formatDecimal(value: unknown, decimals: number, mode: "floor" | "round" = "floor"): string | null {
   const number = typeof value === "number" ? value : Number(plainDecimal(String(value ?? "")));
   if (!Number.isFinite(number) || number <= 0) return null;
@@ -27,7 +28,7 @@ export function formatDecimal(value: unknown, decimals: number, mode: "floor" | 
   return text.includes(".") ? text.replace(/\.?0+$/, "") : text;
 }
 
-/** A value that is not above 0 comes back as it is. */
+/** Rounds a positive value down, and returns any other value unchanged. */
 export function floorToDecimals(value: number, decimals: number): number {
   if (!Number.isFinite(value) || value <= 0) return value;
   return Number(truncateDecimals(plainNumber(value), clampDecimals(decimals)));
@@ -39,7 +40,7 @@ export function floorToStep(value: number, step: number): number {
   return floorToUnits(floorToDecimals(value, decimals), step, 10 ** decimals) ?? value;
 }
 
-/** Null when nothing is left. */
+/** Rounds down to `precision` decimals and to a multiple of `step`. Returns null if nothing is left. */
 export function floorToPrecisionAndStep(value: unknown, precision: number, step: unknown): number | null {
   const text = formatDecimal(value, precision);
   if (text === null) return null;
@@ -50,7 +51,7 @@ export function floorToPrecisionAndStep(value: unknown, precision: number, step:
   return result > 0 ? result : null;
 }
 
-/** Whole multiples of the step, counted in units of 1/scale; null when the step is smaller than a unit. */
+/** Rounds down to a multiple of `step`, in whole units of 1/`scale`. Returns null if `step` is less than one unit. */
 function floorToUnits(value: number, step: number, scale: number): number | null {
   const units = Math.round(step * scale);
   return units > 0 ? (Math.floor(Math.round(value * scale) / units) * units) / scale : null;

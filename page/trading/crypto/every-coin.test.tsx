@@ -29,7 +29,7 @@ const connectionOf = (exchange: string): Connection => ({
 const EXCHANGES = ["kraken", "binance", "okx", "bybit"];
 const [KRAKEN] = EXCHANGES.map(connectionOf) as [Connection];
 
-/** coin, price, its decimals, and those of a size */
+/** Each row: the coin, its price, the decimals of the price, and the decimals of a size. */
 const COINS: [string, number, number, number][] = [
   ["PEPE", 0.000018312, 9, 0],
   ["SHIB", 0.000021633, 9, 0],
@@ -50,10 +50,10 @@ interface Position {
   [more: string]: unknown;
 }
 
-/** What the one account holds; it fills every order at the coin's price. */
+/** The only position of the account. The exchange fills every order at the coin's price. */
 let position: Position | null;
 let isMetaAway: boolean;
-/** How the exchange tells that the pair rests: by its rules, or by having none any more. */
+/** How the exchange reports that trading is suspended: in the pair's rules ("told"), or by rejecting the pair. */
 let rests: "told" | "unlisted" | null;
 let sent: Record<string, unknown>[];
 let coin: (typeof COINS)[number];
@@ -129,7 +129,9 @@ const press = async (button: HTMLElement) => {
   await settle(200);
 };
 
-/** The ticket and the positions of one of four exchanges, none of which is the one whose prices are public here. */
+/**
+ * Shows ticket and positions for Kraken, one of four linked exchanges. Only Bitget's prices are public in this test.
+ */
 async function open(of: (typeof COINS)[number]) {
   coin = of;
   for (const exchange of EXCHANGES) setCryptoCatalogue([`${of[0]}USDT`], [`${of[0]}USDT`], exchange);
@@ -148,7 +150,7 @@ async function open(of: (typeof COINS)[number]) {
   return within(screen.getByRole("region", { name: "kraken" }));
 }
 
-test.each(COINS)("%s is bought in dollars, stopped, halved and closed at any exchange", async (...of) => {
+test.each(COINS)("%s can be bought for dollars, protected by a stop, half closed and fully closed", async (...of) => {
   const [name, price, pricePrecision, quantityPrecision] = of;
   const positions = await open(of);
   fireEvent.change(screen.getByRole("textbox", { name: "Einsatz / Marge (USDT)" }), { target: { value: "200" } });
@@ -190,7 +192,7 @@ const TERMS = { holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "
 const held = { ...TERMS, symbol: "TONUSDT", size: 12.35, available: 12.35, openPriceAvg: 5.4, markPrice: 5.4 };
 const TON_RULE = { pricePrecision: 3, quantityPrecision: 1, minTradeAmount: 0.1, minTradeUsdt: 5 };
 
-test("who wants out needs no rules for all of it, and for a half or a stop those that were read before", async () => {
+test("a whole position can be closed without the pair's rules, and stored rules are enough for a half or a stop", async () => {
   isMetaAway = true;
   position = held;
   const positions = await open(["TON", 5.412, 3, 1]);
@@ -220,7 +222,7 @@ test("who wants out needs no rules for all of it, and for a half or a stop those
 });
 
 test.each(["told", "unlisted"] as const)(
-  "a pair that comes to rest (%s) takes no maker's order: its position is closed at the market price from everywhere",
+  "while trading is suspended (%s), positions are closed at the market price, not by a maker run",
   async (how) => {
     position = held;
     MakerEntryStore.getState().setze({ aktivSchliessen: true });

@@ -2,8 +2,8 @@ import { type HiddenConnections, isConnectionVisible } from "../../chart/positio
 import type { Connection } from "../../state/types";
 
 /**
- * The linked exchange accounts, and how many of them the panel hides. One that the server doesn't reach is among them: what it
- * holds is open all the same, and all that is read from it tells how old it is.
+ * Returns the linked exchange accounts that are shown, and how many accounts the user has hidden. Accounts that the
+ * server can't reach are included, because their positions are still open.
  */
 export function exchangeAccounts(
   connections: readonly Connection[],

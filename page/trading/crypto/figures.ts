@@ -4,16 +4,16 @@ import { formatMoney, formatPrice, formatSize } from "../../ui/format";
 
 type Maybe = number | null | undefined;
 
-/** What the closed parts of an open position have brought, with all that was paid for it. */
+/** Returns the profit of the closed parts of an open position, with funding and fees. Null if a figure is missing. */
 export function netRealizedPnl({ achievedProfits, totalFee, deductedFee }: Partial<CryptoPosition>): number | null {
   const [profit, funding, fees] = [achievedProfits, totalFee, deductedFee].map(finiteOrNull);
   return profit == null || funding == null || fees == null ? null : profit + funding - fees;
 }
 
-/** With the digits of its pair or chart, else all that the price has. An exchange writes 0 for none. */
+/** Formats a price with `digits` decimals. Default: all decimals. 0 counts as missing, since exchanges send 0 then. */
 export const formatCryptoPrice = (value: Maybe, digits?: number): string => formatPrice(positiveOrNull(value), digits);
 
 export const formatCryptoSize = (value: Maybe): string => formatSize(value, 6);
 
-/** Fees come as what was paid. */
+/** Formats a fee. Exchanges report a paid fee as a positive number, but it is shown as a negative one. */
 export const formatFee = (value: Maybe): string => formatMoney(typeof value === "number" ? -value : value);

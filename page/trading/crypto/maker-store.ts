@@ -1,20 +1,23 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../../state/storage/create-store";
 
-/** A limit order some price steps behind the price that is trailed until the market takes it. */
+/**
+ * Settings for maker runs. A maker run places a limit order a few price steps from the market, and moves the order
+ * along with the price until it is filled.
+ */
 export interface MakerEntrySettings {
-  /** Used when opening. */
+  /** True if a maker run is used to open a position. */
   aktiv: boolean;
-  /** Used when closing or reducing. */
+  /** True if a maker run is used to close a position or a part of it. */
   aktivSchliessen: boolean;
-  /** How long the order is trailed; 0 is without limit. */
+  /** How long the run may take to open a position, in seconds. 0 means no limit. */
   geduldSek: number;
   geduldSekSchliessen: number;
-  /** Give up when the price has run this far from the start; null is off. */
+  /** The run ends when the price has moved this far away since the start, in percent. Null means no limit. */
   maxAbstandProzent: number | null;
   nachAblauf: "liegenlassen" | "abbrechen";
   abstandTicks: number;
-  /** Least time between two moves of the order. */
+  /** The shortest time between two moves of the order, in ms. */
   minAbstandMs: number;
 }
 

@@ -6,19 +6,19 @@ import { tradeErrorKey, tradeErrorKeyOf } from "./trade-errors";
 
 const rule = { quantityPrecision: 3, pricePrecision: 1, minTradeAmount: 0.001, minTradeUsdt: 10, online: true };
 
-describe("decimal texts", () => {
+describe("decimal strings", () => {
   test.each([
     [1e-8, "0.00000001"],
     [-1.25e-7, "-0.000000125"],
     [1.5e21, "1500000000000000000000"],
     [12.5, "12.5"],
-  ])("%d without exponent", (value, text) => expect(plainNumber(value)).toBe(text));
+  ])("%d is written without an exponent", (value, text) => expect(plainNumber(value)).toBe(text));
 
   test.each([
     ["1,239", 2, "floor", "1.23"],
     ["1,239", 2, "round", "1.24"],
     [0.000000015, 8, "floor", "0.00000001"],
-    // In binary fractions 4.35 * 100 is 434.99… and 123456.789 has a tail: both would change the order.
+    // With binary fractions, 4.35 * 100 is 434.99…, and 123456.789 isn't exact. Both errors would change the order.
     [4.35, 2, "floor", "4.35"],
     [123456.789, 12, "floor", "123456.789"],
     [100, 0, "floor", "100"],
@@ -34,7 +34,7 @@ describe("decimal texts", () => {
     expect(formatDecimal(value, decimals, mode)).toBe(text);
   });
 
-  test("a step is never overstepped", () => {
+  test("a size is rounded down to a multiple of the step", () => {
     expect(floorToStep(0.3, 0.1)).toBe(0.3);
     expect(floorToStep(0.7999, 0.25)).toBe(0.75);
     expect(floorToStep(5, 0)).toBe(5);
@@ -44,16 +44,16 @@ describe("decimal texts", () => {
 describe("spot", () => {
   const order = { symbol: "BTCUSDT", side: "buy", orderType: "limit", size: "0.5", price: "100.04", rule } as const;
   test.each([
-    ["limit", {}, { size: "0.5", price: "100" }],
-    ["market sell below the smallest value", { side: "sell", orderType: "market", size: 0.01 }, { size: "0.01" }],
-    ["market buy", { orderType: "market", quoteSize: "25.999" }, { quoteSize: "25.99" }],
-    ["market buy that is too small once cut", { orderType: "market", quoteSize: 9.999 }, "tooSmall"],
-    ["limit below the smallest value", { size: 0.09 }, "tooSmall"],
-    ["below the smallest size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
-    ["the pair rests", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
-    ["nobody knows whether it does", { rule: { ...rule, online: undefined } }, "symbolStatusUnknown"],
+    ["a limit order", {}, { size: "0.5", price: "100" }],
+    ["a market sale below the minimum value", { side: "sell", orderType: "market", size: 0.01 }, { size: "0.01" }],
+    ["a market purchase", { orderType: "market", quoteSize: "25.999" }, { quoteSize: "25.99" }],
+    ["a market purchase below the minimum value", { orderType: "market", quoteSize: 9.999 }, "tooSmall"],
+    ["a limit order below the minimum value", { size: 0.09 }, "tooSmall"],
+    ["below the minimum size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
+    ["trading is suspended", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
+    ["it isn't known whether trading is suspended", { rule: { ...rule, online: undefined } }, "symbolStatusUnknown"],
     [
-      "the pair rests, and the trader wants out",
+      "a way out at the market price while trading is suspended",
       { rule: { ...rule, online: false }, side: "sell", orderType: "market" },
       { size: "0.5" },
     ],
@@ -78,22 +78,26 @@ describe("futures", () => {
     rule: { ...rule, sizeStep: "0.002" },
   } as const;
   test.each([
-    ["cut to the step", {}, { size: "0.014" }],
+    ["the size is rounded down to the step", {}, { size: "0.014" }],
     ["typed with a comma", { size: "0,0157" }, { size: "0.014" }],
-    ["limit", { orderType: "limit", price: "99.96" }, { size: "0.014", price: "100" }],
-    ["the risk comes first", { leverageAcknowledged: false, size: "x" }, "leverageAck"],
+    ["a limit order", { orderType: "limit", price: "99.96" }, { size: "0.014", price: "100" }],
+    ["the leverage warning isn't confirmed", { leverageAcknowledged: false, size: "x" }, "leverageAck"],
     ["less than one step", { size: 0.0019 }, "amountInvalid"],
-    ["below the smallest size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
-    ["limit without a price", { orderType: "limit" }, "priceInvalid"],
-    ["the pair rests", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
-    ["the pair rests, and the trader wants out", { rule: { ...rule, online: false }, action: "close" }, {}],
+    ["below the minimum size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
+    ["a limit order without a price", { orderType: "limit" }, "priceInvalid"],
+    ["trading is suspended", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
     [
-      "a close that would only wait while it rests",
+      "a way out at the market price while trading is suspended",
+      { rule: { ...rule, online: false }, action: "close" },
+      {},
+    ],
+    [
+      "a closing limit order while trading is suspended",
       { rule: { ...rule, online: false }, action: "close", orderType: "limit", price: 100 },
       "symbolNotTradeable",
     ],
     [
-      "a close that waits, by rules of before",
+      "a closing limit order, with stored rules",
       { rule: { ...rule, online: undefined }, action: "close", orderType: "limit", price: 100 },
       { price: "100" },
     ],
@@ -105,11 +109,11 @@ describe("futures", () => {
 });
 
 test.each([
-  ["half a position, cut to what the exchange takes", {}, { size: "0.006", triggerPrice: "99.9" }],
-  ["a limit is executed at its trigger", { orderType: "limit" }, { executePrice: "99.9" }],
-  ["nothing left", { size: 0.0015 }, "amountInvalid"],
+  ["half a position is rounded down to the exchange's step", {}, { size: "0.006", triggerPrice: "99.9" }],
+  ["a limit order gets the price of its trigger", { orderType: "limit" }, { executePrice: "99.9" }],
+  ["a size below one step", { size: 0.0015 }, "amountInvalid"],
   ["no price", { triggerPrice: 0 }, "priceInvalid"],
-] as const)("a stop that waits for its price: %s", (_, change, expected) => {
+] as const)("a stop order: %s", (_, change, expected) => {
   const stop = { symbol: "BTCUSDT", side: "long", action: "close", orderType: "market", size: 0.00625 } as const;
   const steps = { ...rule, quantityPrecision: 3, sizeStep: 0.002, pricePrecision: 1 };
   const check = validatePlanOrder({ ...stop, triggerPrice: 99.99, leverageAcknowledged: true, rule: steps, ...change });
@@ -127,7 +131,7 @@ test.each([
   [503, undefined, "unknown"],
   [undefined, "size_step", "precision"],
   [500, undefined, "unknown"],
-])("status %s with code %s reads %s", (status, code, key) => {
+])("status %s with code %s means %s", (status, code, key) => {
   expect(tradeErrorKey(status, code)).toBe(key);
   if (status) expect(tradeErrorKeyOf({ status, message: "", data: { error: code } })).toBe(key);
 });
@@ -138,4 +142,4 @@ test.each([
   ["0", null],
   ["101", null],
   ["5x", null],
-])("leverage %s", (text, leverage) => expect(parseLeverage(text)).toBe(leverage));
+])("the leverage %s is read as %s", (text, leverage) => expect(parseLeverage(text)).toBe(leverage));

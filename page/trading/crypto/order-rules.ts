@@ -7,7 +7,7 @@ import type {
 } from "../../state/server/crypto-types";
 import { floorToPrecisionAndStep, formatDecimal, withoutDust } from "./decimal-text";
 
-/** Shown as "cryptoTrade.err.<errorKey>". */
+/** The key of an error text: "tooSmall" stands for the text `cryptoTrade.err.tooSmall`. */
 export type OrderErrorKey =
   | "symbolNotTradeable"
   | "symbolStatusUnknown"
@@ -19,7 +19,7 @@ export type OrderErrorKey =
 
 export type OrderCheck<Body> = { ok: true; body: Body } | { ok: false; errorKey: OrderErrorKey };
 
-/** The same of what is made of a checked order. */
+/** Converts a valid order with `make`, and passes an error on unchanged. */
 export const checkedAs = <Order, Command>(
   check: OrderCheck<Order>,
   make: (order: Order) => Command,
@@ -35,7 +35,7 @@ interface OrderInput {
 
 export interface SpotOrderInput extends OrderInput {
   side: "buy" | "sell";
-  /** USDT to spend: what a market buy has in place of a size. */
+  /** The USDT to spend. Only a market purchase uses this instead of `size`. */
   quoteSize?: string | number | undefined;
 }
 
@@ -48,8 +48,9 @@ export interface FuturesOrderInput extends OrderInput {
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
 /**
- * Why the exchange takes no order for the pair now; null when it does. Getting out may always be tried. Only what would wait
- * in the market can't while the pair rests: an order that is moved must not be cancelled for it.
+ * Returns why an order for the pair can't be placed now, or null if it can. Orders that close or sell may always be
+ * tried. The only exception is a limit order (`waits`) while trading is suspended: if the user moved such an order, the
+ * old one would be cancelled and the new one rejected.
  */
 export function restFault(rule: CryptoSymbolRule | null, isWayOut: boolean, waits = false): OrderErrorKey | null {
   const isResting = rule?.online === false;
@@ -58,12 +59,12 @@ export function restFault(rule: CryptoSymbolRule | null, isWayOut: boolean, wait
 }
 
 /**
- * A maker run is made of limit orders: one that is to close a position of a pair that rests would be refused, and the user
- * would have to press again. There the way out is the market price.
+ * Returns true if a maker run may close a position of the pair. A maker run places limit orders, which the exchange
+ * rejects while trading is suspended. So the position is closed at the market price then.
  */
 export const mayRunToClose = (rule: CryptoSymbolRule | null): boolean => rule !== null && rule.online !== false;
 
-/** A market sell need only reach the smallest size; a limit order must reach the smallest value too. */
+/** Checks and rounds a spot order. A market sale has a minimum size, but no minimum value in USDT. */
 export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotOrderRequest> {
   const { symbol, side, orderType, rule } = input;
   const body: CryptoSpotOrderRequest = { market: "spot", symbol, side, orderType };
@@ -112,11 +113,14 @@ export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<Crypt
 
 export interface PlanOrderInput extends Omit<FuturesOrderInput, "price"> {
   triggerPrice: string | number;
-  /** How far from its trigger a limit order is placed. */
+  /** The price of a limit order minus its trigger price. Default: 0. */
   executeOffset?: number;
 }
 
-/** Of an order that waits at the exchange for its price: a size that the exchange refuses would leave no stop at all. */
+/**
+ * Checks and rounds an order that waits at the exchange until the price reaches its trigger. The size must be rounded
+ * correctly, because a position whose stop is rejected has no protection.
+ */
 export function validatePlanOrder(input: PlanOrderInput): OrderCheck<Omit<CryptoPlanOrderRequest, "exchange">> {
   const { symbol, side, action, orderType, rule } = input;
   const rests = restFault(rule, action === "close");
@@ -145,7 +149,7 @@ export function profitLoss(price: number, entry: number, quantity: number, side:
   return side === "long" ? gain : -gain;
 }
 
-/** How far a is from b, in percent of b. */
+/** Returns the distance between `a` and `b` in percent of `b`. Null if one of them isn't above 0. */
 export function distancePercent(a: number, b: number): number | null {
   return isPositive(a) && isPositive(b) ? (Math.abs(b - a) / b) * 100 : null;
 }

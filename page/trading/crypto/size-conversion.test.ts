@@ -24,7 +24,7 @@ test.each<Case>([
   expect(result.ok ? result.native : result.reason).toBe(expected);
 });
 
-test("a unit is kept for each connection, and what was never one is forgotten", () => {
+test("the unit of each connection is stored, and an invalid stored unit is ignored", () => {
   const { setUnit } = OrderSizeUnitStore.getState();
   setUnit("crypto-bitget", "coin");
   setUnit("", "coin");

@@ -3,11 +3,11 @@ import { floorToDecimals, floorToStep } from "./decimal-text";
 import type { SizeUnit } from "./size-units";
 
 export interface SizeConversionOptions {
-  /** Of one coin, in USD. */
+  /** The price of one coin, in USD. */
   price?: number | null | undefined;
-  /** Coins in one lot or contract. */
+  /** The number of coins in one lot or contract. */
   contractSize?: number | null | undefined;
-  /** These three are of the size that is wanted. */
+  /** The result is rounded down to a multiple of this step, or to `precision` decimals if there is no step. */
   step?: number | null | undefined;
   precision?: number | null | undefined;
   minSize?: number | null | undefined;
@@ -15,10 +15,10 @@ export interface SizeConversionOptions {
 
 export type SizeConversion =
   | { ok: true; native: number; raw: number; belowMin: boolean }
-  /** The reason is for the log; panels have texts of their own. */
+  /** `reason` is a German text for developers. Panels show their own error texts. */
   | { ok: false; native: 0; raw: number; reason: string; belowMin?: true };
 
-/** "quote" is the USDT that a market buy spends. */
+/** "quote" is the amount of USDT that a market purchase spends. */
 export type SizeTarget = Exclude<SizeUnit, "usd"> | "quote";
 
 interface Factors {
@@ -26,7 +26,7 @@ interface Factors {
   contract: number;
 }
 
-/** How one unit becomes another, and what is said when price or contract size are missing for it. */
+/** Converts one unit into another. `missing` is the error if the price or the contract size is needed, but missing. */
 interface Way {
   size: (amount: number, factors: Factors) => number;
   needs?: readonly (keyof Factors)[];
@@ -86,7 +86,7 @@ const WAYS: Readonly<Record<SizeTarget, Partial<Record<SizeUnit, Way>> & { other
   },
 };
 
-/** The size that an order needs, never rounded up: an order must not become larger than what was typed. */
+/** Converts an amount into the unit of the order. Rounds down, so that no order is larger than the user typed. */
 export function convertOrderSize(
   amount: number,
   from: SizeUnit,

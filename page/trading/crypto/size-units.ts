@@ -1,6 +1,6 @@
 import { createPersistedStore, repairEntries } from "../../state/storage/create-store";
 
-/** "usd" is an amount of USD or USDT, "coin" a quantity of the base coin. */
+/** "usd" means an amount of USD or USDT, and "coin" means a number of coins. */
 export type SizeUnit = "usd" | "coin" | "lots" | "contracts";
 
 const SIZE_UNITS: readonly unknown[] = ["usd", "coin", "lots", "contracts"] satisfies SizeUnit[];
@@ -24,13 +24,13 @@ const unitsOf = (platform: string) => UNITS[KINDS[platform.toLowerCase()] ?? "me
 export const allowedSizeUnits = (platform: string): readonly SizeUnit[] => unitsOf(platform);
 
 interface OrderSizeUnits {
-  /** By connection id. */
+  /** The chosen unit of each connection, by connection id. */
   units: Readonly<Record<string, SizeUnit>>;
   setUnit(key: string, unit: SizeUnit): void;
   clearUnit(key: string): void;
 }
 
-/** In which unit the user types sizes on each connection, in whatever panel. */
+/** The units in which the user types order sizes. All panels share the unit of a connection. */
 export const OrderSizeUnitStore = createPersistedStore<OrderSizeUnits>(
   {
     key: "brantel-order-size-units-v1",
@@ -53,7 +53,10 @@ export const OrderSizeUnitStore = createPersistedStore<OrderSizeUnits>(
 
 export const useOrderSizeUnits = () => OrderSizeUnitStore((state) => state.units);
 
-/** The stored unit may be one that the platform doesn't take: the caller asks `allowedSizeUnits`. */
+/**
+ * Returns the stored unit, or the platform's default. Check the result with `allowedSizeUnits`, because the platform
+ * may not support the stored unit.
+ */
 export const orderSizeUnitFor = (
   units: OrderSizeUnits["units"],
   key: string | null | undefined,

@@ -16,13 +16,13 @@ const either =
 const conflict = (expected: string) => (actual: number | undefined, code: string) =>
   actual === 409 && code === expected;
 
-/** The first that matches says what went wrong: the status is surer than the server's code. */
+/** The first matching rule decides. HTTP statuses are more reliable than codes, so most rules for them come first. */
 const RULES: readonly Rule[] = [
   ["auth", status(401)],
   ["forbidden", status(403)],
   ["rateLimit", status(429)],
   ["exchangeUnreachable", either(502, "exchange_unreachable")],
-  // Without this code a 503 is a gateway's, whose server may have carried the order out.
+  // Check only the code: a 503 without it comes from a gateway, and the server may have carried out the order.
   ["idempotencyUnavailable", oneOf("idempotencyUnavailable", "idempotency_unavailable")],
   ["inProgress", conflict("execution_in_progress")],
   ["keyConflict", conflict("idempotency_key_conflict")],
@@ -50,7 +50,7 @@ const RULES: readonly Rule[] = [
   ["exchangeError", oneOf("invalid_params", "replay_failed", "exchange_error")],
 ];
 
-/** The text is found under "cryptoTrade.err.<key>". */
+/** Returns the key of an error text: "auth" stands for the text `cryptoTrade.err.auth`. */
 export function tradeErrorKey(httpStatus?: number | null, code?: string | null): string {
   return RULES.find(([, matches]) => matches(httpStatus ?? undefined, code ?? ""))?.[0] ?? "unknown";
 }
@@ -58,19 +58,22 @@ export function tradeErrorKey(httpStatus?: number | null, code?: string | null):
 export function tradeErrorKeyOf(error: unknown): string {
   const refusal = refusalOf(error);
   if (refusal) return tradeErrorKey(refusal.status, refusal.code);
-  // Something stands before the server.
+  // The answer came from a gateway or firewall and not from the server, or it was unreadable.
   return statusOf(error) ? "exchangeUnreachable" : "unknown";
 }
 
 const OF_READS = ["auth", "symbolNotTradeable", "notSupported"];
 
-/** Why a pair's rules can't be read. Most other texts speak of an order, and whoever believes that his was refused buys again. */
+/**
+ * Returns the error key for a failed request for a pair's rules. Most error texts are about orders, and a user who
+ * reads that an order was rejected may place it again. So most errors get a neutral text here.
+ */
 export function ruleErrorKeyOf(error: unknown): string {
   const key = tradeErrorKeyOf(error);
   return OF_READS.includes(key) ? key : "rulesUnread";
 }
 
-/** What the server finds out about an order before it hands it on. */
+/** The errors that the server finds before it passes an order on to the exchange. They prove that nothing was done. */
 export const JUDGED: readonly string[] = [
   "leverageAck",
   "insufficientBalance",
@@ -83,8 +86,9 @@ export const JUDGED: readonly string[] = [
 ];
 
 /**
- * What a failed call says of the command itself. Whoever broke down, or gave up waiting for the server (408), doesn't know
- * whether it was carried out: then only the server's own reason is a refusal.
+ * Returns what a failed call says about its command. After a timeout (408) or a server error (5xx), the command may
+ * still have been carried out. So these are unclear, unless a server error names a reason for which the server rejects
+ * orders.
  */
 export function resultOf(error: unknown): Extract<CommandResult, "refused" | "unclear" | "unsent"> {
   const status = statusOf(error);
@@ -92,9 +96,9 @@ export function resultOf(error: unknown): Extract<CommandResult, "refused" | "un
   const refusal = refusalOf(error);
   const reason = tradeErrorKey(undefined, refusal?.code);
   if (reason === "exchangeUnreachable" || refusal?.code === "execution_in_progress") return "unclear";
-  // A refusal may come with a good status, and says so.
+  // The server can also reject a command with status 200. Any other failure below 300 means an unreadable answer.
   if (status < 300) return refusal ? "refused" : "unclear";
-  // Whoever turns it away before the server has let nothing through.
+  // The server or a gateway has rejected the request, so nothing was done. Only after 408 this isn't certain.
   if (status < 500) return status === 408 ? "unclear" : "refused";
   return reason === "idempotencyUnavailable" || JUDGED.includes(reason) ? "refused" : "unclear";
 }

@@ -3,13 +3,13 @@ import { createPersistedStore } from "../../state/storage/create-store";
 import { worldTime } from "../../state/when";
 import { type TrancheState, updateTranchen } from "./tranchen";
 
-/** How the chart shows the additions to a position. */
+/** Which parts of the position's entries are shown on the chart. */
 export interface TranchenView {
-  /** One dotted line per addition. */
+  /** Shows a line at the price of each entry. */
   linien: boolean;
-  /** An arrow at the candle of each. */
+  /** Shows an arrow at the candle of each entry. */
   marken: boolean;
-  /** The size in line and marker. */
+  /** Shows the size of each entry on the chart. */
   groesse: boolean;
   liste: boolean;
 }
@@ -24,7 +24,7 @@ export const TRANCHEN_VIEW_DEFAULTS: Readonly<TranchenView> = {
 interface TranchenStoreState {
   aktiv: boolean;
   ansicht: TranchenView;
-  /** By position key. */
+  /** The increases of each position, by position key. */
   staende: Record<string, TrancheState>;
   setzeAktiv(value: unknown): void;
   setzeAnsicht(patch: Partial<TranchenView>): void;

@@ -1,26 +1,26 @@
-/** An addition to a position, as far as the page could see it. */
+/** An increase of a position, estimated from the position sizes that were reported to the page. */
 export interface Tranche {
   id: string;
-  /** When the growth was seen. */
+  /** When the increase was reported. */
   zeitMs: number;
-  /** The price known at that moment, not the fill price. */
+  /** The market price at that time. The price of the fill itself isn't known. */
   preis: number;
   menge: number;
   geschaetzt: true;
 }
 
 export interface TrancheState {
-  /** Oldest first. */
+  /** The oldest increase comes first. */
   tranchen: readonly Tranche[];
-  /** The size last reported; 0 is none. */
+  /** The last reported size of the position; 0 if there is no position. */
   letzteMenge: number;
-  /** A size has been reported: from then on growth is an addition. */
+  /** True after the first report. Only later growth counts as an increase. */
   gesehen?: boolean;
 }
 
 const SAME_SIZE = 1e-8;
 
-/** What a newly reported position size makes of the record; the same record when nothing changes. */
+/** Returns the record with a newly reported position size. */
 export function updateTranchen(
   state: TrancheState,
   size: number,

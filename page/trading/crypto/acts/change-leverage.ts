@@ -10,7 +10,7 @@ import { pressExchangeCommand } from "../sending/send-exchange-command";
 
 type Change = Pick<LeverageRequest, "leverage" | "marginMode" | "preserve_leverage">;
 
-/** Sets the chosen leverage for the pair. */
+/** Sets the leverage that the user has chosen in the panel. */
 export function applyLeverage(desk: DeskNow): void {
   const { source } = desk();
   if (!source) return;
@@ -46,7 +46,7 @@ function change(desk: DeskNow, wanted: Change, done: (outcome: ExchangeOutcome) 
       { kind: "leverage", request },
       { panelId, isWanted, onWanted: () => void send(true), done },
     );
-    // Refused or not: the account says what holds.
+    // Reload the account after every outcome, because only the account shows the leverage that applies now.
     if (outcome) desk().reload();
   };
   gates.withCommunityAck(() => gates.withLeverageAck(() => void send()));

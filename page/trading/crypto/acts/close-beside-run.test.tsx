@@ -21,16 +21,16 @@ const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
 const press = (name: string | RegExp, place: HTMLElement = document.body) =>
   fireEvent.click(within(place).getByRole("button", { name }));
 
-/** Of the position. */
+/** Half of the position. */
 const HALF = "0.15";
-/** As the pill of a position does on a chart. */
+/** Closes the position in the same way as its pill on a chart. */
 const fromPill = (isAll: boolean) => {
   const { symbol, holdSide, cTime = null } = account.position();
   const request = { exchange: "bitget", symbol, holdSide, cTime, ...(!isAll && { menge: HALF }) };
   act(() => closePosition(request, ASKER));
 };
 
-/** Every place from which a position is closed: all of it, or half. */
+/** The places where a position can be closed, completely or by half. */
 const PLACES: Record<string, { view?: () => React.ReactNode; close: (isAll: boolean) => unknown }> = {
   "the list of positions": {
     view: () => <CryptoPositionsSections panelId="positions" versteckt={{}} />,
@@ -84,7 +84,7 @@ async function close(place: string, isAll: boolean) {
 
 describe.each(Object.keys(PLACES))("from %s", (place) => {
   test.each([false, true])(
-    "a purchase by maker is stopped by a close of all, which goes out at once: by maker %s",
+    "closing the whole position stops a buying maker run, and is sent at once (setting to close by maker run: %s)",
     async (asMaker) => {
       MakerEntryStore.getState().setze({ aktivSchliessen: asMaker });
       account.start("open");
@@ -93,14 +93,14 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     },
   );
 
-  test("a purchase goes on beside the close of a part, which waits for nothing", async () => {
+  test("closing a part is sent at once, and a buying maker run goes on", async () => {
     MakerEntryStore.getState().setze({ aktivSchliessen: true });
     account.start("open");
     await close(place, false);
     expect([account.closed, account.run().laeuft]).toEqual([[HALF], true]);
   });
 
-  test("a close that was refused is told once, where it can be pressed for again", async () => {
+  test("a rejected close is reported once, with a button to try again", async () => {
     account.refuses = true;
     render(<MakerToastStack />);
     await close(place, true);
@@ -112,7 +112,7 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     expect([account.closed, screen.queryByRole("button", { name: t("makerLauf.sofort") })]).toEqual([["0.3"], null]);
   });
 
-  test("half of it and then all is no more than there is, also while no list tells what is left", async () => {
+  test("closing half and then the rest never closes more than the position, even if the positions can't be read", async () => {
     const { view, close } = PLACES[place] as (typeof PLACES)[string];
     render(view ? view() : <CryptoPositionsSections panelId="positions" versteckt={{}} />);
     await settle(4000);
@@ -125,14 +125,14 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     expect(account.closed).toEqual([HALF, HALF]);
   });
 
-  test("a run of another pair stands against nothing", async () => {
+  test("a maker run of another pair doesn't prevent a close", async () => {
     account.start("open", "ETHUSDT");
     await close(place, true);
     expect([account.closed, account.run("ETHUSDT").laeuft]).toEqual([["0.3"], true]);
   });
 });
 
-test("a notice closes what it names, also where the list of positions can't be read", async () => {
+test("a notice closes the amount that it names, even if the list of positions can't be read", async () => {
   render(<MakerToastStack />);
   await settle();
   account.isWhole = false;
@@ -144,7 +144,7 @@ test("a notice closes what it names, also where the list of positions can't be r
   expect(account.closed).toEqual([HALF]);
 });
 
-test("a close of all that was given up with its panel can be pressed for again", async () => {
+test("a close that was dropped because its panel was closed can be tried again", async () => {
   render(<MakerToastStack />);
   const { unmount } = render(<ExchangePositionLines {...chart} crypto={{ ...chart.crypto, tier: "community" }} />);
   await settle(200);
@@ -158,16 +158,16 @@ test("a close of all that was given up with its panel can be pressed for again",
   expect(account.closed).toEqual(["0.3"]);
 });
 
-test("no run begins to close what was pressed for before the computer slept", async () => {
+test("no maker run starts to close if the computer slept after the press", async () => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
-  // Nobody follows the positions: they are asked for first.
+  // No view loads the positions here, so they are requested first. The computer sleeps during this request.
   fromPill(false);
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   await settle(3000);
   expect([account.closed, account.runs]).toEqual([[], []]);
 });
 
-test("two presses at once are one close", async () => {
+test("two quick presses close only once", async () => {
   fromPill(false);
   fromPill(false);
   await settle(3000);
@@ -175,7 +175,7 @@ test("two presses at once are one close", async () => {
 });
 
 test.each([0.31, 0.2])(
-  "a close of all in the order panel closes %s when that is open by then, and stops the purchase",
+  "closing the whole position in the order panel closes %s if that is the size by then, and stops the buying run",
   async (size) => {
     render(<TradePanel panelId="trade" />);
     account.start("open");
@@ -183,7 +183,7 @@ test.each([0.31, 0.2])(
     fireEvent.click(screen.getByRole("radio", { name: "Schliessen" }));
     await settle();
     press(t("cryptoTrade.closeBtn"));
-    // While the question is read the market takes a part of the run's order, or of a target.
+    // While the user reads the question, the market fills a part of the run's order or of a target.
     account.size = size;
     await settle(11_000);
     press(t("cryptoTrade.closeConfirm"));
@@ -192,11 +192,11 @@ test.each([0.31, 0.2])(
   },
 );
 
-test("what a purchase still gets until it has stopped is told, and closed with one press", async () => {
+test("what a buying run still fills before it stops is reported, and can be closed with one press", async () => {
   render(<MakerToastStack />);
   account.start("open");
   await settle();
-  // The market takes it while the stop is on its way.
+  // The run's order is filled while the request to stop the run is being sent.
   account.filledOnStop = true;
   await close("a chart", true);
   expect(account.closed).toEqual(["0.3"]);
@@ -209,7 +209,7 @@ test("what a purchase still gets until it has stopped is told, and closed with o
 });
 
 test.each(["the list of positions", "the order panel"])(
-  "all of a position that a run is closing goes to the market at once from %s",
+  "a position that a maker run is closing can be closed at the market price from %s",
   async (place) => {
     render(<MakerToastStack />);
     render(PLACES[place]?.view?.());
@@ -225,7 +225,7 @@ test.each(["the list of positions", "the order panel"])(
   },
 );
 
-test("who has begun a run at an untested exchange, and wants out at once, doesn't read about it again first", async () => {
+test("the warning about an untested exchange isn't repeated when the rest of a run is closed at the market price", async () => {
   const [bitget] = BrokerStore.getState().connections;
   BrokerStore.getState().setConnections([{ ...bitget, tier: "community" } as Connection]);
   render(<MakerToastStack />);
@@ -237,7 +237,7 @@ test("who has begun a run at an untested exchange, and wants out at once, doesn'
   expect(account.closed).toEqual(["0.3"]);
 });
 
-test("all of a position that a run is closing goes to the market at once by the X of its pill", async () => {
+test("the X on the chart closes a position at the market price while a maker run is closing it", async () => {
   render(<MakerToastStack />);
   render(<ExchangePositionLines {...chart} />);
   account.start("close", "BTCUSDT", "0.3");
@@ -248,7 +248,7 @@ test("all of a position that a run is closing goes to the market at once by the 
   expect([account.closed, account.size]).toEqual([["0.3"], 0]);
 });
 
-test("a run that opens more is shown in the order panel wherever it was begun, and stopped from there", async () => {
+test("the order panel shows a buying run that was started elsewhere, and can stop it", async () => {
   render(<TradePanel panelId="trade" />);
   account.start("open");
   await settle(2000);
@@ -258,7 +258,7 @@ test("a run that opens more is shown in the order panel wherever it was begun, a
   expect(account.run().laeuft).toBe(false);
 });
 
-test("a run that closes a part is stopped by a close of all, and its part goes to the market as well", async () => {
+test("closing the whole position stops a run that closes a part, and closes that part at the market price", async () => {
   render(<MakerToastStack />);
   account.start("close");
   await settle(2000);
@@ -273,7 +273,7 @@ test.each([
   ["the order panel", true],
   ["the order panel", false],
 ])(
-  "a close of all beside a run that closes a part names from %s what is closed in the end: held by its order %s",
+  "the question before closing a whole position includes the part that a run is closing: %s (part reserved: %s)",
   async (place, isHeld) => {
     const { position } = account;
     if (!isHeld) account.position = () => ({ ...position(), available: account.size });
@@ -293,7 +293,7 @@ test.each([
 );
 
 test.each(["a chart", "a notice"])(
-  "a run that closes a part goes on beside the close of the other one from %s",
+  "a run that closes a part goes on when the other part is closed from %s",
   async (place) => {
     account.start("close", "BTCUSDT", HALF);
     await settle(2000);
@@ -302,7 +302,7 @@ test.each(["a chart", "a notice"])(
   },
 );
 
-test("an entry that a run is closing is never closed a second time", async () => {
+test("an entry that a run is closing can't be closed a second time", async () => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
   TranchenStore.getState().setzeAktiv(true);
   render(<ChartTrading {...chart} />);
@@ -319,7 +319,7 @@ test("an entry that a run is closing is never closed a second time", async () =>
   expect([account.closed, account.run()]).toEqual([[], expect.objectContaining({ menge: 0.1, laeuft: true })]);
 });
 
-test("what a close by maker has got isn't closed a second time, also while no list says so", async () => {
+test("what a maker run has closed isn't closed again, even if the positions can't be read", async () => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
   render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
   await settle(4000);

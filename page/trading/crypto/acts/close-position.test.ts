@@ -17,12 +17,12 @@ test.each([
   [150, "37.5", STEPS, "30"],
   [150, undefined, STEPS, "150"],
   [30, "7.5", STEPS, "cryptoTrade.err.tooSmall"],
-  // A target has taken some of it meanwhile.
+  // A target has closed a part of the position since the user typed the amount.
   [0.1, "0.2", RULE, "0.1"],
   [0.1 + 0.2, undefined, RULE, "0.3"],
   [0, undefined, RULE, "chart.positionHeld"],
   [0.3, "all", RULE, "cryptoTrade.err.amountInvalid"],
-])("of %s coins that are free a close of %s by the rule %o comes to %s", (available, menge, rule, size) => {
+])("if %s coins are free, a close of %s with the rule %o gives %s", (available, menge, rule, size) => {
   keepRule("okx", "BTCUSDT", "futures", rule);
   const terms = closeTerms(
     { symbol: "BTCUSDT", holdSide: "long", available },
@@ -36,7 +36,7 @@ test.each([
   ["5", "9", false],
   ["5", undefined, false],
   [null, "9", true],
-])("a close of the position opened at %s takes one opened at %s: %s", (cTime, openedAt, isMeant) => {
+])("a request to close the position opened at %s finds one that was opened at %s: %s", (cTime, openedAt, isMeant) => {
   const held = { symbol: "BTCUSDT", holdSide: "long", available: 1, cTime: openedAt } as CryptoPosition;
   const found = positionToClose([held], { symbol: "BTCUSDT", holdSide: "long", cTime });
   expect(found !== undefined).toBe(isMeant);

@@ -22,14 +22,14 @@ import type { WayOut } from "./way-out";
 
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { size?: number };
 
-/** `closes`: in coins, with what a run that is closing a part has left. `fault`: a text of the dictionary. */
+/** `closes`: how many coins will be closed, with the rest of runs that are stopped for this. `fault`: a text's key. */
 export type CloseTerms =
   { ok: true; body: CryptoFuturesOrderRequest; isMaker: boolean; closes: number } | { ok: false; fault: string };
 
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, fault: `cryptoTrade.err.${errorKey}` }) as const;
 const NO_RULE = refused("closeRuleUnavailable").fault;
 
-/** The order that would leave now: what a question shows is what is sent. */
+/** Returns the order that would be sent now. Questions also use this function, so that they show what will be sent. */
 export function closeTerms(
   position: Closable,
   { exchange, menge, sofort = false }: Pick<CloseRequest, "exchange" | "menge" | "sofort">,
@@ -41,19 +41,20 @@ export function closeTerms(
   if (size === null) return refused("amountInvalid");
   const rule = ruleOf(exchange, symbol, "futures");
   const order = closingOrder({ symbol, holdSide, available }, size, rule);
-  // Of a size that was there, the exchange's steps have left nothing.
+  // The amount was valid, but less than the exchange's smallest step.
   if (!order.ok) return refused(order.errorKey === "amountInvalid" ? "tooSmall" : order.errorKey);
   const runs = runsAt(makerRunKey(exchange, symbol, holdSide));
   const { aktivSchliessen } = MakerEntryStore.getState().e;
   const isMaker = aktivSchliessen && !sofort && runs.length === 0 && mayRunToClose(rule);
-  // A close of all stops them, and their rest goes to the market as well.
+  // Closing the whole position also stops the runs that close a part of it, and closes their rest at the market price.
   const hurried = menge === undefined ? runs.filter(({ progress }) => progress.aktion === "close") : [];
   const closes = hurried.reduce((sum, { progress }) => sum + Number(progress.restMenge), Number(order.body.size));
-  // Not every exchange takes it from what is free, and of what was filled a run may hear later than the list.
+  // The sum can be too large: some exchanges don't subtract the orders of a run from the available amount, and a run
+  // may learn of its fills later than the list of positions does.
   return { ...order, isMaker, closes: Math.min(withoutDust(closes), position.size ?? closes) };
 }
 
-/** For a question that stands open while they may change. */
+/** Returns the current `closeTerms` while a question is open, because rules, settings and runs can change meanwhile. */
 export function useCloseTerms(position: Closable, request: Parameters<typeof closeTerms>[1]): CloseTerms {
   useRuleOf(request.exchange, position.symbol, "futures");
   MakerEntryStore();
@@ -63,20 +64,20 @@ export function useCloseTerms(position: Closable, request: Parameters<typeof clo
 
 export interface CloseAsker {
   place: WayOut;
-  /** Where the answer is told; "" over the page. */
+  /** The panel that shows the outcome. An empty string shows it above the page. */
   panelId: string;
   gates: Pick<RiskGates, "withCommunityAck" | "communityFlag">;
-  /** Nothing stands against it, and it leaves now. */
+  /** Called when nothing prevents the close any more, just before it is sent. */
   onLeave?: () => void;
 }
 
 /**
- * Closes a position of an exchange or a part of it, from whatever place. Who wants out is asked about an untested exchange,
- * but never reads about the risks of leverage first. That nothing was closed is told once, among the runs' notices, from where
- * it can be pressed for again.
+ * Closes a position at an exchange, or a part of it. The user may have to confirm an untested exchange, but is never
+ * shown the warning about leverage first. If nothing was closed, the user sees that once, usually in a notice with a
+ * button to try again.
  */
 export function closePosition(request: CloseRequest, asker: CloseAsker): void {
-  // Where the panel goes while it asks, nobody may follow the positions any more.
+  // Read the size before asking the user. If the panel is closed during the question, the positions may be unknown.
   const menge = sizeOf(request);
   asker.gates.withCommunityAck(
     () => void send(request, asker),
@@ -93,7 +94,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
   const toldLast = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
   const last = toldLast();
-  // A run holds all of it.
+  // Nothing is free because a maker run is closing the whole position. So close the run's rest at the market price.
   if (!last && menge === undefined && hurryClose(key)) return;
   const terms = await termsNow(request, last);
   if (!terms.ok) {
@@ -116,7 +117,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     onLeave?.();
     const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
-    // Whoever closes all wants out: what goes on there is stopped, and what it has left is seen to at its end.
+    // Closing the whole position also stops all runs on this side. Their unfilled rest is handled when they have ended.
     if (isAll) leaveAtOnce(key);
     return sendExchangeCommand(command, press);
   });
@@ -126,13 +127,13 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
 type TermsNow =
   (Extract<CloseTerms, { ok: true }> & { position: Closable; isAll: boolean }) | { ok: false; fault: string };
 
-/** Whoever wants out waits for no list, and for no rules, where what was told last says enough. */
+/** Returns the order to send. Loads positions and rules only if the last known ones aren't enough, to lose no time. */
 async function termsNow(request: CloseRequest, last: Closable | undefined): Promise<TermsNow> {
   const { exchange, symbol, menge } = request;
-  // Another press must not begin a close of its own meanwhile.
+  // Block the position during the request, so that another press doesn't start a second close.
   const lookUp = (ask: () => Promise<unknown>) => whileFree(placeOf(request), { action: "close" }, ask);
   let position = last;
-  // A run that has only just ended may have held the rest.
+  // A maker run that has just ended may have reserved the missing amount, so request the positions again.
   if (!position || Number(menge) > freeOf(position)) {
     const answer = knownCryptoPositions(exchange);
     await lookUp(() => answer);
@@ -147,7 +148,7 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     terms = closeTerms(position, request);
   }
   if (!terms.ok) return { ok: false, fault: t(terms.fault) };
-  // All that is free may be a part of it: a run that closes the other one goes on.
+  // Compare with the whole position and not with the free amount, because a run that closes the other part must go on.
   const isAll = menge === undefined || Number(terms.body.size) === withoutDust(position.size ?? 0);
   return { ...terms, position, isAll };
 }
@@ -158,7 +159,7 @@ const placeOf = ({ exchange, symbol, holdSide: side }: CloseRequest) => ({
   side,
 });
 
-/** The word of whoever asks for it, where no list tells. */
+/** Returns the position as the request describes it, for when no list of positions is available. */
 const asTold = ({ symbol, holdSide, menge }: CloseRequest): Closable | undefined =>
   menge === undefined ? undefined : { symbol, holdSide, available: Number(menge) };
 
@@ -169,7 +170,7 @@ const WHY_NONE: Record<PositionLeft["state"], string> = {
   unknown: "cryptoTrade.err.exchangeUnreachable",
 };
 
-/** Answers whether a notice shows it, with a button to close it now: then nothing else needs to. */
+/** Shows a notice with a button to try again. Returns false if there is none, so the caller must tell the user. */
 function noteFailure(request: CloseRequest, text: string): boolean {
   const { exchange, symbol, holdSide, cTime } = request;
   return recordMakerFailure(

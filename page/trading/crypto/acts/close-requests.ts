@@ -2,7 +2,7 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { HoldSide } from "../orders/order-lines";
 import { amountToClose, type CloseRequest, positionToClose } from "./closing-order";
 
-/** For what a chart asks of its own position. */
+/** The name under which charts use `closePosition`. */
 export { closePosition as dispatchCloseRequest } from "./close-position";
 
 interface OwnPositions {
@@ -11,7 +11,10 @@ interface OwnPositions {
   positionen: readonly CryptoPosition[];
 }
 
-/** Which of a chart's positions is meant, and how much of it to close; null when it is none, or nobody can say how much. */
+/**
+ * Returns the side and the number of coins to close. Null if the request doesn't match an open position of the chart,
+ * or if its amount is invalid.
+ */
 export function resolveCloseRequest(
   request: CloseRequest,
   { exchangeId, exSym, positionen }: OwnPositions,

@@ -3,22 +3,23 @@ import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
 
-/** What is to be closed: a futures position of an exchange, or a part of it. */
+/** A request to close a futures position at an exchange, or a part of it. */
 export interface CloseRequest {
   exchange: string;
   symbol: string;
   holdSide: "long" | "short";
-  /** When the position was opened, as the exchange stamps it; null takes whichever is open. */
+  /** When the position was opened, as given by the exchange. Null stands for any position of the same pair and side. */
   cTime: string | number | null;
-  /** In coins; the whole position without it. */
+  /** The number of coins to close. Default: the whole position. */
   menge?: string;
-  /** At the market price, whatever the settings say. */
+  /** True to close at the market price, even if the settings say that maker runs close positions. */
   sofort?: boolean;
 }
 
 /**
- * At the market price. Nobody reads about the risks of leverage before he may leave, and whoever closes all needs no rule:
- * that size the exchange has named itself.
+ * Returns a market order that closes `size` coins. The warning about leverage counts as confirmed, so that it can't
+ * delay the user. Closing everything that is available needs no `rule`, because the exchange itself has given that
+ * size.
  */
 export function closingOrder(
   { symbol, holdSide: side, available }: Pick<CryptoPosition, "symbol" | "holdSide" | "available">,
@@ -35,7 +36,10 @@ export function closingOrder(
   return validateFuturesOrder({ ...order, size, leverageAcknowledged: true, rule });
 }
 
-/** Another one of the same side, opened since, is not the one that was meant. Without `cTime` whichever is open is. */
+/**
+ * Returns the position that the request means, if a part of it can be closed. A position of the same side that was
+ * opened later isn't meant. Without `cTime`, any position of the pair and side is meant.
+ */
 export const positionToClose = (
   positions: readonly CryptoPosition[] | undefined,
   { symbol, holdSide, cTime }: Pick<CloseRequest, "symbol" | "holdSide"> & Partial<Pick<CloseRequest, "cTime">>,
@@ -48,10 +52,13 @@ export const positionToClose = (
       (cTime == null || String(one.cTime) === String(cTime)),
   );
 
-/** By a position as it was told: how much of it a close has taken since. The next list knows that by itself. */
+/** The number of coins closed since the list with this position was received. The next list contains new objects. */
 const taken = new WeakMap<object, number>();
 
-/** `before`: as it was when the close left. A list that tells something else by now knows of it. */
+/**
+ * Call after a close. `before` is the position when the order was sent, and `now` is the latest known one. If the
+ * available amounts differ, the latest list already includes the close.
+ */
 export function noteTaken(
   before: Pick<CryptoPosition, "available">,
   now: CryptoPosition | undefined,
@@ -60,19 +67,19 @@ export function noteTaken(
   if (now?.available === before.available) taken.set(now, (taken.get(now) ?? 0) + size);
 }
 
-/** What can still be closed: no exchange takes a close of more than there is. Whoever wants out may always try. */
+/** Returns how many coins can be closed. If that seems to be none, returns the full amount, so the user can try. */
 export function freeOf(position: Pick<CryptoPosition, "available">): number {
   const all = withoutDust(position.available);
   const left = withoutDust(all - (taken.get(position) ?? 0));
   return left > 0 ? left : all;
 }
 
-/** Of a request, in coins: all that is there without an amount, and no more than that. Null for what can't be read. */
+/** Returns the number of coins to close, at most `held`. Default: `held`. Null if the amount is invalid. */
 export function amountToClose(asked: string | undefined, held: number): string | null {
   const available = withoutDust(held);
   const amount = asked === undefined ? available : Number(asked);
   if (!(amount > 0)) return null;
-  // An amount that is nothing but dust must not pass for none: it is left to be refused as too small.
+  // Don't round a tiny amount to 0. The order is then rejected as too small, and not as an invalid amount.
   const wanted = withoutDust(amount) || amount;
   return plainNumber(Math.min(wanted, available));
 }

@@ -20,25 +20,25 @@ interface Pair {
   pair: string;
 }
 
-/** What requests say of the account. */
+/** The fields that a request needs for the exchange account. */
 type More = { exchange: string; unverified_acknowledged?: true };
 
-/** An order that waits at an exchange, and is to wait at another price. */
+/** An open order that the user wants to move to another price. */
 export interface Move extends Pair {
   cancel: CancelCommand;
-  /** In coins, as it is shown. */
+  /** The number of coins that the user sees. */
   size: number;
-  /** The new one over this many coins. */
+  /** Returns the new order over this number of coins. */
   order(size: number, rule: CryptoSymbolRule, more: More): OrderCheck<ExchangeCommand>;
-  /** Of a limit order: the market may take it at once there. */
+  /** Only set for a limit order, because the market may fill it at once at the new price. */
   limit?: { buys: boolean; price: number };
-  /** It opens a position, or adds to one. */
+  /** True if the order opens a leveraged position or enlarges one. */
   isLeveraged: boolean;
   question: string;
-  /** What to say once it waits there, and of the old one alone. */
+  /** The message after the move. `gone` is the first part of the message if the state of the new order is unclear. */
   done: string;
   gone: string;
-  /** The text for a new order that isn't there. */
+  /** The key of the message if the old order was cancelled, but the new one was not placed. */
   lost: string;
 }
 
@@ -46,13 +46,13 @@ interface Asker {
   panelId: string;
   gates: Pick<RiskGates, "withCommunityAck" | "withLeverageAck" | "communityFlag">;
   prices: PairPricesStore;
-  /** Asks the user. `isAtOnce`: the market would take it, in place of letting it wait; null while nobody can say. */
+  /** Asks the user. `isAtOnce` is true if the market would fill the order at once, and null if that isn't known. */
   ask(question: string, yes: () => void, isAtOnce: boolean | null): void;
 }
 
 /**
- * Has an order wait at another price, from whatever place; a text says why it can't. That the market would take it at once is
- * asked about anew where it came to that meanwhile.
+ * Moves an order to another price after asking the user. If `move` is a string, it says why the order can't be moved.
+ * If the market would fill the order at once and the first question didn't say so, the user is asked again.
  */
 export function moveOrder(move: Move | string, asker: Asker, asked?: boolean | null): void {
   if (typeof move === "string") return void tellFault(asker.panelId, move, null);
@@ -90,7 +90,7 @@ async function send(move: Move, asker: Asker, isAtOnce: boolean | null, isWanted
   );
 }
 
-/** An order of the futures market, or why it can't wait there. */
+/** Returns the move of a futures order to the price `to`, or the reason why the order can't be moved there. */
 export function movedLine(
   place: Pair,
   line: ChartOrderLine | ChartPlanLine,
@@ -123,11 +123,11 @@ export function movedLine(
   const { orderType, trigger, executePrice, menge: size } = line;
   const price = priceOf(prices.getState());
   if (price === null) return t("trade.priceWaiting");
-  // It goes on waiting on its side of the price: from the other one a stop would be no stop.
+  // The trigger must stay on the same side of the market price. On the other side, a stop would no longer be a stop.
   const waitsForRise = trigger > price;
   if (!isAhead(to, waitsForRise, price)) return passedText(to, price);
   const values = { von: written(trigger), nach: written(to), menge: plainNumber(size) };
-  // The question names the trigger alone. A limit that was set further away, so that a stop is filled in a fall, stays so.
+  // Keep the distance between trigger and limit. A distant limit lets a stop be filled even if the price falls fast.
   const executeOffset = executePrice === null ? 0 : executePrice - trigger;
   return {
     ...common,

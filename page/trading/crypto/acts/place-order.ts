@@ -12,13 +12,13 @@ import { startOrderRun } from "../sending/start-order-run";
 type FuturesRequest = CryptoFuturesOrderRequest & { exchange: string };
 
 interface PlacedOrder extends CommandPress {
-  /** A market order is to follow the price as a maker. */
+  /** True if a maker run is to fill a market order. */
   isMaker?: boolean;
 }
 
 /**
- * Places what the user has confirmed: at the market, as a maker that follows the price, or to wait at the exchange. That it
- * came to nothing is told until it was read. Null when nothing was sent.
+ * Places an order that the user has confirmed, or starts a maker run for it. If that fails, the message stays until the
+ * user closes it. Returns null if nothing was sent.
  */
 export async function placeOrder(
   order: OrderCheck<OrderCommand | PlanCommand>,
@@ -46,7 +46,7 @@ export async function placeOrder(
   );
 }
 
-/** Has a checked market order follow the price. Null when another run holds the side. */
+/** Starts a maker run for a checked market order. Returns null if another run is active for the same side. */
 export function startAsMaker(
   request: FuturesRequest,
   panelId: string,

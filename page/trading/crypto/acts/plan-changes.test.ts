@@ -25,11 +25,11 @@ const PLACE = { panelId: "chart", exchange: "bitget" };
 
 let markPrice: number;
 let plans: PositionTpslPlan[];
-/** What a change is answered with; it is carried out unless refused, or when the network has sent it twice. */
+/** The answer to a change. With `isSecond`, the network sent the change twice, and this answers the second one. */
 let answer: { status: number; error?: string; isSecond?: boolean };
 let isTold: boolean;
 let sent: Record<string, unknown>[];
-/** As a chart that is closed. */
+/** Ends all subscriptions and checks, as when the chart is closed. */
 let leave: () => void;
 
 beforeEach(() => {
@@ -66,7 +66,7 @@ const isLocked = () => runningAt(CommandsStore.getState(), placeOfPlan("bitget",
 const texts = () => toast.list().map(({ text }) => text);
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-test("a moved stop is cut to the exchange's decimals, and stays locked until its line has been seen", async () => {
+test("a moved stop is rounded to the exchange's decimals, and stays locked for a moment", async () => {
   void movePlan(PLAN, 95.678, RULE, PLACE);
   await pass(300);
   expect([sent, isLocked()]).toMatchObject([[{ orderId: "7", triggerPrice: "95.67", size: "0.012" }], true]);
@@ -76,7 +76,7 @@ test("a moved stop is cut to the exchange's decimals, and stays locked until its
   expect(isLocked()).toBe(false);
 });
 
-test("a stop that the price passed while it was dragged stays where it is", async () => {
+test("a stop isn't moved to a trigger that the price has already passed", async () => {
   markPrice = 94;
   void movePlan(PLAN, 95, RULE, PLACE);
   await pass(350);
@@ -87,16 +87,16 @@ test.each([
   [400, "plan_executed", "chart.tpsl.errExecuted"],
   [400, "plan_execute_failed", "chart.tpsl.errExecuteFailed"],
   [400, "exchange_error", "chart.tpsl.errDelete"],
-  // The exchange was never asked.
+  // The server rejected the request before it asked the exchange.
   [401, "unauthorized", "cryptoTrade.err.auth"],
-])("a delete that is refused with %s %s says why", async (status, error, text) => {
+])("a deletion that is rejected with %s %s shows the reason", async (status, error, text) => {
   answer = { status, error };
   void deletePlan(PLAN, PLACE);
   await pass(350);
   expect(texts()).toEqual([`${NAME}: ${t(text)}`]);
 });
 
-test("a change that the network has sent twice is no failure, though the second one is refused", async () => {
+test("a change that the network has sent twice isn't reported as failed, although the second one is rejected", async () => {
   answer = { status: 400, error: "exchange_error", isSecond: true };
   void movePlan(PLAN, 95, RULE, PLACE);
   await pass(350);
@@ -106,14 +106,14 @@ test("a change that the network has sent twice is no failure, though the second 
   expect(texts()).toEqual([t("trade.orderGone", { command: NAME })]);
 });
 
-test("a stop that is gone when it is to be moved is no success", async () => {
+test("moving a stop that no longer exists is reported as an error", async () => {
   [answer, plans] = [{ status: 400, error: "exchange_error" }, []];
   void movePlan(PLAN, 95, RULE, PLACE);
   await pass(350);
   expect(toast.list()).toMatchObject([{ tone: "error" }]);
 });
 
-test("a change whose answer was lost is no failure: it is asked for, also by the next page, and then told", async () => {
+test("a change whose answer was lost is checked, even after a reload, and its outcome is shown", async () => {
   answer = { status: 504 };
   isTold = false;
   void movePlan(PLAN, 95, RULE, PLACE);
@@ -127,24 +127,21 @@ test("a change whose answer was lost is no failure: it is asked for, also by the
   expect([texts(), isLocked(), sent.length]).toEqual([[t("trade.commandRan", { command: MOVED })], false, 1]);
 });
 
-test.each([429, 502])(
-  "a stop that may not have moved (%i) is not called refused before that is known",
-  async (status) => {
-    answer = { status };
-    isTold = false;
-    void movePlan(PLAN, 95, RULE, PLACE);
-    await pass(350);
-    expect([texts(), isLocked()]).toEqual([[`${MOVED}: ${t("chart.tpsl.errUnclear")}`], true]);
-    isTold = true;
-    await pass(10_000);
-    // The line shows what is there and can be moved, while the first change may still come.
-    expect([texts(), isLocked()]).toEqual([[`${MOVED}: ${t("chart.tpsl.errUnclear")}`], false]);
-    await pass(180_000);
-    expect([texts(), sent.length]).toEqual([[t("trade.commandDidNotRun", { command: MOVED })], 1]);
-  },
-);
+test.each([429, 502])("an unclear move (%i) isn't reported as rejected before its outcome is known", async (status) => {
+  answer = { status };
+  isTold = false;
+  void movePlan(PLAN, 95, RULE, PLACE);
+  await pass(350);
+  expect([texts(), isLocked()]).toEqual([[`${MOVED}: ${t("chart.tpsl.errUnclear")}`], true]);
+  isTold = true;
+  await pass(10_000);
+  // The line can be moved again, although the first change may still be carried out.
+  expect([texts(), isLocked()]).toEqual([[`${MOVED}: ${t("chart.tpsl.errUnclear")}`], false]);
+  await pass(180_000);
+  expect([texts(), sent.length]).toEqual([[t("trade.commandDidNotRun", { command: MOVED })], 1]);
+});
 
-test("a line of which the exchange tells nothing stays locked for a minute at most", async () => {
+test("a line stays locked for a minute at most if the exchange's list can't be read", async () => {
   isTold = false;
   void deletePlan(PLAN, PLACE);
   await pass(55_000);

@@ -15,13 +15,13 @@ export interface PlanPlace {
   exchange: string;
 }
 
-/** Where a change of a plan is on its way, from whatever chart: until the exchange has told its plans anew. */
+/** Returns the place of a stop or target. While it is being changed, it can't be changed from another chart. */
 export const placeOfPlan = (exchange: string, orderId: string): CommandPlace => ({
   account: accountOf(exchange),
   ticket: orderId,
 });
 
-/** The trigger is cut to the exchange's decimals. */
+/** Moves a stop or target. Its new price is cut to the exchange's decimals. */
 export async function movePlan(
   plan: PositionTpslPlan,
   price: number,
@@ -45,7 +45,7 @@ export const deletePlan = (
     place.panelId,
   );
 
-/** A pill that jumped back must be seen before it can be dragged again. */
+/** A changed line stays locked at least this long, so that the user sees where it is before dragging it again. */
 const LOCKED_MS = 350;
 const ASK_AGAIN_MS = 5000;
 const LOOKS = 12;
@@ -55,7 +55,7 @@ async function change(command: PositionPlanCommand, panelId: string): Promise<vo
   const pressedAt = steadyNow();
   const isFree = await whileFree(placeOfPlan(exchange, orderId), { action: "modify" }, async () => {
     await Promise.all([sendExchangeCommand(command, { panelId, pressedAt, done: () => "" }), wait(LOCKED_MS)]);
-    // Until then the line stands where it was.
+    // Keep the line locked until the list was loaded again, because the line shows the old price until then.
     for (let look = 1; look <= LOOKS && !(await refreshPositionTpsl(exchange)); look++) await wait(ASK_AGAIN_MS);
   });
   if (isFree) return;

@@ -7,13 +7,16 @@ import { placeOrder } from "./place-order";
 
 interface Sale {
   symbol: string;
-  /** Coins. */
+  /** The number of coins. */
   size: string;
-  /** At the market price without it. */
+  /** The limit price. Default: the market price. */
   price?: string;
 }
 
-/** Whoever sells at the market needs no rule: the coins are offered as they were typed, and the exchange refuses what it doesn't take. */
+/**
+ * Checks a sale of coins. A market sale doesn't need the pair's rules: the number of coins is sent as typed, and the
+ * exchange rejects what it doesn't accept.
+ */
 export function saleTerms(sale: Sale, rule: CryptoSymbolRule | null): OrderCheck<CryptoSpotOrderRequest> {
   const isLimit = sale.price !== undefined;
   const order = { ...sale, side: "sell", orderType: isLimit ? "limit" : "market" } as const;
@@ -21,7 +24,7 @@ export function saleTerms(sale: Sale, rule: CryptoSymbolRule | null): OrderCheck
   return isLimit ? { ok: false, errorKey: "symbolStatusUnknown" } : { ok: true, body: { market: "spot", ...order } };
 }
 
-/** Sells what was pressed for, whatever the price has done since. */
+/** Sells the coins that the user has confirmed, even if the price has changed since. */
 export function sellCoins(
   request: CryptoSpotOrderRequest & { exchange: string },
   asker: Omit<CloseAsker, "onLeave">,

@@ -15,13 +15,13 @@ const linesOnChart = () =>
     .flatMap(({ lines }) => lines.futuresOrders ?? [])
     .filter(({ kind }) => kind !== "maker");
 
-/** The X beside that price. */
+/** Presses the X in the row with this price. */
 const pressX = (price: number) => {
   const row = screen.getByText(new RegExp(String(price))).closest<HTMLElement>("li, tr");
   fireEvent.click(within(row as HTMLElement).getByRole("button", { name: t("chartOrder.stornierenTitel") }));
 };
 
-/** Every place where a futures order has its X. */
+/** The places where the user can cancel a futures order with its X. */
 const PLACES = {
   "the chart": {
     view: () => <ChartTrading {...chart} />,
@@ -52,7 +52,7 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-/** Presses the X of the order at that price, and says yes where that is asked. */
+/** Presses the X of the order at this price, and confirms the question if there is one. */
 async function takeAway(place: keyof typeof PLACES, price: number, meanwhile = () => {}) {
   const { view, press } = PLACES[place];
   render(view());
@@ -78,19 +78,19 @@ async function placeOwn(price: number) {
 }
 
 describe.each(Object.keys(PLACES) as (keyof typeof PLACES)[])("on %s", (place) => {
-  test("the X at a maker run's order stops the run", async () => {
-    // The order that is shown has gone already, and the next one lies there.
+  test("the X of a maker run's order stops the run", async () => {
+    // The order that is shown no longer exists, because the run has already placed the next one.
     await takeAway(place, 25_010, () => Object.assign(account.run(), { price: 25_008, moves: 1 }));
     expect(account.run().laeuft).toBe(false);
   });
 
-  test("the X at another order takes that one away, and the run goes on", async () => {
+  test("the X of another order cancels that order, and the run goes on", async () => {
     account.own = 25_200;
     await takeAway(place, 25_200);
     expect([account.own, account.run().laeuft]).toEqual([null, true]);
   });
 
-  test("so does the X at another order while the run hasn't told its price yet", async () => {
+  test("the X of another order also works while the run hasn't reported its price yet", async () => {
     account.own = 25_200;
     account.run().laeuft = false;
     await settle(5000);
@@ -100,7 +100,7 @@ describe.each(Object.keys(PLACES) as (keyof typeof PLACES)[])("on %s", (place) =
     expect([account.own, account.run().laeuft]).toEqual([null, true]);
   });
 
-  test("so does the X at an order that was placed where the run's has been before", async () => {
+  test("the X of another order also works at a price where the run's order was before", async () => {
     for (const price of [25_300, 25_010]) {
       account.run().price = price;
       await settle(2000);
@@ -111,7 +111,7 @@ describe.each(Object.keys(PLACES) as (keyof typeof PLACES)[])("on %s", (place) =
   });
 });
 
-test("nobody reads about an untested exchange before he takes an order away there", async () => {
+test("an order at an untested exchange can be cancelled without a warning about the exchange", async () => {
   account.own = 25_200;
   const crypto = { ...chart.crypto, tier: "community" } as const;
   render(<ChartTrading {...chart} crypto={crypto} />);

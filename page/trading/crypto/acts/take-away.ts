@@ -7,26 +7,26 @@ import type { CancelCommand } from "../sending/exchange-commands";
 import { pressExchangeCommand, pressedOrders } from "../sending/send-exchange-command";
 import type { WayOut } from "./way-out";
 
-/** An order that waits at an exchange, as a place shows it. */
+/** An open order at an exchange that the user can cancel. */
 export interface WaitingOrder {
   cancel: CancelCommand;
-  /** Of a futures order in the market: by this a maker run's is known. */
+  /** Only set for a futures order in the market, to find out whether a maker run has placed it. */
   line?: ChartOrderLine;
-  /** What to say once it is gone. */
+  /** The message after the order was cancelled. */
   done: string;
 }
 
 interface Asker {
   place: WayOut;
   panelId: string;
-  /** Asks the user. `yes` takes the order away. */
+  /** Asks the user, and calls `yes` if the order is to be cancelled. */
   ask(yes: () => void): void;
 }
 
 /**
- * Takes an order out of the market, from whatever place. One that a maker run has placed is moved while the user still reads
- * a question, and the next one lies there: only the run itself can be stopped. Which one that is nobody knows before the run
- * has told its price.
+ * Cancels an open order after asking the user. The order of a maker run can't be cancelled, because the run would
+ * replace it while the user reads the question. So the run is stopped instead, without a question. Before a run has
+ * reported its price, its orders can't be recognised, so the user is asked.
  */
 export function takeAway(order: WaitingOrder, { panelId, ask }: Asker): void {
   const knownRun = () => {
@@ -48,14 +48,15 @@ function cancel(order: WaitingOrder, panelId: string, isWanted = false): void {
     isWanted,
     onWanted: () => cancel(order, panelId, true),
     done: () => order.done,
-    // It still waits in the market: that stays until it was read.
+    // Keep the message until the user closes it, because the order may still be in the market.
     failed: ({ message }) => message,
   });
 }
 
 /**
- * The run that goes on and has placed the order, which its server doesn't name. It follows the market, which would have filled
- * any other one that it came past: whatever still waits beyond its furthest price is another one.
+ * Returns the active maker run that may have placed the order. The server doesn't say which orders belong to a run. But
+ * the order of a run stays near the market price, so an order further away than the run's furthest price isn't the
+ * run's.
  */
 export function runOfOrder({ exchange, symbol }: { exchange: string; symbol: string }, line: ChartOrderLine) {
   if (pressedOrders.has(line.orderId)) return undefined;
@@ -67,7 +68,7 @@ export function runOfOrder({ exchange, symbol }: { exchange: string; symbol: str
   );
 }
 
-/** Of the futures market, as a chart draws it. `digits`: of the pair's prices, where they are known. */
+/** Describes how to cancel a futures order on a chart. `digits` is the number of decimals of the pair's prices. */
 export function futuresOrder(exchange: string, symbol: string, line: ChartOrderLine | ChartPlanLine, digits?: number) {
   const request = { symbol, orderId: line.orderId, exchange };
   if ("trigger" in line) return waitingOrder({ kind: "cancelPlan", request }, line.trigger, line.menge, digits);

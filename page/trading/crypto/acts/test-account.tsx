@@ -38,27 +38,27 @@ interface ServerRun {
 }
 
 /**
- * An account at Bitget with a long position and one waiting order, and the server's maker runs: each trails its order after
- * the price, and every move is another order.
+ * Simulates an account at Bitget with a long position, an order of the user and maker runs on the server. When a run
+ * moves its order, the order gets a new id.
  */
 export function testAccount() {
   const account = {
     size: 0.3,
-    /** The price of the trader's own order that closes. */
+    /** The price of the user's own closing order, or null if there is none. */
     own: null as number | null,
     runs: [] as ServerRun[],
-    /** The market takes a run's order before its stop comes. */
+    /** True if the order of a run is filled just before the run is stopped. */
     filledOnStop: false,
     refuses: false,
-    /** Where a run's order lies. */
+    /** True if the server reports the prices of the runs' orders. */
     tellsPrice: true,
-    /** The list of positions. */
+    /** False if the list of positions can't be read. `isWhole` is false if its entries can't be read. */
     isRead: true,
     isWhole: true,
-    /** Sizes of market closes. */
+    /** The sizes of all market orders that close the position. */
     closed: [] as string[],
     run: (of = "BTCUSDT") => account.runs.findLast(({ symbol }) => symbol === of) as ServerRun,
-    /** Begins one as a trader does. */
+    /** Starts a maker run as the user would. */
     start: (action: "open" | "close", symbol = "BTCUSDT", size = "0.1") => {
       const order = { market: "futures", symbol, side: "long", action, orderType: "market", size } as const;
       startOrderRun({ request: { ...order, leverage_acknowledged: true, exchange: "bitget" }, pricePrecision: 1 });
@@ -123,7 +123,7 @@ export function testAccount() {
     [`${TRADE}/order`]: change,
     [`${TRADE}/orders`]: () => ({ ok: true, exchange: "bitget", orders: orders() }),
     [`${TRADE}/order-info`]: () => ({ found: true, status: "filled", gefuellteMenge: 1, orderId: "9" }),
-    // The position was bought in three parts.
+    // The position consists of three entries.
     [`${TRADE}/einstiege`]: () => ({ seiten: [{ seite: "long", einstiege: ENTRIES, unerklaert: 0 }] }),
     [`${TRADE}/plan-order`]: () => ({ ok: true, exchange: "bitget", plans: [] }),
     [`${TRADE}/positions`]: () => {
@@ -177,7 +177,7 @@ export function testAccount() {
   };
 }
 
-/** Whoever has nothing to be asked about. */
+/** A caller for which no warning has to be confirmed. */
 export const ASKER: CloseAsker = {
   place: "the pill on the chart",
   panelId: "c1",
@@ -196,7 +196,7 @@ function statusOf({ laeuft, isFilled, price, moves, menge }: ServerRun, tellsPri
 export const record = createExchangeRecord("bitget", "BTCUSDT");
 const silent = () => () => {};
 
-/** As a panel hands itself to what is drawn on it. */
+/** The props that a chart panel passes to its overlays. */
 export const chart = {
   panelId: "c1",
   symbol: "BTCUSD",

@@ -1,6 +1,6 @@
 /**
- * From where a trader gets out of something. Every act demands it of who asks, for `ways-out.test.tsx` alone: it holds a play
- * for each, and lets no two places go by one name.
+ * The places where a user can close a position, sell coins or cancel an order. The functions for this require the name
+ * of the place, so that `ways-out.test.tsx` can check that each place has a test of its own.
  */
 export type WayOut =
   | "the order panel's list"

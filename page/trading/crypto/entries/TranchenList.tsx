@@ -4,30 +4,30 @@ import { useT } from "../../../texts";
 import { Button, classes, formatSize, gainColour, IconButton } from "../../../ui";
 import styles from "./TranchenList.module.css";
 
-/** One entry of a position, shown as if it were a position of its own. */
+/** One entry of a position, shown like a position of its own. */
 export interface TrancheItem {
   id: string;
   seite: "long" | "short";
-  /** Coins. */
+  /** The number of coins. */
   menge: number;
   label: string;
   wert?: { text: string; positiv: boolean };
-  /** Says what closing it would do. */
+  /** Says what happens when this entry is closed. */
   title: string;
 }
 
-/** What is open without an entry that the history knows. */
+/** The part of a position that isn't explained by known entries. */
 export interface TrancheGap {
   seite: "long" | "short";
   menge: number;
-  /** False when the exchange cut its list: more may be missing. */
+  /** False if the exchange's history is incomplete, so that more entries may be missing. */
   vollstaendig: boolean;
 }
 
 interface Props {
   eintraege: readonly TrancheItem[];
   luecken?: readonly TrancheGap[];
-  /** The server knows no entries. */
+  /** True if the server doesn't support entries. */
   quelleFehlt?: boolean;
   onSchliessen: (id: string) => void;
 }
@@ -37,7 +37,7 @@ const SIDES = ["long", "short"] as const;
 export function TranchenList({ eintraege, luecken = [], quelleFehlt = false, onSchliessen }: Props) {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
-  /** The entry whose closing waits for a second press. */
+  /** The entry whose X was pressed. The user must confirm before the entry is closed. */
   const [armed, setArmed] = useState<string | null>(null);
   if (eintraege.length === 0 && luecken.length === 0 && !quelleFehlt) return null;
   return (

@@ -11,7 +11,7 @@ import { exchangeKey } from "../pair/account-news";
 export type EinstiegeStand =
   | { art: "laedt" }
   | { art: "da"; antwort: CryptoEntriesAnswer }
-  /** The server doesn't know of entries. */
+  /** The server doesn't support entries, or no pair is known. */
   | { art: "nicht_verfuegbar" }
   | { art: "fehler"; text: string };
 
@@ -29,7 +29,10 @@ export const einstiegeFeedKey = (exchange: Wanted["exchange"], symbol: string): 
 
 const feeds = new SharedSources(({ exchange, symbol }: Wanted) => einstiegeFeedKey(exchange, symbol), openFeed);
 
-/** The fills that a pair's open positions are made of, as the server reads them from the exchange's history. */
+/**
+ * Subscribes to the entries of a pair's open positions, which are the fills that opened or enlarged them. The server
+ * takes the entries from the exchange's history.
+ */
 export function subscribeEinstiege(
   exchange: Wanted["exchange"],
   symbol: string | null | undefined,
@@ -48,7 +51,7 @@ function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) =>
   tell(LOADING);
   const poll = startPoll({
     everyMs: EINSTIEGE_POLL_MS,
-    // Only looked at: what is closed is measured by the position.
+    // Entries are only displayed, so they needn't be requested while the window is hidden.
     restsHidden: true,
     ask: () => soonOrFailed(cryptoTradeApi.einstiege(symbol, exchange?.trim())).then(readable),
     take: (antwort) => {
@@ -66,7 +69,7 @@ function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) =>
   return { refresh: poll.askNow, end: poll.end };
 }
 
-/** One odd entry must not cost the view of all the others. */
+/** Leaves out invalid entries, so that they don't hide the others. */
 function readable(answer: CryptoEntriesAnswer): CryptoEntriesAnswer {
   if (!isRecord(answer) || !Array.isArray(answer.seiten)) throw new Error("the entries can't be read");
   return { seiten: (answer.seiten as EntriesOfSide[]).filter(isSide).map(readableSide) };

@@ -16,7 +16,7 @@ const entry = (menge: number, gebuehr: number | null = 3): Einstieg => ({
 });
 const ENTRIES = [0.5, 0.3, 0.2].map((size) => entry(size));
 
-test("what was closed goes off the newest entries", () => {
+test("a closed amount is subtracted from the newest entries", () => {
   const [first, cut, ...others] = trimEinstiegeToPosition(ENTRIES, 0.6);
   expect([first, others]).toEqual([ENTRIES[0], []]);
   expect(cut).toMatchObject({ menge: expect.closeTo(0.1), gebuehr: expect.closeTo(1), angeschnitten: true });
@@ -28,19 +28,22 @@ test.each([
   [1, 0.8, 0.4, 0.2],
   [1, 0.8, 0.1, 0.1],
   [0, 0.8, 0.4, 0],
-])("of a size of %s, entries of %s and %s without one leave %s unexplained", (size, known, unerklaert, left) => {
-  const side = {
-    seite: "long",
-    einstiege: [entry(known)],
-    positionsGroesse: 9,
-    unerklaert,
-    historieVollstaendig: true,
-  } as const;
-  const { seiten } = entriesNow({ seiten: [{ ...side, einstiege: [...side.einstiege] }] }, { long: size, short: 0 });
-  expect(seiten[0]).toMatchObject({ unerklaert: expect.closeTo(left), positionsGroesse: size });
-});
+])(
+  "with a size of %s, entries of %s and an unexplained amount of %s, the new unexplained amount is %s",
+  (size, known, unerklaert, left) => {
+    const side = {
+      seite: "long",
+      einstiege: [entry(known)],
+      positionsGroesse: 9,
+      unerklaert,
+      historieVollstaendig: true,
+    } as const;
+    const { seiten } = entriesNow({ seiten: [{ ...side, einstiege: [...side.einstiege] }] }, { long: size, short: 0 });
+    expect(seiten[0]).toMatchObject({ unerklaert: expect.closeTo(left), positionsGroesse: size });
+  },
+);
 
-test("a smaller position shows at once, and has the entries asked for", async () => {
+test("when a position gets smaller, its entries are adjusted at once and requested again", async () => {
   vi.useFakeTimers();
   let size = 1;
   const asTexts = ENTRIES.map((one) => ({ ...one, menge: String(one.menge) }));
@@ -72,7 +75,7 @@ test("a smaller position shows at once, and has the entries asked for", async ()
 
 const LONG: TrancheInput = { seite: "long", kurs: 110, preis: 100, menge: 2, satz: 0.001 };
 
-test("an entry's result after both fees, of which the first may be known", () => {
+test("an entry's result includes both fees, and the entry fee is estimated if it isn't known", () => {
   expect(tranchePnl(LONG)).toEqual({
     brutto: 20,
     gebuehrEin: 0.2,
@@ -85,6 +88,6 @@ test("an entry's result after both fees, of which the first may be known", () =>
 });
 
 test.each([{ satz: 0.02 }, { satz: -0.001 }, { satz: undefined }, { kurs: 0 }, { menge: 0 }])(
-  "nothing is reckoned with %o",
+  "an entry has no result with %o",
   (change) => expect(tranchePnl({ ...LONG, ...change })).toBeNull(),
 );

@@ -1,14 +1,14 @@
 import type { CryptoEntriesAnswer, CryptoPosition, Einstieg, EntriesOfSide } from "../../../state/server/crypto-types";
 
-/** The size of one pair's position on each side; 0 where there is none. */
+/** The sizes of a pair's long and short position. 0 if there is no position. */
 export type SideSizes = Record<"long" | "short", number>;
 
-/** Amounts up to it count as nothing. */
+/** Amounts up to this limit count as 0, because calculations have rounding errors. */
 const TRANCHE_EPSILON = 1e-9;
 
 /**
- * The entries that are still in a position of this size. The server's history is a little behind: what was closed since
- * goes off the newest entries.
+ * Adjusts the entries to the current size of the position. The server's history is a little behind, so the amount that
+ * was closed since is subtracted from the newest entries.
  */
 export function trimEinstiegeToPosition(entries: readonly Einstieg[], size: number): readonly Einstieg[] {
   if (!(size > TRANCHE_EPSILON) || !Number.isFinite(size)) return [];
@@ -25,7 +25,7 @@ export function trimEinstiegeToPosition(entries: readonly Einstieg[], size: numb
   return kept;
 }
 
-/** The server's answer, brought to the sizes that the positions have now. */
+/** Returns the server's answer, adjusted to the current sizes of the positions. */
 export function entriesNow({ seiten }: CryptoEntriesAnswer, sizes: SideSizes): CryptoEntriesAnswer {
   return { seiten: seiten.map((side) => sideNow(side, sizes[side.seite])) };
 }

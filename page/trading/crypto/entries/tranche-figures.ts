@@ -1,10 +1,10 @@
 import { profitLoss } from "../order-rules";
 
-/** What one entry of a position would bring if it were closed now, in USDT. */
+/** The result of one entry of a position if the entry were closed now, in USDT. */
 export interface TrancheResult {
   brutto: number;
   gebuehrEin: number;
-  /** The exchange named no fee for the entry. */
+  /** True if the exchange gave no fee for the entry, so that the fee is an estimate. */
   gebuehrEinGeschaetzt: boolean;
   gebuehrAus: number;
   netto: number;
@@ -12,17 +12,17 @@ export interface TrancheResult {
 
 export interface TrancheInput {
   seite: "long" | "short";
-  /** The price now. */
+  /** The current price. */
   kurs: number;
-  /** The entry's price. */
+  /** The price of the entry. */
   preis: number;
   menge: number;
   gebuehrEin?: number | null | undefined;
-  /** 0.0006 stands for 0.06 %. */
+  /** The fee rate. 0.0006 means 0.06 %. */
   satz: number | null | undefined;
 }
 
-/** No exchange asks more: such a rate was meant as a percentage, or is none. */
+/** A higher fee rate is probably a percentage by mistake, so it isn't used. */
 const HIGHEST_RATE = 0.01;
 
 export function tranchePnl({ seite, kurs, preis, menge, gebuehrEin, satz }: TrancheInput): TrancheResult | null {

@@ -7,7 +7,7 @@ import { subscribeCryptoPositions } from "../positions/positions-feed";
 import { entriesNow, type SideSizes, sideSizes } from "./entries";
 import { type EinstiegeStand, einstiegeFeedKey, LOADING, refreshEinstiege, subscribeEinstiege } from "./entries-feed";
 
-/** The fills that a pair's open positions are made of, without what was closed a moment ago. */
+/** Returns the entries of a pair's open positions, adjusted to the current sizes of the positions. */
 export function useEinstiege(
   exchange: string | null | undefined,
   symbol: string | null | undefined,

@@ -8,14 +8,17 @@ interface Level {
   label: string;
 }
 
-/** Where the exchange ends positions by force. */
+/** A price at which the exchange liquidates positions. */
 export interface LiquidationLine extends Level {
   seite: "long" | "short" | "beide";
-  /** Long and short are liquidated at the same price. */
+  /** True if the long and the short position are liquidated at the same price. */
   gemeinsam: boolean;
 }
 
-/** One line for each price that can be told apart in so many digits. `distance`: of a price from the last one, in percent. */
+/**
+ * Returns a line for each liquidation price. Prices that look the same with `digits` decimals share a line. `distance`
+ * must return the distance of a price from the last price, in percent.
+ */
 export function buildLiquidationLines(
   positions: readonly Pick<CryptoPosition, "holdSide" | "liquidationPrice">[],
   lastPrice: number,
@@ -43,7 +46,7 @@ export function buildLiquidationLines(
   });
 }
 
-/** Two lines that lie on each other can't be read: a break-even so near to its entry becomes a part of the entry's label. */
+/** Adds a break-even price to the label of its entry if the two lines are too close together to be read. */
 export function mergeBreakEvenIntoEntries<E extends Level, B extends Level>(
   entryLines: readonly E[] | null | undefined,
   beLines: readonly B[] | null | undefined,

@@ -1,14 +1,17 @@
 import { isPositive } from "../../../state/numbers";
 
-/** One side of a cross position. All of them stand in for each other with the account's whole balance. */
+/** One side of a cross-margin position. All cross-margin positions share the balance of the account. */
 export interface CrossTranche {
   seite: "long" | "short";
-  /** Coins. */
+  /** The number of coins. */
   menge: number;
   einstieg: number;
 }
 
-/** The price at which balance and profit together are no more than the exchange wants to see as a safety. */
+/**
+ * Returns the price at which balance and profit only just cover the maintenance margin. `ratio` is the maintenance
+ * margin as a share of the positions' value.
+ */
 export function crossLiquidationPrice(
   tranches: readonly CrossTranche[],
   balance: number,
@@ -22,7 +25,7 @@ export function crossLiquidationPrice(
   return price > 0 ? price : null;
 }
 
-/** What share of the positions' value the exchange wants as a safety, read from the liquidation price that it names. */
+/** Calculates the maintenance margin as a share of the positions' value, from the exchange's liquidation price. */
 export function impliedMaintenanceRatio(
   tranches: readonly CrossTranche[],
   balance: number,
@@ -34,7 +37,7 @@ export function impliedMaintenanceRatio(
   return total > 0 && ratio >= 0 && ratio < 0.1 ? ratio : null;
 }
 
-/** `atZero`: what would be left of the balance at a price of 0. */
+/** `atZero` is what would be left of the balance at a price of 0. */
 function sumsOf(tranches: readonly CrossTranche[], balance: number) {
   const sums = { atZero: balance, total: 0, net: 0 };
   for (const { seite, menge, einstieg } of tranches) {

@@ -12,8 +12,13 @@ test.each([
   ["isolated long", { side: "long", marginMode: "isolated", leverage: 10 }, 452, "good"],
   ["isolated short", { side: "short", marginMode: "isolated", leverage: 10 }, 548, "good"],
   ["cross long", { side: "long", availableBalance: 1000 }, 401.61, "good"],
-  ["cross short beside others", { side: "short", availableBalance: 1000, hasOtherPositions: true }, 597.61, "rough"],
-] as const)("where a position is liquidated: %s", (_, change, price, confidence) => {
+  [
+    "cross short with other positions",
+    { side: "short", availableBalance: 1000, hasOtherPositions: true },
+    597.61,
+    "rough",
+  ],
+] as const)("the estimated liquidation price: %s", (_, change, price, confidence) => {
   const estimate = estimateLiquidationPrice({ ...CROSS, ...change });
   expect(estimate).toMatchObject({ price: expect.closeTo(price, 2), confidence });
 });
@@ -23,9 +28,9 @@ test.each([
   [{ entryPrice: Number.NaN }, "no_price"],
   [{ marginMode: "isolated", leverage: 0 }, "no_leverage"],
   [{ availableBalance: null }, "no_balance"],
-  // The balance would carry the position down to nothing.
+  // The balance covers all losses down to a price of 0, so there is no liquidation price.
   [{ availableBalance: 6000 }, "no_balance"],
-])("no price with %o: %s", (change, reason) => {
+])("there is no liquidation price with %o: %s", (change, reason) => {
   expect(estimateLiquidationPrice({ ...CROSS, side: "long", ...change })).toMatchObject({ price: null, reason });
 });
 
@@ -45,7 +50,7 @@ const PLAN: LiquidationPreviewInput = {
 
 test.each([
   ["a new position", {}, { mode: "open", size: 1, entryPrice: 200 }],
-  ["more of one that is open", { openPosition: OPEN }, { mode: "open", size: 2, entryPrice: 150 }],
+  ["an enlarged position", { openPosition: OPEN }, { mode: "open", size: 2, entryPrice: 150 }],
   ["another leverage", { openPosition: OPEN, plannedSize: 0, selectedLeverage: 5 }, { mode: "leverage", size: 1 }],
   ["the same leverage", { openPosition: OPEN, plannedSize: 0 }, { mode: "none", reason: "unchanged" }],
   [
@@ -53,19 +58,19 @@ test.each([
     { openPosition: { ...OPEN, marginMode: "crossed" }, plannedSize: 0, selectedLeverage: 5 },
     { mode: "none", reason: "cross_no_effect" },
   ],
-  ["the other side", { openPosition: OPEN, side: "short" }, { mode: "none", reason: "opposite_side" }],
+  ["an order for the other side", { openPosition: OPEN, side: "short" }, { mode: "none", reason: "opposite_side" }],
   ["a close", { action: "close" }, { mode: "none", reason: "closing" }],
-] as const)("what the plan is about: %s", (_, change, expected) => {
+] as const)("the preview of the liquidation price for %s", (_, change, expected) => {
   expect(liquidationPreview({ ...PLAN, ...change })).toMatchObject(expected);
 });
 
-test("the exchange's own price tells its ratio, and with it the price of a larger cross position", () => {
+test("the liquidation price of an enlarged cross position is calculated from the exchange's current one", () => {
   const long = { seite: "long", menge: 10, einstieg: 500 } as const;
   const ratio = impliedMaintenanceRatio([long], 1000, 405) ?? 0;
   expect(ratio).toBeCloseTo(0.012346, 6);
   expect(crossLiquidationPrice([{ seite: "long", menge: 20, einstieg: 510 }], 1000, ratio)).toBeCloseTo(465.75, 2);
   expect(impliedMaintenanceRatio([long], 1000, 500)).toBeNull();
-  // Long and short of one size stand in for each other at every price.
+  // A long and a short position of the same size balance each other at every price.
   expect(crossLiquidationPrice([long, { ...long, seite: "short" }], 1000, 0)).toBeNull();
 });
 
@@ -90,7 +95,7 @@ const ORDER: PlannedPosition = {
   positions: { ok: true, konto: { guthabenUsdt: 1000 }, futures: { positions: [POSITION] } },
 };
 
-test("the order panel shows the exact price where the exchange names one, and else the estimate", () => {
+test("the liquidation price is exact if the exchange gives the current one, and otherwise an estimate", () => {
   expect(plannedLiquidation(ORDER)).toMatchObject({ price: expect.closeTo(465.75, 2), isRough: false });
   const unnamed = { ...POSITION, liquidationPrice: 0 };
   const other = { ...POSITION, symbol: "ETHUSDT" };
@@ -99,12 +104,12 @@ test("the order panel shows the exact price where the exchange names one, and el
   expect(rough).toMatchObject({ price: expect.closeTo((20 * 510 - 1000) / (20 * 0.996), 6), isRough: true });
 });
 
-test("an exact reckoning that finds no price isn't replaced by a guess", () => {
+test("if the exact calculation finds no liquidation price, no estimate is used", () => {
   const plan: PlannedPosition = { ...ORDER, side: "short", price: 400 };
   expect(plannedLiquidation(plan)).toMatchObject({ price: null, preview: { mode: "open" } });
 });
 
-test("positions that are liquidated at one price share a line", () => {
+test("positions with the same liquidation price share a line", () => {
   const at = (holdSide: "long" | "short", liquidationPrice: number) => ({ holdSide, liquidationPrice });
   const lines = buildLiquidationLines(
     [at("long", 90.001), at("short", 90.004), at("long", 0), at("short", 110)],

@@ -1,6 +1,9 @@
 import { isPositive } from "../../../state/numbers";
 
-/** Where a position would be liquidated, reckoned here: the exchange knows it only once the position is there. */
+/**
+ * The maintenance margin for estimates, as a share of the position's value. Exchanges give the real liquidation price
+ * only for open positions.
+ */
 export const MAINTENANCE_RATE_DEFAULT = 0.004;
 
 type Side = "long" | "short";
@@ -13,7 +16,7 @@ export type LiquidationEstimate = { estimate: true } & (
 export interface LiquidationInput {
   side: Side;
   entryPrice: number;
-  /** Coins. */
+  /** The number of coins. */
   size: number;
   leverage: number;
   marginMode: string;
@@ -53,7 +56,7 @@ export interface LiquidationPreviewInput {
   market: "spot" | "futures";
   action: "open" | "close";
   side: Side;
-  /** Coins. */
+  /** The number of coins. */
   plannedSize: number;
   entryPrice: number;
   selectedLeverage: number;
@@ -76,7 +79,7 @@ export type NoPreviewReason =
 
 export type LiquidationPreview =
   | { mode: "none"; reason: NoPreviewReason }
-  /** "leverage": of the position that is open, with another leverage. "open": of what would be open after the order. */
+  /** "leverage": the open position with another leverage. "open": the position after the planned order. */
   | { mode: "leverage" | "open"; result: LiquidationEstimate; leverage: number; size: number; entryPrice: number };
 
 export function liquidationPreview(input: LiquidationPreviewInput): LiquidationPreview {
@@ -115,6 +118,6 @@ const none = (reason: NoPreviewReason) => ({ mode: "none", reason }) as const;
 const finiteOr = (value: number | null | undefined, fallback: number) =>
   typeof value === "number" && Number.isFinite(value) ? value : fallback;
 
-/** How far the price is from the reference, in percent of it, with its sign. */
+/** Returns the distance of the price from the reference, in percent. Negative if the price is lower. */
 export const signedDistancePercent = (price: number, reference: number): number | null =>
   Number.isFinite(price) && isPositive(reference) ? ((price - reference) / reference) * 100 : null;

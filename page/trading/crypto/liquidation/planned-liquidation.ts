@@ -3,15 +3,15 @@ import type { CryptoPosition, CryptoPositionsReply, FuturesAccountMeta } from ".
 import { type CrossTranche, crossLiquidationPrice, impliedMaintenanceRatio } from "./cross-liquidation";
 import { type LiquidationPreview, liquidationPreview } from "./liquidation";
 
-/** What the order panel is set to. */
+/** The order that is entered in the order panel, and what is known about the account. */
 export interface PlannedPosition {
   pair: string;
   market: "spot" | "futures";
   action: "open" | "close";
   side: "long" | "short";
-  /** Coins. */
+  /** The number of coins. */
   plannedSize: number;
-  /** The limit price, else the price now; 0 without one. */
+  /** The limit price, or the current price for a market order. 0 if the price isn't known. */
   price: number;
   mid: number | null;
   selectedLeverage: number;
@@ -20,15 +20,15 @@ export interface PlannedPosition {
 }
 
 export interface PlannedLiquidation {
-  /** What is shown; null for nothing. */
+  /** The liquidation price. Null if there is none to show. */
   price: number | null;
   isRough: boolean;
   preview: LiquidationPreview;
 }
 
 /**
- * Where the planned position would be liquidated. Once the exchange names the price of the cross position that is there,
- * the new one follows from it exactly; until then it is an estimate.
+ * Returns the liquidation price of the planned position. With cross margin, the result is exact if the exchange gives
+ * the liquidation price of an open position of the pair. Otherwise, the result is an estimate.
  */
 export function plannedLiquidation(plan: PlannedPosition): PlannedLiquidation {
   const { pair, market, action, side, account } = plan;
@@ -59,7 +59,7 @@ export function plannedLiquidation(plan: PlannedPosition): PlannedLiquidation {
   const estimate = preview.mode === "none" ? null : preview.result;
   const isCross = market === "futures" && action === "open" && marginMode === "crossed";
   const exact = isCross ? crossProjection(plan, ofPair) : null;
-  // An exact reckoning without a result is one: there is no such price.
+  // If the exact calculation finds no price, there is no liquidation price. So don't fall back to the estimate.
   if (exact) return { price: exact.price, isRough: false, preview };
   return { price: estimate?.price ?? null, isRough: estimate?.confidence === "rough", preview };
 }
@@ -69,7 +69,7 @@ export function marginModeOf(mode: string | null | undefined): "crossed" | "isol
   return mode === "isolated" ? "isolated" : null;
 }
 
-/** Null while the exchange names nothing to reckon from. */
+/** Returns null if the exchange's data isn't enough for an exact calculation. */
 function crossProjection(plan: PlannedPosition, ofPair: readonly CryptoPosition[]): { price: number | null } | null {
   const balance = finiteOrNull(plan.positions?.konto?.guthabenUsdt);
   const named = ofPair.find(({ liquidationPrice }) => isPositive(liquidationPrice ?? 0))?.liquidationPrice;

@@ -1,6 +1,6 @@
 import { createPanelForms } from "../../panel-forms";
 
-/** Where the position that is being planned would be liquidated. */
+/** The liquidation price of the planned position, as a line on the chart. */
 export interface ChartPreviewLine {
   price: number;
   label: string;
@@ -8,5 +8,5 @@ export interface ChartPreviewLine {
   confidence: "good" | "rough";
 }
 
-/** From each order panel to the charts that show its ticket. */
+/** The preview line of each order panel. The charts that belong to the panel show the line. */
 export const previewLines = createPanelForms<{ line: ChartPreviewLine | null }>({ line: null });

@@ -10,7 +10,7 @@ interface ConfirmedButtonProps {
   onConfirm(): void;
 }
 
-/** Turns into a question first: what it does can't be taken back. */
+/** A button that asks the user before it acts, because the action can't be undone. */
 export function ConfirmedButton({ label, hint, question, disabled, onConfirm }: ConfirmedButtonProps) {
   const t = useT();
   const [isAsking, setAsking] = useState(false);
@@ -23,7 +23,9 @@ export function ConfirmedButton({ label, hint, question, disabled, onConfirm }: 
   return (
     <>
       <span>{question}</span>
-      {/* Where the first button stood is the harmless answer: a double click must not close anything. */}
+      {/*
+      { * The harmless answer is at the place of the first button, so that a double click doesn't confirm the question.
+      { */}
       <Button size="small" onClick={() => setAsking(false)}>
         {t("makerLauf.nein")}
       </Button>

@@ -71,7 +71,7 @@ function showRunning() {
   return stop;
 }
 
-test("a running run tells where it stands, and its seconds go on", async () => {
+test("an active run shows the price of its order and its running time", async () => {
   showRunning();
   screen.getByText("BTCUSDT Long schließen");
   screen.getByText("Order liegt bei 64000.10");
@@ -79,7 +79,7 @@ test("a running run tells where it stands, and its seconds go on", async () => {
   screen.getByText("2× nachgezogen · 32 s · noch 0.6");
 });
 
-test("the rest is closed at once only when no order is left, without a second question", async () => {
+test("the rest is closed without another question, but only when no order is left in the market", async () => {
   const stop = showRunning();
   press("Jetzt sofort schließen");
   expect(stop).not.toHaveBeenCalled();
@@ -94,10 +94,10 @@ test("the rest is closed at once only when no order is left, without a second qu
 });
 
 test.each<[string, Partial<MakerRunOutcome>, number]>([
-  ["an order still lies there", { orderOffen: true }, 1000],
-  ["nobody knows", { grund: "zustand_unbekannt" }, 1000],
-  ["it came too late", {}, 121_000],
-])("nothing is closed by itself when %s", async (_name, outcome, after) => {
+  ["an order is still in the market", { orderOffen: true }, 1000],
+  ["the result of the run isn't known", { grund: "zustand_unbekannt" }, 1000],
+  ["the run ended too late", {}, 121_000],
+])("nothing is closed automatically if %s", async (_name, outcome, after) => {
   showRunning();
   press("Jetzt sofort schließen");
   press("Ja, jetzt");
@@ -111,7 +111,7 @@ test.each<[string, Partial<MakerRunOutcome>, number]>([
   );
 });
 
-test("a close that needs a question first asks it over the page, and its notice stays until it leaves", async () => {
+test("a question before a close is shown above the page, and the notice stays until the close is sent", async () => {
   leaveOpen("before", [{ account: "crypto-bitget", symbol: "BTCUSDT", side: "long" }], "may still run");
   onTestFinished(() => closeQuestion("before"));
   render(<MakerToastStack />);
@@ -130,9 +130,17 @@ test("a close that needs a question first asks it over the page, and its notice 
 });
 
 test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
-  ["its own position", {}, { sent: [{ side: "long", action: "close", orderType: "market", size: "0.6" }], says: null }],
-  ["what waits in an order", { available: 0 }, { sent: [], says: /^Die ganze Position wartet schon/ }],
-])("without a view of the account a close at once meets %s", async (_name, position, { sent, says }) => {
+  [
+    "the position is closed",
+    {},
+    { sent: [{ side: "long", action: "close", orderType: "market", size: "0.6" }], says: null },
+  ],
+  [
+    "nothing is sent if the position is reserved by an order",
+    { available: 0 },
+    { sent: [], says: /^Die ganze Position wartet schon/ },
+  ],
+])("a close from the notice while no panel shows the account: %s", async (_name, position, { sent, says }) => {
   render(<MakerToastStack />);
   end({ cTime: "5" });
   await pass(100);
@@ -147,7 +155,7 @@ test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
   else expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
 });
 
-test("a rest that can't be read closes nothing, and above all not everything", async () => {
+test("if the rest can't be read, nothing is closed", async () => {
   render(<MakerToastStack />);
   end({ cTime: "5", rest: "0,6 BTC" });
   await pass(100);
@@ -158,7 +166,7 @@ test("a rest that can't be read closes nothing, and above all not everything", a
   screen.getByText("Ungültiger Betrag.");
 });
 
-test("who closes all of a position doesn't wait for the pair's rules", async () => {
+test("a whole position can be closed without the pair's rules", async () => {
   positions = [{ ...POSITION, symbol: "NEWUSDT" }];
   render(<MakerToastStack />);
   end({ cTime: "5", gefuellt: "0", rest: "3" }, "bitget|NEWUSDT|long");
@@ -170,10 +178,10 @@ test("who closes all of a position doesn't wait for the pair's rules", async () 
 });
 
 test.each<[string, Partial<MakerRunOutcome>]>([
-  ["its order was cancelled with it", { art: "nicht_gefuellt", grund: "fremd_storniert" }],
-  ["a part was filled before", {}],
-  ["closing it at once came too late", { art: "fehler", grund: "fehler", text: "Position hat sich geändert" }],
-])("a position that its stop has closed is called closed: %s", async (_name, outcome) => {
+  ["the run's order was also cancelled", { art: "nicht_gefuellt", grund: "fremd_storniert" }],
+  ["the run had already filled a part", {}],
+  ["a close at the market price came too late", { art: "fehler", grund: "fehler", text: "Position hat sich geändert" }],
+])("a position that was closed by its stop is reported as closed: %s", async (_name, outcome) => {
   render(<MakerToastStack />);
   positions = [{ ...POSITION, cTime: "9" }];
   end({ cTime: "5", ...outcome });
@@ -182,7 +190,7 @@ test.each<[string, Partial<MakerRunOutcome>]>([
   screen.getByText("BTCUSDT Long: Position ist geschlossen");
   expect(screen.queryByText(/NICHT|unverändert|noch offen/)).toBeNull();
   expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
-  // The user still is in the market on that side, and reads it.
+  // The user must be told that another position is open on the same side.
   screen.getByText("Auf dieser Seite ist inzwischen eine andere Position offen.");
   positions = [];
   await pass(4000);
@@ -190,9 +198,9 @@ test.each<[string, Partial<MakerRunOutcome>]>([
 });
 
 test.each([
-  ["of which a target has closed a part", 0.25, "0.25"],
+  ["that was partly closed by a target", 0.25, "0.25"],
   ["that was enlarged meanwhile", 3, "0.6"],
-])("a position %s isn't called unchanged, and no more of it is closed than is meant", async (_, size, rest) => {
+])("a position %s isn't reported as unchanged, and only the intended amount is closed", async (_, size, rest) => {
   positions = [{ ...POSITION, size, available: size }];
   render(<MakerToastStack />);
   end({ cTime: "5", art: "nicht_gefuellt", grund: "fremd_storniert" });
@@ -204,14 +212,14 @@ test.each([
   screen.getByText(`${rest} sofort schließen?`);
 });
 
-test("an end that nobody knows is not called a failure", () => {
+test("an unclear end isn't reported as a failure", () => {
   render(<MakerToastStack />);
   end({ art: "nicht_gefuellt", grund: "zustand_unbekannt", aktion: "open", schritte: 0 });
   expect(screen.queryByText(/NICHT|keine Position/)).toBeNull();
   screen.getByText("Die Börse hat nicht beantwortet, was aus der Order wurde.");
 });
 
-test("a filled run is gone after six seconds, unless somebody reads it", async () => {
+test("the notice of a filled run disappears after six seconds, but not while the pointer is on it", async () => {
   render(<MakerToastStack />);
   end({ art: "gefuellt", grund: "gefuellt", menge: "0.1", auftrag: "1" });
   const message = screen.getByText("BTCUSDT Long: 1 geschlossen");

@@ -2,7 +2,7 @@ import { goingRuns, RunsStore } from "./maker-runs";
 import { OutcomeToast } from "./OutcomeToast";
 import { RunningToast } from "./RunningToast";
 
-/** The maker runs of the whole terminal among its other messages, whatever panel is open: what goes on, then what has ended, the newest first. */
+/** Shows the notices of all maker runs, no matter which panels are open: active runs first, then the latest ends. */
 export function MakerToastStack() {
   const { runs } = RunsStore();
   const ended = Object.entries(runs).flatMap(([id, { key, outcome, isRead }]) =>

@@ -31,7 +31,7 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
   const isSeen = useWindowSeen();
   const [isHovered, setHovered] = useState(false);
   const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, placeOfRun(runKey)), "close"));
-  /** All of that side was to be closed while the run still opened more of it. */
+  /** True if the user has closed the whole position while this run was still enlarging it. */
   const [wantsOut, setWantsOut] = useState(false);
   const { art, zeitMs } = outcome;
   const dismiss = () => dismissEnd(id);
@@ -44,11 +44,11 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
     if (request) closePosition(request, { place, panelId: "", gates, onLeave: dismiss });
   };
   useEffect(() => {
-    // What was free of the position is still on its way.
+    // Another part of the position is still being closed. Wait until that has ended.
     if (isClosing) return;
     const intent = takeCloseIntent(id, outcome);
     if (intent === "close") {
-      // Without his word on an untested exchange no run had begun there.
+      // The user has already accepted the untested exchange, because the run could not have started otherwise.
       acknowledgeCommunityExchange(exchange ?? "");
       closeNow();
     }
@@ -56,7 +56,7 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
   }, [id, zeitMs, isClosing]);
 
   const position = usePositionLeft(runKey, outcome, wantsOut);
-  // Whatever is open there later is none of the run's.
+  // A position that is opened on this side from now on has nothing to do with the run.
   if (wantsOut && position?.state === "closed") setWantsOut(false);
   const left = wantsOut ? null : position;
   const stillOpen = wantsOut && position?.state === "held" ? plainNumber(position.size) : null;
@@ -127,7 +127,7 @@ function titleOf(
   const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
   if (art === "teilgefuellt") return t("makerLauf.ausTeilweise", { ...values, gefuellt: gefuellt ?? "—" });
   if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
-  // "NOT closed" would be a claim.
+  // Don't say that nothing was closed, because that isn't certain.
   if (isUnknownEnd(outcome) || (isClose && left?.state !== "held"))
     return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
   return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);
@@ -161,7 +161,7 @@ function linesOf(t: Lookup, outcome: MakerRunOutcome, left: PositionLeft | null)
   return line ? [line] : [];
 }
 
-/** In coins. A target may have closed a part of the position meanwhile. */
+/** Returns the number of coins that are still to be closed. A target may have closed a part of them since. */
 function stillToClose({ menge, rest = menge }: MakerRunOutcome, left: PositionLeft | null): string {
   return left?.state === "held" && left.size < Number(rest) ? plainNumber(left.size) : rest;
 }

@@ -12,13 +12,13 @@ import styles from "./RunLines.module.css";
 import { failureText } from "./run-errors";
 import type { MakerAction, MakerRunOutcome, MakerRunProgress } from "./run-types";
 
-/** The maker runs that close the position, wherever they were started, and then what became of them. */
+/** Shows the maker runs that close the position, no matter where they were started, and how they ended. */
 export function RunLines({ exchange, position }: { exchange: string; position: CryptoPosition }) {
   const { symbol, holdSide } = position;
   return <Lines symbol={symbol} keys={[makerRunKey(exchange, symbol, holdSide)]} aktion="close" position={position} />;
 }
 
-/** The same of those that open a position of the pair. */
+/** Shows the maker runs that open or enlarge a position of the pair, and how they ended. */
 export function OpeningRunLines({ exchange, pair }: { exchange: string; pair: string }) {
   const keys = (["long", "short"] as const).map((side) => makerRunKey(exchange, pair, side));
   return <Lines symbol={pair} keys={keys} aktion="open" />;
@@ -36,11 +36,11 @@ function Lines({ symbol, keys, aktion, position }: LinesProps) {
   const { runs } = RunsStore();
   return Object.entries(runs).map(([id, { key, progress, outcome, isRead }]) => {
     if (!keys.includes(key) || (progress ?? outcome)?.aktion !== aktion) return null;
-    // Of those that open there may be one on either side.
+    // Name the side, because there can be one opening run for each side.
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
     if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
     if (!outcome || isRead || (position && !isOpenedWith(outcome, position))) return null;
-    // What never ran is told by its notice alone.
+    // A run that has failed at its start is only shown in its notice.
     if (outcome.art === "fehler" && outcome.schritte === 0) return null;
     return (
       <div key={id} className={styles.line}>

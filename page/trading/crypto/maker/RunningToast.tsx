@@ -10,7 +10,7 @@ import { heardOfRun, leaveAtOnce, stopRun } from "./maker-runs";
 import type { MakerRunProgress } from "./run-types";
 import { useRunNames } from "./use-run-names";
 
-/** A run tells of itself every few seconds: after this, what is shown is old. */
+/** An active run reports every few seconds. After this time without a report, its figures count as old. */
 const OLD_AFTER_MS = 10_000;
 
 interface RunningToastProps {

@@ -1,12 +1,12 @@
 import { formatOrderSize } from "./maker-step";
 import type { MakerEndReason, MakerFinalReport } from "./run-types";
 
-/** What is left at or below it counts as filled. */
+/** If not more than this is left, the amount counts as filled, because calculations have rounding errors. */
 export const MAKER_EPSILON = 1e-9;
 
 interface RunEnd {
   amount: number;
-  /** What was filled of it. */
+  /** The amount that was filled. */
   done: number;
   grund: MakerEndReason;
   orderOffen: boolean;

@@ -1,6 +1,6 @@
 import { MAKER_EPSILON } from "./end-report";
 
-/** How much of a run's amount its orders have filled: the one in the market, and those that are over. */
+/** Adds up how much of a run's amount was filled by its current order and by its ended orders. */
 export class FillTally {
   private _byOver = 0;
   private _byCurrent = 0;
@@ -11,12 +11,12 @@ export class FillTally {
     return this._byOver + this._byCurrent;
   }
 
-  /** What the orders that are over have left for the next one. */
+  /** The amount that the ended orders haven't filled. This is the size of the next order. */
   get remaining(): number {
     return this._amount - this._byOver;
   }
 
-  /** What nobody has filled yet. */
+  /** The amount that isn't filled yet. */
   get rest(): number {
     return Math.max(0, this.remaining - this._byCurrent);
   }
@@ -25,7 +25,7 @@ export class FillTally {
     return this.remaining <= MAKER_EPSILON;
   }
 
-  /** An exchange that is behind may answer less than it has told before. */
+  /** Never reduces the filled amount, because an exchange may send an old state after a newer one. */
   see(filled: number): void {
     this._byCurrent = Math.max(this._byCurrent, filled);
   }

@@ -17,7 +17,7 @@ type World = ReturnType<typeof testExchange>["exchange"];
 interface Play {
   settings?: Partial<FollowSettings>;
   aktion?: "open" | "close";
-  /** The faults of the calls, in their order; then none. */
+  /** The faults of the first calls of each kind. All later calls work. */
   faults?: Partial<Record<"place" | "cancel" | "info" | "orders", (Fault | undefined)[]>>;
   onTime?: (world: World, stop: () => void) => void;
 }
@@ -45,7 +45,7 @@ async function play({ settings, aktion = "open", faults = {}, onTime }: Play) {
   return { report: await final, exchange, reports };
 }
 
-/** Moves the price away at each look, so that the order must be moved. */
+/** Keeps moving the price away, so that the order must follow. */
 const running = (world: World) => {
   world.price = (world.price ?? 0) + 1;
 };
@@ -53,31 +53,31 @@ const running = (world: World) => {
 test.each<[string, Play, Partial<MakerFinalReport> & Record<string, unknown>, { filled: number; live?: number }]>([
   ["filled at once", { onTime: (world) => world.fill(1) }, { art: "gefuellt" }, { filled: 1 }],
   [
-    "patience runs out after a part",
+    "the time limit ends after a part was filled",
     { onTime: (world) => world.now < 400 && world.fill(0.4) },
     { art: "teilgefuellt", gefuellt: "0.4", rest: "0.6", grund: "zeit", orderOffen: false },
     { filled: 0.4 },
   ],
   [
-    "an order that is to stay stays",
+    "the order stays in the market if the settings say so",
     { settings: { nachAblauf: "liegenlassen" } },
     { art: "beendet", grund: "zeit", orderOffen: true },
     { filled: 0, live: 1 },
   ],
   [
-    "the price runs away",
+    "the price moves too far away",
     { settings: { maxAbstandProzent: 2 }, onTime: running },
     { art: "beendet", grund: "abstand", orderOffen: false },
     { filled: 0 },
   ],
   [
-    "stopped",
+    "the user stops the run",
     { onTime: (world, stop) => world.now > 3000 && stop() },
     { art: "beendet", grund: "abbruch", orderOffen: false },
     { filled: 0 },
   ],
   [
-    "fills between the look and the cancel",
+    "the order is filled between the check and the cancel",
     {
       faults: { cancel: ["fills before cancel"] },
       onTime: (world) => (world.now < 2000 ? running(world) : world.fill(1)),
@@ -86,37 +86,37 @@ test.each<[string, Play, Partial<MakerFinalReport> & Record<string, unknown>, { 
     { filled: 1 },
   ],
   [
-    "the answer to the order is lost: it is found, not sent again",
+    "the answer to the order is lost, so the order is looked up and not sent again",
     { faults: { place: ["answer lost"] }, onTime: (world) => world.now > 3000 && world.fill(1) },
     { art: "gefuellt" },
     { filled: 1 },
   ],
   [
-    "the order is refused",
+    "the order is rejected",
     { faults: { place: ["refused"] } },
     { art: "fehler", text: "insufficient balance" },
     { filled: 0 },
   ],
   [
-    "the order may be on its way still",
+    "the order may still arrive",
     { faults: { place: ["order lost"] } },
     { art: "beendet", grund: "zustand_unbekannt" },
     { filled: 0 },
   ],
   [
-    "the order lies there before the exchange's look-up knows of it",
+    "the order is in the market, but the exchange can't look it up yet",
     { faults: { place: ["answer lost"], info: ["not found", "not found"] } },
     { art: "beendet", grund: "zustand_unbekannt" },
     { filled: 0, live: 1 },
   ],
   [
-    "nobody can say whether it got there",
+    "nobody knows whether the order has arrived",
     { faults: { place: ["answer lost"], info: ["no info"] } },
     { art: "beendet", grund: "zustand_unbekannt" },
     { filled: 0, live: 1 },
   ],
   [
-    "the market is always faster",
+    "all orders are rejected because the market would fill them at once",
     { faults: { place: ["post-only", "post-only later", "post-only", "post-only later", "post-only"] } },
     { art: "beendet", grund: "ablehnungen", orderOffen: false },
     { filled: 0 },
@@ -134,13 +134,13 @@ test.each<[string, Play, Partial<MakerFinalReport> & Record<string, unknown>, { 
     { filled: 0.4, live: 1 },
   ],
   [
-    "the cancel worked though its answer is lost",
+    "the cancel works, but its answer is lost",
     { faults: { cancel: ["cancel answer lost"] }, onTime: (world, stop) => world.now > 1000 && stop() },
     { art: "beendet", grund: "abbruch", orderOffen: false },
     { filled: 0 },
   ],
   [
-    "what was noted as filled is told when the exchange falls silent after a cancel",
+    "the known filled amount is reported if the exchange stops answering after a cancel",
     {
       faults: { info: ["no info", "no info", "no info", "no info"] },
       onTime: (world, stop) => {
@@ -152,13 +152,13 @@ test.each<[string, Play, Partial<MakerFinalReport> & Record<string, unknown>, { 
     { filled: 0.4 },
   ],
   [
-    "cancelled by somebody else",
+    "the order is cancelled elsewhere",
     { onTime: (world) => world.now > 2000 && world.cancelAll() },
     { art: "beendet", grund: "fremd_storniert", orderOffen: false },
     { filled: 0 },
   ],
   [
-    "without a price a sale waits instead of giving up",
+    "a sale goes on waiting while no price is known",
     {
       aktion: "close",
       settings: { maxAbstandProzent: 1 },
@@ -176,7 +176,7 @@ test.each<[string, Play, Partial<MakerFinalReport> & Record<string, unknown>, { 
   expect({ filled: exchange.filled(), live: exchange.live().length }).toEqual({ filled, live });
 });
 
-test("after rejections the next order lies further behind, and near again once one was open", async () => {
+test("after rejections, an order is placed further from the market, and the next one near the market again", async () => {
   const { exchange } = await play({
     faults: { place: ["post-only", "post-only"] },
     onTime: (world) => world.now > 6000 && world.fill(1),
@@ -184,7 +184,7 @@ test("after rejections the next order lies further behind, and near again once o
   expect(exchange.book.map(({ price }) => price)).toEqual([99.7, 99.9]);
 });
 
-test("whatever fails: never more than was asked for, never two orders, and what the run says is in the exchange's book", async () => {
+test("with random faults, a run never fills too much, never has two open orders and reports what the exchange has done", async () => {
   const FAULTS = {
     place: ["answer lost", "order lost", "post-only", "post-only later"],
     cancel: ["cancel fails", "cancel answer lost", "fills before cancel"],
@@ -231,7 +231,7 @@ test("whatever fails: never more than was asked for, never two orders, and what 
   expect([...ends].sort()).toEqual(expect.arrayContaining(["abbruch", "gefuellt", "storno_fehlgeschlagen", "zeit"]));
 });
 
-/** The same numbers for the same seed. */
+/** Returns a function for random numbers. With the same seed, it returns the same numbers. */
 function randomOf(seed: number): () => number {
   let state = seed * 2_654_435_761;
   return () => {

@@ -20,14 +20,14 @@ interface FollowRun extends Pick<MakerRunRequest, "seite" | "aktion" | "menge" |
   boerse: MakerBoerse;
   einstellungen: FollowSettings;
   melde(report: MakerRunReport): void;
-  /** A clock in ms. */
+  /** Returns the current time in ms. */
   jetzt?: () => number;
   warte?: (ms: number) => Promise<unknown>;
 }
 
 /**
- * Keeps one post-only order a few steps behind the market until it is filled. There is never a second order while the
- * first one's fate isn't known: an unclear state ends the run. Answers how to stop it.
+ * Keeps a post-only order a few price steps from the market until the amount is filled. A new order is placed only when
+ * the last one has certainly ended, so that there are never two orders. Returns a function that stops the run.
  */
 export function runMakerFollowLoop(run: FollowRun): () => void {
   const { boerse, tick, einstellungen, melde, jetzt = steadyNow, warte = wait } = run;
@@ -64,7 +64,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     if (rejections >= MAKER_MAX_REJECTIONS) finish("ablehnungen", false);
   }
 
-  /** Takes over what was seen of the order; answers whether that told where it stands. */
+  /** Updates the run with the order's state. Returns false if the state doesn't show what became of the order. */
   function take(state: OrderState): boolean {
     if (state.art === "offen") {
       fills.see(state.gefuellt);
@@ -79,7 +79,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     return true;
   }
 
-  /** The order is gone afterwards, or the run is over. */
+  /** Cancels the order. Afterwards, either the order is gone or the run has ended. */
   async function cancel(): Promise<void> {
     if (!order) return;
     const { orderId, kennung } = order;
@@ -100,7 +100,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     finish("zustand_unbekannt", false);
   }
 
-  /** Answers whether an order went out. */
+  /** Returns true if the exchange has the order. */
   async function place(preis: number): Promise<boolean> {
     const menge = formatOrderSize(fills.remaining);
     if (menge === "0") {
@@ -128,7 +128,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
       text = messageOf(error);
       isRefused = resultOf(error) !== "unclear";
     }
-    // It may have got there all the same: a second order only once it is known that this one didn't.
+    // The order may still have arrived. Don't place another one before it is certain that this one doesn't exist.
     let state = await askOrderState(boerse, kennung);
     if (state.art === "gibt_es_nicht") {
       await warte(MAKER_CHECK_INTERVAL_MS);
@@ -139,7 +139,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
       fills.see(state.gefuellt);
       return true;
     }
-    // An exchange's look-up may be seconds behind its market: without a refusal the order may lie there all the same.
+    // Some exchanges can look up a new order only after seconds. So without a rejection, the order may still exist.
     if (state.art === "gibt_es_nicht") finish(isRefused ? "fehler" : "zustand_unbekannt", false, text);
     else if (state.art === "unbekannt") finish("zustand_unbekannt", false, text);
     else if (state.art === "abgelehnt") take(state);
@@ -151,7 +151,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     return false;
   }
 
-  /** Answers whether a new order went out. */
+  /** Returns true if a new order was placed. */
   async function move(preis: number): Promise<boolean> {
     if (!order) return false;
     const state = await lookAtOrder(boerse, order);

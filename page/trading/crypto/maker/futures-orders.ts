@@ -8,7 +8,10 @@ import { makerClientOid } from "./maker-step";
 import type { MakerBoerse } from "./order-state";
 import { followSettings, type MakerRunRequest } from "./run-types";
 
-/** The page itself places, checks and moves the order; it stays where it is when the page goes. Answers how to stop. */
+/**
+ * Starts a run in this page instead of on the server. If the page ends, the order stays in the market and no longer
+ * follows the price. Returns a function that stops the run.
+ */
 export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
   runMakerFollowLoop({
     seite: request.seite,
@@ -21,16 +24,17 @@ export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
   });
 
 /**
- * A run moves its order every other second, and leaves as much free as before: were every chart to read its pair's terms each
- * time, the server would soon refuse the orders, too. When the run ends, all is read anew.
+ * The data to reload after each order and cancel. A run moves its order every few seconds, which doesn't change the
+ * free margin. So the pair's terms aren't included: with many charts, the server would soon get too many requests and
+ * reject orders, too.
  */
 const CHANGED = { byOrder: ["orders", "positions"], byCancel: ["orders"] } as const;
 
-/** The orders of one run, placed as post-only on the exchange's futures market. */
+/** Places, checks and cancels the orders of one run on the futures market. All its orders are post-only. */
 export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse {
   const { exchangeId: exchange, exSymbol: symbol, seite, aktion, extra } = request;
   const keys = new Map<string, string>();
-  /** By the id that was asked for: under which the exchange knows the order. */
+  /** The client order ids that the exchange uses, by the ids that were requested. */
   const clientOids = new Map<string, string>();
   return {
     kurs: () => quietly(() => request.kurs()),
@@ -52,11 +56,11 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       const key = keys.get(kennung);
       if (key === undefined) throw new Error("interne Kennung unbekannt");
       const order = { market: "futures", symbol, side: seite, action: aktion, orderType: "limit", size } as const;
-      // The server refuses it without the user's word: what is missing there is no matter of types.
+      // The user's confirmation may be missing here, although the type requires it. The server then rejects the order.
       const acknowledged = extra as { leverage_acknowledged: true };
       const body = { ...order, price: plainNumber(preis), force: "post_only", exchange, ...acknowledged };
       request.merkeOrder?.({ clientOid: kennung, size });
-      // Nobody could stop the run while it waits. What got there without an answer is found by its id.
+      // Limit the wait, because the run can't be stopped meanwhile. An order without an answer is found by its id.
       const reply = await soonOrFailed(cryptoTradeApi.placeOrder(body, key, CHANGED.byOrder));
       const clientOid = reply?.clientOid;
       if (clientOid && typeof clientOid === "string" && clientOid !== kennung) {

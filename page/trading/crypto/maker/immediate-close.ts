@@ -4,13 +4,13 @@ import { accountOf } from "../sending/exchange-commands";
 import { changeRun, isRecentAbortedClose, isRecentEnd, needsOrderCheck, parseMakerRunKey, runOf } from "./maker-runs";
 import type { MakerRunOutcome } from "./run-types";
 
-/** Where commands for the run's side go. */
+/** Returns the place for commands that close the run's position. */
 export function placeOfRun(runKey: string): CommandPlace {
   const { exchange = "", symbol = "", seite: side = "" } = parseMakerRunKey(runKey) ?? {};
   return { account: accountOf(exchange), symbol, side };
 }
 
-/** To close what a run has left open. Null for one that can't be named. */
+/** Returns a request to close what a run has left open, at the market price. Null if `runKey` is invalid. */
 export function restRequest(
   runKey: string,
   { rest, menge, cTime }: Pick<MakerRunOutcome, "rest" | "menge" | "cTime">,
@@ -21,8 +21,12 @@ export function restRequest(
 }
 
 /**
- * What the user's word of a moment ago means for this end. It counts once. The rest of a close goes out by itself, but never
- * while an order may be left; what a purchase got is only told, as nobody has seen that size yet.
+ * Returns what must follow after a run has ended, if the user wanted to close the whole position a moment before:
+ * - "close": close the rest of a closing run. This is never returned while an order of the run may still be in the
+ *   market.
+ * - "tell": tell the user what an opening run has filled since, because the user hasn't seen that amount yet.
+ *
+ * Later calls for the same run return null.
  */
 export function takeCloseIntent(id: string, outcome: MakerRunOutcome): "close" | "tell" | null {
   const { leftAt: since } = runOf(id) ?? {};

@@ -15,21 +15,21 @@ import { followServerRun, listServerRuns, type ServerRunName } from "./server-ru
 
 const ASK_EVERY_MS = 5000;
 const ASK_SLOWEST_MS = 60_000;
-/** An exchange lists an order at once; an order on its way gets there within a minute, or never. */
+/** After this many answers without the order, the order doesn't exist. An order arrives within a minute or never. */
 const MISSING_ORDER_ANSWERS = 12;
 
-/** Takes up what was in the market when the user's last page or session ended. */
+/** Follows the runs and orders that may still have been active when the last page or session ended. */
 export function resumeMakerRuns(): undefined {
   for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) {
     if (makerRunStoppers.has(id)) continue;
-    // It has not ended: no second one may start beside it, nor before the server answers.
+    // The run may still be active. Show it before the server answers, so that no second run can start beside it.
     if (run.server && !run.grund) showGoing(id, run);
     else noteRun(id, { key: run.key, outcome: run.read, isRead: run.isDismissed ?? false });
     pursue(id, run);
   }
 }
 
-/** After a run's end: what is still in the market, or may be, is watched until it is over. */
+/** Call when a run has ended. If one of its orders may still be in the market, the order is watched until its end. */
 export function pursueRun(id: string, outcome: MakerRunOutcome): void {
   const run = openRun(id);
   const { grund } = outcome;
@@ -54,7 +54,7 @@ function showGoing(id: string, { key, startMs, schritte, menge: restMenge, aktio
 function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder): void {
   const { exchange = "", symbol = "" } = parseMakerRunKey(run.key) ?? {};
   askBeforeNext(id, run, size);
-  // Nobody moves it any more.
+  // There is nothing to stop, because the order no longer follows the price.
   makerRunStoppers.set(id, () => {});
   let missing = 0;
   const poll = startPoll({
@@ -66,12 +66,12 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       if (state.art === "unbekannt") return;
       if (state.art === "gibt_es_nicht") missing += 1;
       if (state.art === "gibt_es_nicht" && missing < MISSING_ORDER_ANSWERS) return;
-      // Another order beside one that still lies there would be filled as well.
+      // Only ask before the next order while this one is open, because then both could be filled.
       if (state.art !== "offen") closeQuestion(id);
-      // His stop never got through. It is still his last word.
+      // The user has stopped the run, but the exchange never got the cancel. So cancel the order now.
       if (state.art === "offen" && openRun(id)?.isStopWanted)
         void cryptoTradeApi.cancelOrder("futures", symbol, state.orderId, exchange).catch(() => {});
-      // The order was to fill what all before it had left.
+      // The order was placed for the amount that all earlier orders of the run had left.
       const done = Number(run.menge) - Number(size) + ("gefuellt" in state ? state.gefuellt : 0);
       const orderOffen = state.art === "offen";
       const end = { amount: Number(run.menge), done, grund: reasonOf(id), orderOffen, anpassungen: run.schritte };
@@ -83,7 +83,10 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
   });
 }
 
-/** An order of it may lie in the market, where nobody sees it: another one would close or open as much again. */
+/**
+ * From now on, the user is asked before the next order. An order of this run may still be in the market, and together
+ * they could open or close too much.
+ */
 function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: string): void {
   const run = parseMakerRunKey(key);
   if (!run) return;
@@ -93,16 +96,16 @@ function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: strin
   leaveOpen(id, placesInTheWay(command), t("trade.mayStillRun", { command: nameOfCommand(command) }));
 }
 
-/** Time awake: a start that is still on its way gets there within it, or never. */
+/** After this time, a start that the server doesn't know has never arrived. The computer's sleep doesn't count. */
 const START_ON_ITS_WAY_MS = 60_000;
 
-/** Its start was never answered. */
+/** Looks for a run on the server whose start was never answered. */
 function findOnServer(id: string, run: OpenRun, kennung: string): void {
   const since = awakeNow();
   askBeforeNext(id, run, run.menge);
   makerRunStoppers.set(id, () => {
     changeOpenRun(id, { isStopWanted: true });
-    // It hears of that when it is found. Until then nobody waits for it.
+    // The run is stopped as soon as it is found. Until then, it doesn't prevent other commands.
     letGo(id, run);
   });
   const poll = startPoll({
@@ -128,7 +131,7 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
       if (!isFinal(report)) {
         if (!runOf(id)?.progress) showGoing(id, run);
         tellProgress(id, report);
-        // The server can be heard again: now it hears too.
+        // The server answers again, so now it can also receive the stop.
         if (openRun(id)?.isStopWanted) stop();
       } else if (report.art !== "fehler" || report.text !== UNDELIVERED_STOP) settle(id, run, report);
       else {
@@ -143,7 +146,7 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
   });
 }
 
-/** It can't be told to stop: nothing on its side waits for it any more. */
+/** Tells the user that the run can't be stopped now. The run then no longer prevents other commands. */
 function letGo(id: string, run: OpenRun): void {
   const { progress, outcome } = runOf(id) ?? {};
   if (!progress || outcome?.text === UNDELIVERED_STOP) return;
@@ -151,7 +154,7 @@ function letGo(id: string, run: OpenRun): void {
   changeOpenRun(id, { grund: "fehler" });
 }
 
-/** Nothing more will be learned of it. */
+/** Ends the tracking of a run with its final report. */
 function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
   makerRunStoppers.delete(id);
   tellEnd(id, run, report);
@@ -159,7 +162,7 @@ function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
   if (runOf(id)?.isRead) forgetRun(id);
 }
 
-/** Why nobody follows the order any more. */
+/** Returns why the order no longer follows the price. */
 function reasonOf(id: string): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
   const { grund, isStopWanted } = openRun(id) ?? {};
   if (isStopWanted) return "abbruch";

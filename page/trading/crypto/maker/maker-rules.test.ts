@@ -31,11 +31,14 @@ test.each([
   ["long", 0.02, 10 ** -5, 2, 0.01998],
   ["long", 0.01, 0.01, 1, null],
   ["long", 0, 0.01, 1, null],
-] as const)("%s at %d, step %d, %d behind: %s", (seite, price, tick, n, target) => {
-  expect(makerTargetPrice(seite, price, tick, n)).toBe(target);
-});
+] as const)(
+  "a %s order at the price %d with step %d and distance %d is placed at %s",
+  (seite, price, tick, n, target) => {
+    expect(makerTargetPrice(seite, price, tick, n)).toBe(target);
+  },
+);
 
-test("what a round does", () => {
+test("price and time decide whether a run places, moves or gives up its order", () => {
   const state = {
     jetztMs: 10_000,
     startMs: 0,
@@ -65,7 +68,7 @@ test("what a round does", () => {
   expect(kinds).toEqual([WAIT, "setzen", WAIT, "verschieben", WAIT, "aufgeben", "verschieben", WAIT, "aufgeben", WAIT]);
 });
 
-test("sizes are plain, and a rejection is recognised by what the exchange says in the answer's data", () => {
+test("sizes have no exponent, and a post-only rejection is also found in the answer's data", () => {
   expect([0.1, 2, -1, 1e-7, 0.3 - 0.1].map(formatOrderSize)).toEqual(["0.1", "2", "0", "0.0000001", "0.2"]);
   const refusal = { status: 400, message: "HTTP 400", data: { message: "Order would immediately match" } };
   expect(isPostOnlyRejection(textsOf(refusal))).toBe(true);
@@ -81,7 +84,7 @@ const outcome: MakerRunOutcome = {
   aktion: "close",
 };
 
-test("what failed before it began is told, unless a run goes on there or an order may lie there", () => {
+test("a run that failed to start gets a notice, unless another run is active or an order may be in the market", () => {
   const key = makerRunKey("bitget", "BTCUSDT", "long");
   const ends = () => Object.values(RunsStore.getState().runs).flatMap(({ outcome }) => outcome ?? []);
   const progress = { orderPreis: 1, schritte: 0, restMenge: "1", startMs: 0, ort: "server", aktion: "open" } as const;
@@ -100,7 +103,7 @@ test("what failed before it began is told, unless a run goes on there or an orde
   expect(ends()).toMatchObject([{ art: "fehler", text: "refused" }]);
 });
 
-test("a close follows a stopped run only while that is fresh and nothing may be left in the market", () => {
+test("the rest of a stopped run is closed only if the stop was recent and no order may be left in the market", () => {
   const since = outcome.zeitMs - 1000;
   expect(isRecentAbortedClose(outcome, since)).toBe(true);
   expect(isRecentAbortedClose(outcome, undefined)).toBe(false);
@@ -112,7 +115,7 @@ test("a close follows a stopped run only while that is fresh and nothing may be 
   expect(needsOrderCheck({ ...outcome, art: "fehler", text: "stopp_nicht_zugestellt" })).toBe(true);
 });
 
-test("the rest is closed as the user said, also when the computer's clock was set back meanwhile", () => {
+test("the rest of a stopped run is closed even if the computer's clock was set back meanwhile", () => {
   const key = makerRunKey("bitget", "BTCUSDT", "long");
   const progress = { orderPreis: 1, schritte: 0, restMenge: "1", startMs: 0, ort: "server", aktion: "close" } as const;
   noteRun("r1", { key, progress });
@@ -122,14 +125,14 @@ test("the rest is closed as the user said, also when the computer's clock was se
   expect(takeCloseIntent("r1", stopped)).toBe("close");
 });
 
-test("every end of a run is told in words", () => {
+test("there is a text for every end of a run", () => {
   for (const reason of [...MAKER_END_REASONS, "fenster_zu"])
     expect(t(`maker.stEnde.${reason}`)).not.toContain("maker.stEnde");
   expect(failureText(t, UNDELIVERED_STOP)).toBe(t("maker.stEnde.storno_fehlgeschlagen"));
   expect(failureText(t, "Zu klein")).toBe("Zu klein");
 });
 
-test("which way an order goes", () => {
+test("settings and active runs decide whether a maker run places an order", () => {
   expect(makerMode({ aktiv: true, istMarkt: true, laeuft: true })).toBe("blockieren");
   expect(makerMode({ aktiv: true, istMarkt: false, laeuft: true })).toBe("normal");
   expect(makerMode({ aktiv: true, istMarkt: true, laeuft: false })).toBe("maker");

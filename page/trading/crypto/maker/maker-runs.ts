@@ -15,22 +15,22 @@ import {
   UNDELIVERED_STOP,
 } from "./run-types";
 
-/** A maker run as this page knows it: since it began or was heard of, until the user has read how it ended. */
+/** A maker run that this page knows about. It is forgotten when the user has closed the notice about its end. */
 export interface MakerRun {
   key: string;
-  /** While it goes on. */
+  /** Undefined after the run has ended. */
   progress?: MakerRunProgress | undefined;
-  /** When the user said that he wants all of its side closed at the market price, by the steady clock. */
+  /** When the user wanted to close the whole position at the market price, as a `steadyNow` time. */
   leftAt?: number | undefined;
-  /** What was told of its end last. */
+  /** How the run has ended, as far as it is known. */
   outcome?: MakerRunOutcome | undefined;
-  /** The user has taken that notice away. */
+  /** True if the user has closed the notice about the end. */
   isRead?: boolean;
 }
 
 type ByRun<T> = Readonly<Record<string, T>>;
 
-/** By their ids. What must outlive the page stands in `OpenRunsStore`. */
+/** All runs by their ids. Everything that must survive a reload is in `OpenRunsStore`. */
 export const RunsStore = createStore<{ runs: ByRun<MakerRun> }>(() => ({ runs: {} }));
 
 export const runOf = (id: string): MakerRun | undefined => RunsStore.getState().runs[id];
@@ -45,10 +45,13 @@ export function changeRun(id: string, patch: Partial<MakerRun>): void {
 
 export const forgetRun = (id: string): void => RunsStore.setState(({ runs: { [id]: _gone, ...runs } }) => ({ runs }));
 
-/** By id, of the runs that this page follows: how to stop them. */
+/** The functions that stop the runs, by the runs' ids. Only runs that this page follows are included. */
 export const makerRunStoppers = new Map<string, () => void>();
 
-/** By id: when it last told where it stands, by the steady clock. Kept apart: views must not render at every sign of life. */
+/**
+ * The times of the last reports, by the runs' ids, as `steadyNow` times. They aren't in the store, because all views
+ * would render at each report.
+ */
 export const heardOfRun = new Map<string, number>();
 
 export function stopRun(id: string): void {
@@ -61,19 +64,22 @@ export function stopRun(id: string): void {
 
 export type GoingRun = MakerRun & { id: string; progress: MakerRunProgress };
 
-/** Those that go on, at one side of a pair or at all. */
+/** Returns the active runs. With `key`, returns only those for one side of a pair. */
 export const goingRuns = (runs: ByRun<MakerRun>, key?: string): GoingRun[] =>
   Object.entries(runs).flatMap(([id, run]) =>
     run.progress && (key === undefined || run.key === key) ? [{ ...run, id, progress: run.progress }] : [],
   );
 
-/** At which the order lies of the run that goes on there. */
+/** Returns the price of the active run's order. Null if there is no run or no order. */
 export const useRunPrice = (key: string): number | null =>
   RunsStore(({ runs }) => goingRuns(runs, key).at(-1)?.progress.orderPreis ?? null);
 
 export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState().runs, key);
 
-/** The user wants all of the side closed. A run's rest is seen to when it has stopped. */
+/**
+ * Call when the user wants to close the whole position at the market price. Stops all runs on this side. What is left
+ * of them is handled when they have ended (see `takeCloseIntent`).
+ */
 export function leaveAtOnce(key: string): void {
   for (const { id } of runsAt(key)) {
     changeRun(id, { leftAt: steadyNow() });
@@ -83,25 +89,25 @@ export function leaveAtOnce(key: string): void {
 
 export const isClosingAt = (key: string): boolean => runsAt(key).some(({ progress }) => progress.aktion === "close");
 
-/** The same for a position of which nothing is free: false where no run is closing it. */
+/** Calls `leaveAtOnce` if a run is closing the position. Returns false if there is no such run. */
 export function hurryClose(key: string): boolean {
   const isClosing = isClosingAt(key);
   if (isClosing) leaveAtOnce(key);
   return isClosing;
 }
 
-/** Why no other run can start there. */
+/** Returns the text that says why no other run can start on this side. */
 export const textOfHeld = (key: string): string =>
   t(runsAt(key).some(({ progress }) => progress.aktion === "open") ? "maker.laeuftSchon" : "maker.schliesstSchon");
 
-/** The user has read how the run has ended. */
+/** Call when the user closes the notice about the end of a run. */
 export function dismissEnd(id: string): void {
   changeOpenRun(id, { isDismissed: true, read: runOf(id)?.outcome });
   if (openRun(id)) changeRun(id, { isRead: true });
   else forgetRun(id);
 }
 
-/** What was said there of earlier ends is over, unless something of them may still be in the market. */
+/** Removes the notices of ended runs on this side, except if an order of a run may still be in the market. */
 export function forgetEnds(key: string): void {
   for (const [id, { key: of, progress, outcome }] of Object.entries(RunsStore.getState().runs))
     if (of === key && !progress && outcome && !needsOrderCheck(outcome)) dismissEnd(id);
@@ -115,10 +121,10 @@ export function parseMakerRunKey(key: string): { exchange: string; symbol: strin
   return (seite === "long" || seite === "short") && more.length === 0 ? { exchange, symbol, seite } : null;
 }
 
-/** How the action protocol names the run. */
+/** Returns the name of the run's position in the log, such as "bitget BTCUSDT long". */
 export const protocolPlaceOf = (key: string): string => key.replaceAll("|", " ");
 
-/** Whether an order goes the maker's way. */
+/** Returns "maker" if a maker run must place the order, and "blockieren" if another run prevents the order. */
 export function makerMode(order: {
   aktiv: boolean;
   istMarkt: boolean;
@@ -151,8 +157,9 @@ export function makerOutcome(
 }
 
 /**
- * For a run that was refused before it started: told like a run's outcome, unless one runs there, or an earlier one may have
- * left an order that the user must still hear of: then it stands in the log alone, and the answer is false.
+ * Shows a notice for a close or run that failed before it started. Returns false if only a log entry was written. That
+ * happens while a run is active on this side, or while there is a notice about an order that may still be in the
+ * market.
  */
 export function recordMakerFailure(
   key: string,
@@ -172,28 +179,28 @@ export function recordMakerFailure(
   return true;
 }
 
-/** Something may still be in the market: the user must look, and nothing may be closed by itself. */
+/** Returns true if an order may still be in the market. The user must check that; nothing is closed automatically. */
 export const needsOrderCheck = ({ art, grund, orderOffen, text }: MakerRunOutcome): boolean =>
   orderOffen || grund === "zustand_unbekannt" || (art === "fehler" && text === UNDELIVERED_STOP);
 
-/** Nobody can say yet what the run has done. */
+/** Returns true if it isn't known yet what the run has done. */
 export const isUnknownEnd = (outcome: MakerRunOutcome): boolean =>
   outcome.grund === "zustand_unbekannt" || (needsOrderCheck(outcome) && !outcome.orderOffen);
 
 const ENDED_WITHIN_MS = 120_000;
 
-/** Whether the run ended so soon after that moment that what the user said then still holds. */
+/** Returns true if the run ended so soon after `sinceMs` that the user's wish from then is still valid. */
 export const isRecentEnd = ({ zeitMs }: MakerRunOutcome, sinceMs: number | null | undefined): boolean =>
   typeof sinceMs === "number" && zeitMs >= sinceMs && zeitMs <= sinceMs + ENDED_WITHIN_MS;
 
-/** Whether a close ended because the user stopped it after that moment, with nothing of it left in the market. */
+/** Returns true if a closing run ended because the user stopped it after `sinceMs`, and has no order in the market. */
 export function isRecentAbortedClose(outcome: MakerRunOutcome, sinceMs: number | null | undefined): boolean {
   const { aktion, art, grund, orderOffen } = outcome;
   const isAborted = (art === "nicht_gefuellt" || art === "teilgefuellt") && grund === "abbruch" && orderOffen === false;
   return aktion === "close" && isAborted && isRecentEnd(outcome, sinceMs);
 }
 
-/** Whether a run's order would lie further from the market at that price than at the other one. */
+/** Returns true if an order of the run at `price` would be further from the market than one at `other`. */
 export function isBeyond(key: string, aktion: MakerAction, price: number, other: number): boolean {
   const buys = makerOrderSide(parseMakerRunKey(key)?.seite ?? "long", aktion) === "long";
   return buys ? price < other : price > other;

@@ -12,20 +12,20 @@ interface FollowState extends Pick<FollowSettings, "geduldSek" | "maxAbstandProz
   jetztMs: number;
   startMs: number;
   startPreis: number;
-  /** 0 while it isn't known. */
+  /** 0 if the price isn't known. */
   aktuellerPreis: number;
   orderPreis: number | null;
-  /** "long" buys, "short" sells. */
+  /** The side of the order, not of the position: "long" buys, and "short" sells. */
   seite: MakerSide;
   tick: number;
   letzteAnpassungMs: number;
 }
 
-/** What to do with the order now, if it is to lie `n` price steps behind the price. */
+/** Returns what to do with the order now. The order should be `n` price steps away from the market price. */
 export function makerStep(state: FollowState, n: number): MakerDecision {
   const { jetztMs, startMs, geduldSek, maxAbstandProzent, startPreis, aktuellerPreis, orderPreis, seite, tick } = state;
   if (geduldSek > 0 && jetztMs - startMs >= geduldSek * 1000) return { art: "aufgeben", grund: "zeit" };
-  // Without a price nothing is known to have run away.
+  // Without a current price, it isn't known whether the price has moved too far away.
   const isFar = (max: number) => aktuellerPreis > 0 && adverseMovePercent(seite, startPreis, aktuellerPreis) >= max;
   if (maxAbstandProzent && maxAbstandProzent > 0 && isFar(maxAbstandProzent))
     return { art: "aufgeben", grund: "abstand" };
@@ -36,13 +36,13 @@ export function makerStep(state: FollowState, n: number): MakerDecision {
   return Math.abs(target - orderPreis) >= tick / 2 ? { art: "verschieben", preis: target } : { art: "warten" };
 }
 
-/** Closing a long sells, closing a short buys. */
+/** Returns the side of the order. Closing a long position sells, and closing a short position buys. */
 export function makerOrderSide(seite: MakerSide, aktion: MakerAction): MakerSide {
   if (aktion === "open") return seite;
   return seite === "long" ? "short" : "long";
 }
 
-/** On the grid of price steps, on the side of the market where an order waits; null without a usable price. */
+/** Returns a price `n` steps away from the market, at which the order isn't filled at once. Null if there is none. */
 export function makerTargetPrice(seite: MakerSide, price: number, tick: number, n: number): number | null {
   if (!(price > 0 && tick > 0) || !Number.isFinite(price) || !Number.isFinite(tick)) return null;
   const distance = Math.max(1, Math.round(n)) * tick;
@@ -54,7 +54,7 @@ export function makerTargetPrice(seite: MakerSide, price: number, tick: number, 
   return target > 0 ? target : null;
 }
 
-/** How far the price ran away from a buy or sell. */
+/** Returns how far the price has moved away from a buy or sell order since the start, in percent. */
 export function adverseMovePercent(seite: MakerSide, start: number, current: number): number {
   if (!(start > 0)) return 0;
   return ((seite === "long" ? current - start : start - current) / start) * 100;
@@ -62,7 +62,7 @@ export function adverseMovePercent(seite: MakerSide, start: number, current: num
 
 const REJECTION_WORDS = ["post_only", "post only", "postonly", "immediately match", "would take", "taker"];
 
-/** Whether an exchange turned the order down because the market would have taken it at once. */
+/** Returns true if the exchange rejected a post-only order because the market would have filled it at once. */
 export const isPostOnlyRejection = (text: string): boolean =>
   REJECTION_WORDS.some((word) => text.toLowerCase().includes(word));
 
@@ -71,5 +71,5 @@ export function formatOrderSize(amount: number): string {
   return plainNumber(Number(amount.toFixed(8)));
 }
 
-/** Under which the server places an order that was sent with this key. */
+/** Returns the client order id of an order that is sent to the server with this key. */
 export const makerClientOid = (key: string): string => clientOidOf("futures", key);

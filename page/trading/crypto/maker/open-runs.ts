@@ -3,7 +3,7 @@ import { storedCommands } from "../../commands/stored-commands";
 import type { MakerAction, MakerRunOutcome, PlacedOrder } from "./run-types";
 import type { ServerRunName } from "./server-run";
 
-/** A run of which something may still be in the market. */
+/** A stored run that is active or may still have an order in the market. */
 export interface OpenRun {
   key: string;
   aktion: MakerAction;
@@ -11,17 +11,17 @@ export interface OpenRun {
   startMs: number;
   cTime?: MakerRunOutcome["cTime"];
   schritte: number;
-  /** The last order that the page placed. */
+  /** The last order that the page placed itself, without a run on the server. */
   order?: PlacedOrder;
-  /** Where the server follows the price. */
+  /** Only set if the server follows the price. */
   server?: ServerRunName | undefined;
-  /** The user wants it stopped, and the server may not have heard it. */
+  /** True if the user has stopped the run. The server may not know this yet. */
   isStopWanted?: boolean;
-  /** The user has seen that its order lies in the market, and wants to hear no more of it. */
+  /** True if the user has closed the notice that an order of the run is in the market. */
   isDismissed?: boolean;
-  /** What stood there then. */
+  /** The outcome that this notice showed. */
   read?: MakerRunOutcome | undefined;
-  /** Why it ended, once it has. */
+  /** Why the run ended. Undefined while it is active. */
   grund?: MakerRunOutcome["grund"];
 }
 

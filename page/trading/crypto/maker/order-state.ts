@@ -1,19 +1,19 @@
 import type { OrderAnswer } from "../orders/ask-order";
 
-/** What a maker run needs of an exchange. */
+/** The functions of an exchange that a maker run needs. */
 export interface MakerBoerse {
   kurs(): number | null | undefined;
   offeneOrders(): Promise<{ orderId: string; size: number; filledSize?: number }[]>;
-  /** A fresh client order id. */
+  /** Returns a new client order id. */
   kennung(): string;
-  /** Answers the exchange's order id. */
+  /** Places an order, and returns the exchange's order id. */
   setze(preis: number, menge: string, kennung: string): Promise<string | null | undefined>;
   storniere(orderId: string): Promise<unknown>;
-  /** Nothing when the exchange doesn't know the order. */
+  /** Returns null or undefined if the exchange doesn't know the order. */
   auskunft(kennung: string): Promise<OrderAnswer | null | undefined>;
 }
 
-/** `gefuellt` is what was filled of the order in all. */
+/** `gefuellt` is the total filled amount of the order. */
 export type OrderState =
   | { art: "offen"; gefuellt: number; orderId: string }
   | { art: "fertig"; gefuellt: number; storniert: boolean }
@@ -23,7 +23,7 @@ export type OrderState =
 
 const UNKNOWN: OrderState = { art: "unbekannt" };
 
-/** By client id, as it is found even when the answer to the order was lost. Never rejects. */
+/** Requests the state of an order by its client order id, even if the order was never answered. Never rejects. */
 export async function askOrderState(boerse: MakerBoerse, kennung: string): Promise<OrderState> {
   try {
     return stateOf(await boerse.auskunft(kennung));
@@ -32,7 +32,7 @@ export async function askOrderState(boerse: MakerBoerse, kennung: string): Promi
   }
 }
 
-/** Of an order that was seen in the market. Never rejects. */
+/** Requests the state of an order that was already seen in the market. Never rejects. */
 export async function lookAtOrder(
   boerse: MakerBoerse,
   { orderId, kennung }: { orderId: string; kennung: string },
@@ -54,7 +54,7 @@ export function stateOf(answer: OrderAnswer | null | undefined): OrderState {
   const { status, gefuellt, orderId, stornoGrund } = answer;
   if (!Number.isFinite(gefuellt) || gefuellt < 0) return UNKNOWN;
   if (status === "live" || status === "partially_filled") return { art: "offen", gefuellt, orderId };
-  // Filled with nothing in it: whoever believed that would send the same order again.
+  // An order can't be filled with an amount of 0. If the run believed this, it would place the same order again.
   if (status === "filled") return gefuellt > 0 ? { art: "fertig", gefuellt, storniert: false } : UNKNOWN;
   if (status !== "canceled") return UNKNOWN;
   return stornoGrund === "post_only_cancel"

@@ -3,7 +3,7 @@ import { type Lookup, t } from "../../../texts";
 import { tradeErrorKeyOf } from "../trade-errors";
 import { UNDELIVERED_STOP } from "./run-types";
 
-/** For the user. Where a call has failed with a mere status or code, that has a text of its own. */
+/** Returns an error message for the user. If the error only has a status or a code, returns the text for that. */
 export function messageOf(error: unknown): string {
   const message = isRecord(error) || error instanceof Error ? String(error.message ?? "") : String(error);
   const code = isRecord(error) && isRecord(error.data) ? error.data.error : undefined;
@@ -12,7 +12,7 @@ export function messageOf(error: unknown): string {
   return key === "unknown" ? textsOf(error) || "fehler" : t(`cryptoTrade.err.${key}`);
 }
 
-/** All that the failure says of itself: an exchange's own words may stand in the answer's data only. */
+/** Returns all texts of an error, because the exchange's own message may only be in the data of the answer. */
 export function textsOf(error: unknown): string {
   if (error instanceof Error) return error.message;
   if (!isRecord(error)) return String(error);
@@ -20,6 +20,6 @@ export function textsOf(error: unknown): string {
   return [error.message, data.error, data.message].filter((text) => typeof text === "string").join(" ");
 }
 
-/** Why a run has failed, for the user: a stop that never arrived tells it with a code. */
+/** Returns why a run has failed. The error of a stop that didn't reach the server is a code, so it gets a text here. */
 export const failureText = (lookup: Lookup, text: string): string =>
   text === UNDELIVERED_STOP ? lookup("maker.stEnde.storno_fehlgeschlagen") : text;

@@ -15,7 +15,7 @@ import type { MakerAction, MakerFinalReport, MakerPlace, MakerRunOutcome, MakerR
 
 type Going = Extract<MakerRunReport, { art: "laeuft" }>;
 
-/** Where the run stands, for whoever shows it, and for the protocol where that is new. */
+/** Updates the run's progress for all views, and writes each step to the log. */
 export function tellProgress(id: string, report: Going): void {
   const { key, progress: last } = runOf(id) ?? {};
   if (!key || !last) return;
@@ -31,8 +31,8 @@ export function tellProgress(id: string, report: Going): void {
 }
 
 /**
- * How the run has ended, which is always told, or what has become of an order that it left in the market. Whoever has read
- * that one lies there hears of it again only when more of it is filled.
+ * Stores the outcome of a run, or what became later of an order that the run left in the market. If the user has closed
+ * the notice about such an order, the notice appears again only if more of the order was filled.
  */
 export function tellEnd(
   id: string,
@@ -52,7 +52,7 @@ export function tellEnd(
   return outcome;
 }
 
-/** What the action protocol says of a run. */
+/** Writes the start of a run to the log. The log's texts are German in every language. */
 export function logStart(key: string, aktion: MakerAction, menge: string, ort: MakerPlace): void {
   const text = `${aktion === "close" ? "Schliessen" : "Eroeffnen"} gestartet (guenstiger Weg)`;
   logProtokoll("klick", protocolPlaceOf(key), text, { menge, wo: ort });
@@ -86,7 +86,7 @@ function endEntry(report: MakerFinalReport, menge: string, wo: string): Paramete
   }
 }
 
-/** The same but for the moment: nothing new for the user. */
+/** Returns true if the new outcome contains nothing new for the user. */
 const saysTheSame = (last: MakerRunOutcome, next: MakerRunOutcome): boolean =>
   next.art !== "gefuellt" && !isUnknownEnd(last) && last.orderOffen === next.orderOffen && last.rest === next.rest;
 

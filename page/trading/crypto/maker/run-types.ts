@@ -1,7 +1,7 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { MakerEntrySettings } from "../maker-store";
 
-/** Why a run ended without filling its amount. */
+/** The reasons why a run can end before its amount is filled. */
 export const MAKER_END_REASONS = [
   "zeit",
   "abstand",
@@ -15,13 +15,13 @@ export const MAKER_END_REASONS = [
   "fehler",
 ] as const;
 
-/** "fenster_zu": the page that followed the order is gone, which only the next one can tell. */
+/** "fenster_zu": the page that followed the order has ended. Only the next page can report this. */
 export type MakerEndReason = (typeof MAKER_END_REASONS)[number] | "fenster_zu";
 
 export type MakerSide = "long" | "short";
 export type MakerAction = "open" | "close";
 
-/** "laeuft" may come many times; every other kind is the last word. Amounts are texts in coins. */
+/** A run may report "laeuft" many times. Every other kind is its last report. Amounts are strings, in coins. */
 export type MakerRunReport =
   | { art: "laeuft"; orderPreis: number | null; anpassungen: number; seitMs: number; restMenge: string }
   | MakerFinalReport;
@@ -43,40 +43,40 @@ export type MakerFinalReport =
 export interface MakerRunRequest {
   exchangeId: string;
   exSymbol: string;
-  /** Of the position that is opened or closed, not of the order. */
+  /** The side of the position, not of the order. */
   seite: MakerSide;
   aktion: MakerAction;
   menge: string;
-  /** The exchange's smallest price step. */
+  /** The smallest price step of the pair. */
   tick: number;
-  /** The newest price of exactly this pair, and none once whoever asked for the run no longer shows it. */
+  /** Returns the newest price of exactly this pair, or null if it isn't known. */
   kurs(): number | null | undefined;
   einstellungen: MakerEntrySettings;
-  /** Goes into every order that the page places itself. */
+  /** Added to every order that the page places itself. */
   extra: { leverage_acknowledged?: boolean; unverified_acknowledged?: boolean };
   idempotenzKey(): string;
   melde(report: MakerRunReport): void;
-  /** Told of every order before it leaves. */
+  /** Called with each order before it is sent, so that the order can be found after a reload. */
   merkeOrder?(order: PlacedOrder): void;
 }
 
-/** An order by the client id that it is found under, even when its answer was lost. */
+/** An order with its client order id, by which it can be found even if the answer was lost. */
 export interface PlacedOrder {
   clientOid: string;
   size: string;
 }
 
-/** Whether the run goes on on the server, or in this window only. */
+/** Says whether the server or this page follows the price. */
 export type MakerPlace = "server" | "terminal";
 
 export interface MakerRunProgress {
   orderPreis: number | null;
-  /** How far from the market its order has lain in all. */
+  /** The price at which the run's order was furthest from the market so far. */
   fernster?: number;
   /** How often the order was moved. */
   schritte: number;
   restMenge: string;
-  /** By `worldTime`. */
+  /** When the run started, as a `worldTime`. */
   startMs: number;
   ort: MakerPlace;
   aktion: MakerAction;
@@ -87,21 +87,21 @@ export interface MakerRunOutcome {
   grund: MakerEndReason | "gefuellt";
   orderOffen: boolean;
   schritte: number;
-  /** What was still open when the run last told of itself. */
+  /** The amount that was still open at the run's last report. */
   menge: string;
-  /** What the run was to fill, where that is another amount. */
+  /** The amount that the run was to fill. Only set if it isn't the same as `menge`. */
   auftrag?: string;
-  /** When it was told, by the steady clock. */
+  /** When the outcome was reported, as a `steadyNow` time. */
   zeitMs: number;
   aktion: MakerAction;
   gefuellt?: string;
   rest?: string;
   text?: string;
-  /** When the position that it was to close was opened: a later one of the same side isn't meant. */
+  /** The opening time of the position that the run was to close. A later position of the same side isn't meant. */
   cTime?: CryptoPosition["cTime"];
 }
 
-/** The text of a failure: the run may go on. */
+/** The error if a stop didn't reach the server. The run may still be active. */
 export const UNDELIVERED_STOP = "stopp_nicht_zugestellt";
 
 export type FollowSettings = Pick<

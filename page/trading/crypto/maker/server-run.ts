@@ -23,7 +23,7 @@ export const MAKER_SERVER_MISSING_POLLS = 4;
 export const MAKER_STOP_ATTEMPTS = 3;
 const STOP_PAUSE_MS = 1000;
 
-/** A run on the server by the name that the page gave it, and the id that the server gave it once that is known. */
+/** Identifies a run on the server. `kennung` comes from the page, and `id` comes from the server's answer. */
 export interface ServerRunName {
   kennung: string;
   id?: string;
@@ -34,14 +34,17 @@ export interface ServerRunOptions {
   leverageAcknowledged?: boolean;
   unverifiedAcknowledged?: boolean;
   meldeOrt?(ort: MakerPlace): void;
-  /** Told before the start leaves, and again when the server has named the run. */
+  /** Called before the start is sent, and again when the server has sent the run's id. */
   merkeLauf?(run: ServerRunName): void;
   warte?(ms: number): Promise<unknown>;
 }
 
 const LACKS_RUNNER = [404, 405, 501];
 
-/** Lets the server follow the price; the page does it where the server can't. Answers how to stop. */
+/**
+ * Starts a run on the server. If the server doesn't support that, the page follows the price itself. Returns a function
+ * that stops the run.
+ */
 export function startServerMakerRun(request: MakerRunRequest, options: ServerRunOptions): () => void {
   const { meldeOrt, merkeLauf, warte = wait } = options;
   const kennung = newRunName();
@@ -93,8 +96,8 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
 }
 
 /**
- * Tells what the server says of a run until it is over there. A start has no key: when its connection broke, the network may
- * have sent it twice, and of the two runs one must go. Answers how to stop the run.
+ * Reports the state of a run on the server until it has ended. A start has no key, so the network may deliver it twice.
+ * In that case, the other run is stopped. Returns a function that stops the run.
  */
 export function followServerRun(
   { kennung, id }: Required<ServerRunName>,
@@ -106,7 +109,7 @@ export function followServerRun(
   let isOver = false;
   let isStopping = false;
   let isDelivered = false;
-  /** How often the run was seen to go on although the server has taken the stop. */
+  /** How often the run was still active after the server had accepted the stop. */
   let ignored = 0;
   const tell = (report: MakerRunReport) => {
     if (isOver) return;
@@ -115,7 +118,7 @@ export function followServerRun(
   };
   const follow = async () => {
     let missing = 0;
-    // At once for the first time: two runs must not both be filled.
+    // Check at once after the start: if there are two runs, one must be stopped before both are filled.
     for (let pause = 0; !isOver; pause = MAKER_SERVER_POLL_MS) {
       if (pause > 0) await warte(pause);
       if (isOver) return;
@@ -133,7 +136,7 @@ export function followServerRun(
     void soonOrFailed(cryptoTradeApi.nachzieherStopp(String(run.id))).catch(() => {});
   const tellOf = (run: ServerMakerRun) => {
     const isRunning = run.laeuft !== false;
-    // A run that goes on is not over because its state can't be read.
+    // The run is still active. An unreadable state doesn't mean that it has ended.
     if (isRunning && !isReport(run.status)) return;
     if (isDelivered && ++ignored % MAKER_SERVER_MISSING_POLLS === 0) void stop();
     const report = normalizeServerMakerStatus(run);
@@ -160,7 +163,7 @@ export function followServerRun(
   };
 }
 
-/** What the server wrote of a run, as the page's own loop would tell it. */
+/** Converts the server's state of a run into a report like those of the page's own loop. */
 export function normalizeServerMakerStatus({ status }: Pick<ServerMakerRun, "status">): MakerRunReport {
   if (!isReport(status)) return { art: "beendet", grund: "zustand_unbekannt", orderOffen: false };
   if (status.art === "beendet")

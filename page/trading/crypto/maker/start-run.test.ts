@@ -16,7 +16,7 @@ interface ServerRun {
   status: unknown;
 }
 
-/** The server's own runner, and the exchange behind it. */
+/** The simulated server: its runs, the HTTP statuses of its answers, and the number of received stops and orders. */
 let server: {
   runs: ServerRun[];
   start: number;
@@ -32,7 +32,7 @@ let keys: number;
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-/** What was in the memory of the page before is gone. */
+/** Loads the modules again, so that nothing is left in memory, as after a reload. */
 async function loadPage() {
   vi.clearAllTimers();
   vi.resetModules();
@@ -78,7 +78,7 @@ async function answerOf({ url, method, body }: ApiFetchRequest) {
   if (route === "maker-nachzieher") {
     if (method === "GET") return respond(server.list, { auftraege: structuredClone(server.runs) });
     if (fields.aktion === "start") {
-      // An answer of 503 may come from a server that has started the run.
+      // A server that answers with 503 may still have started the run.
       const run = { id: "r1", kennung: fields.kennung ?? "", laeuft: true, status: RUNNING };
       if (server.lateMs > 0) setTimeout(() => server.runs.push(run), server.lateMs);
       else if ([0, 200, 503].includes(server.start)) server.runs.push(run);
@@ -131,7 +131,7 @@ function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
 
 const ends = () =>
   Object.values(page.RunsStore.getState().runs).flatMap(({ outcome, isRead }) => (isRead ? [] : (outcome ?? [])));
-/** What was told last. */
+/** The last outcome that the user hasn't read yet. */
 const outcome = () => ends().at(-1);
 const progress = () => page.runsAt(KEY)[0]?.progress;
 const stopAll = () => {
@@ -145,7 +145,7 @@ async function reload() {
   page = await loadPage();
 }
 
-test("the server's run is followed and stopped, and the protocol tells it all", async () => {
+test("a run on the server is followed and stopped, and everything is logged", async () => {
   const { places, stop, reports } = start();
   await pass(2000);
   expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server", restMenge: "1" });
@@ -160,8 +160,8 @@ test("the server's run is followed and stopped, and the protocol tells it all", 
 });
 
 test.each([
-  ["started though the answer failed", { start: 503 }, undefined],
-  ["refused", { start: 400 }, { art: "fehler", grund: "fehler" }],
+  ["carried out although the answer is an error", { start: 503 }, undefined],
+  ["rejected", { start: 400 }, { art: "fehler", grund: "fehler" }],
   ["unclear, and the list can't be read", { start: 503, list: 502 }, { grund: "zustand_unbekannt", orderOffen: true }],
 ])("a start that is %s", async (_name, answers, expected) => {
   Object.assign(server, answers);
@@ -171,7 +171,7 @@ test.each([
   else expect(progress()).toMatchObject({ orderPreis: 99.9 });
 });
 
-test("a run that nobody knew of shows as soon as the server can be heard, and is stopped as was wanted", async () => {
+test("a run whose start was unclear is stopped as soon as the server can be reached, because the user wanted that", async () => {
   Object.assign(server, { start: 503, list: 502 });
   start();
   stopAll();
@@ -183,7 +183,7 @@ test("a run that nobody knew of shows as soon as the server can be heard, and is
   expect(outcome()).toMatchObject({ grund: "abbruch", orderOffen: false });
 });
 
-test("a run that is found to go on tells its end, though the user has read that nobody knew of it", async () => {
+test("an unclear run that turns out to be active reports its end, even if the user has closed its notice", async () => {
   Object.assign(server, { start: 503, list: 502 });
   start();
   await pass(1000);
@@ -197,9 +197,9 @@ test("a run that is found to go on tells its end, though the user has read that 
 });
 
 test.each([
-  ["that was started here", () => {}],
-  ["of the page before", reload],
-])("a stop that isn't delivered to a run %s is said, and the run can still be stopped", async (_name, change) => {
+  ["of this page", () => {}],
+  ["of the last page", reload],
+])("the user is told if a stop doesn't reach a run %s, and the stop is repeated", async (_name, change) => {
   start();
   await pass(1600);
   await change();
@@ -219,9 +219,9 @@ test.each([
 });
 
 test.each([
-  ["is over without a last word", () => endRun(RUNNING)],
-  ["is gone from the list", () => server.runs.splice(0)],
-])("a server's run that %s ends as unknown and frees its key", async (_name, change) => {
+  ["ended without a final state", () => endRun(RUNNING)],
+  ["is missing in the server's list", () => server.runs.splice(0)],
+])("a run on the server that %s is reported as unclear, and no longer blocks its side", async (_name, change) => {
   start();
   await pass(1600);
   change();
@@ -230,7 +230,7 @@ test.each([
   expect(page.runsAt(KEY)).toEqual([]);
 });
 
-test("of a start that the network has sent twice one run is left", async () => {
+test("if the network delivers a start twice, one of the two runs is stopped", async () => {
   start();
   await pass(0);
   server.runs.unshift({ ...(server.runs[0] as ServerRun), id: "r0" });
@@ -244,7 +244,7 @@ test("of a start that the network has sent twice one run is left", async () => {
   expect(progress()).toMatchObject({ orderPreis: 99.9 });
 });
 
-test("without a runner on the server the page follows the price itself", async () => {
+test("if the server doesn't support runs, the page follows the price itself", async () => {
   server.start = 404;
   const { places } = start();
   await pass(1000);
@@ -256,7 +256,7 @@ test("without a runner on the server the page follows the price itself", async (
   expect([places, outcome()?.art, server.orders]).toEqual([["terminal"], "gefuellt", 1]);
 });
 
-test("after a reload the server's run holds its side at once, is shown and can be stopped", async () => {
+test("after a reload, a run on the server blocks its side at once, is shown and can be stopped", async () => {
   start();
   await pass(2000);
   await reload();
@@ -283,7 +283,7 @@ test("a run whose start reaches the server late is found, and can be stopped", a
   expect(server.runs).toMatchObject([{ laeuft: false }]);
 });
 
-test("a run that the server can't tell of holds its side only until it is stopped, and hears of that later", async () => {
+test("a run with an unknown state blocks its side until the user stops it, and the server gets the stop later", async () => {
   Object.assign(server, { start: 0, list: 502 });
   start();
   await reload();
@@ -298,7 +298,7 @@ test("a run that the server can't tell of holds its side only until it is stoppe
   expect(outcome()).toMatchObject({ grund: "abbruch" });
 });
 
-test("after a reload the page tells what became of its own order, until that is over", async () => {
+test("after a reload, the page reports what becomes of the order that it had placed itself", async () => {
   start({ ueberServer: false });
   await pass(1000);
   market.exchange.fill(0.4);
@@ -311,7 +311,7 @@ test("after a reload the page tells what became of its own order, until that is 
   expect([server.orders, page.OpenRunsStore.getState().runs]).toEqual([1, {}]);
 });
 
-test("beside an order that a reload has left in the market no other goes out unasked, also when its notice is gone", async () => {
+test("while an order from before a reload is open, the user is asked before the next one, even if its notice was closed", async () => {
   start({ aktion: "open", ueberServer: false });
   await pass(1000);
   await reload();
@@ -332,9 +332,9 @@ test("beside an order that a reload has left in the market no other goes out una
 });
 
 test.each([
-  ["another run has taken its place there", false],
-  ["the user has read that it lies there", true],
-])("an order that a reload has left in the market is told as filled, also when %s", async (_, isRead) => {
+  ["another run has started on the same side", false],
+  ["the user has closed its notice", true],
+])("an order from before a reload is reported when it is filled, even if %s", async (_, isRead) => {
   start({ ueberServer: false });
   await pass(1000);
   await reload();
@@ -349,7 +349,7 @@ test.each([
   expect(page.ProtokollStore.getState().eintraege[0]?.text).toBe("vollstaendig ausgefuehrt");
 });
 
-test("of a run whose order was refused no more is said once another has begun there", async () => {
+test("the notice of a failed run disappears when another run starts on the same side", async () => {
   server.order = 400;
   start({ aktion: "open", ueberServer: false });
   await pass(3000);
@@ -360,7 +360,7 @@ test("of a run whose order was refused no more is said once another has begun th
   expect([progress()?.orderPreis, outcome()]).toEqual([99.9, undefined]);
 });
 
-test("a stop that the exchange couldn't hear is carried out when it answers again", async () => {
+test("a stop that didn't reach the exchange is carried out when the exchange answers again", async () => {
   const { stop } = start({ ueberServer: false });
   await pass(1000);
   const { auskunft, storniere } = market.boerse;
@@ -375,7 +375,7 @@ test("a stop that the exchange couldn't hear is carried out when it answers agai
   expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false });
 });
 
-test("beside an order that a run couldn't cancel no other goes out unasked", async () => {
+test("while an order that a run couldn't cancel is open, the user is asked before the next one", async () => {
   const { stop } = start({ aktion: "open", ueberServer: false });
   await pass(1000);
   market.boerse.storniere = async () => Promise.reject(new Error("down"));
@@ -388,7 +388,7 @@ test("beside an order that a run couldn't cancel no other goes out unasked", asy
   expect(asksFirst()).toBe(false);
 });
 
-test("an order that the exchange finds only later is never taken for none, and told when it is filled", async () => {
+test("an order that the exchange can look up only later isn't treated as missing, and is reported when it is filled", async () => {
   const { setze, auskunft } = market.boerse;
   Object.assign(market.boerse, {
     setze: async (...order: Parameters<typeof setze>) => {

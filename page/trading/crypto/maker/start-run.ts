@@ -11,16 +11,16 @@ import { type ServerRunOptions, startServerMakerRun } from "./server-run";
 
 export interface MakerLaunch {
   key: string;
-  /** Asks the server first: there the run outlives this window. */
+  /** True to start the run on the server if possible. The run then goes on even if this window is closed. */
   ueberServer: boolean;
-  /** Of the position that is closed. */
+  /** The opening time of the position that the run closes, as given by the exchange. */
   cTime?: MakerRunOutcome["cTime"];
   melde?(report: MakerRunReport): void;
 }
 
 /**
- * The one way to start a maker run. Keeps the register of runs and the action protocol, and what must be known of the run
- * when this page has gone. Never throws. Answers how to stop the run.
+ * Starts a maker run. Start all runs with this function, because it also updates the list of runs and the log, and
+ * stores what the next page must know. Never throws. Returns a function that stops the run.
  */
 export function startMakerRun(
   request: Omit<MakerRunRequest, "melde" | "merkeOrder">,
@@ -45,7 +45,7 @@ export function startMakerRun(
       const { anpassungen: schritte } = report;
       if (schritte !== openRun(id)?.schritte) changeOpenRun(id, { schritte });
     }
-    // Whoever listens must not end the run with a mistake of his own.
+    // An error in the listener must not end the run.
     try {
       launch.melde?.(report);
     } catch (error) {

@@ -3,12 +3,12 @@ import { makerClientOid } from "./maker-step";
 import type { MakerBoerse } from "./order-state";
 
 export type Fault =
-  /** The order got there, its answer did not come back. */
+  /** The exchange gets the order, but its answer is lost. */
   | "answer lost"
   | "order lost"
   | "refused"
   | "post-only"
-  /** Taken, then cancelled by the exchange because the market would have filled it at once. */
+  /** The exchange accepts the order, and then cancels it because the market would have filled it at once. */
   | "post-only later"
   | "cancel fails"
   | "cancel answer lost"
@@ -23,8 +23,9 @@ interface BookOrder extends OrderAnswer {
 }
 
 /**
- * An exchange for tests, with a book of its own to compare a run's words with. `fault` is asked before every call which
- * fault that call has; time passes only when the run waits.
+ * Creates a simulated exchange. Its `book` contains all orders, so that they can be compared with the reports of a run.
+ * `fault` is called before each call, and returns the fault that this call must have. Time passes only while the run
+ * waits.
  */
 export function testExchange(
   fault: (call: "place" | "cancel" | "info" | "orders") => Fault | undefined = () => undefined,
@@ -34,7 +35,7 @@ export function testExchange(
     book,
     now: 0,
     price: 100 as number | null,
-    /** Called whenever time has passed. */
+    /** Called each time after some time has passed. */
     onTime: () => {},
     filled: () => Number(book.reduce((sum, order) => sum + order.gefuellt, 0).toFixed(8)),
     live: () => book.filter(({ status }) => status === "live" || status === "partially_filled"),

@@ -12,7 +12,7 @@ import type { MakerRunOutcome } from "./run-types";
 
 export interface PositionLeft {
   state: "asking" | "held" | "closed" | "unknown";
-  /** What is open on that side now, in coins: of a closed position it is another one's. */
+  /** The number of coins that are open on this side now. After a close, they belong to a later position. */
   size: number;
 }
 
@@ -20,8 +20,9 @@ const ASKING: PositionLeft = { state: "asking", size: 0 };
 const UNKNOWN: PositionLeft = { state: "unknown", size: 0 };
 
 /**
- * What became of the position that a run was to close. How the run ended doesn't tell: a stop, a liquidation or another
- * order may have closed it meanwhile. Null for a run that was to open one, or did its work, unless `isAsked`.
+ * Returns what became of the position that a run was to close. The end of the run doesn't show this, because a stop, a
+ * liquidation or another order may have closed the position. Returns null if the run was to open a position, or if it
+ * has filled its amount, unless `isAsked` is true.
  */
 export function usePositionLeft(
   runKey: string,
@@ -35,7 +36,7 @@ export function usePositionLeft(
     if (!run || !isWanted) return;
     const { exchange, symbol, seite: holdSide } = run;
     setLeft(ASKING);
-    // What was known before the run's end says nothing of what is left now.
+    // Ignore the positions from before the end of the run, because they don't show what is left now.
     let isNews = false;
     const ends = [
       subscribeCryptoPositions(
@@ -43,7 +44,7 @@ export function usePositionLeft(
         exchange,
       ),
       subscribePositionsFeedStatus(({ state }) => {
-        // Whoever wants out must not wait for an answer that doesn't come.
+        // If the positions can't be loaded, stop waiting for them, so that the user can close the position now.
         if (state === "stale" || state === "unavailable") setLeft((last) => (last === ASKING ? UNKNOWN : last));
       }, exchange),
     ];
@@ -54,7 +55,10 @@ export function usePositionLeft(
   return isWanted ? left : null;
 }
 
-/** What waits in orders is held too, and an incomplete list doesn't say that a position is gone. */
+/**
+ * Includes the part of the position that is reserved by orders. If the list is incomplete and the position isn't in it,
+ * the state is unknown.
+ */
 export function positionLeft(
   reply: Pick<CryptoPositionsReply, "futures"> | null,
   asked: Parameters<typeof positionToClose>[1],

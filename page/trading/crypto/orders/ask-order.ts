@@ -8,7 +8,7 @@ export interface OrderAnswer {
   stornoGrund?: string;
 }
 
-/** Null when the exchange doesn't know the order. Rejects what can't be relied on. */
+/** Requests the state of an order. Null if the exchange doesn't know the order. Throws if the answer is invalid. */
 export async function askOrder(exchange: string, symbol: string, clientOid: string): Promise<OrderAnswer | null> {
   const answer = await soonOrFailed(cryptoTradeApi.orderInfo(symbol, clientOid, exchange));
   if (answer?.found === false) return null;
@@ -27,7 +27,7 @@ export async function askOrder(exchange: string, symbol: string, clientOid: stri
 
 const STATUSES = ["live", "partially_filled", "filled", "canceled"] as const;
 
-/** From 0; exchanges write amounts as numbers or texts. */
+/** Reads an amount that is sent as a number or a string. Null if the value is negative or not a number. */
 export function amountOf(value: unknown): number | null {
   const amount = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
   return typeof amount === "number" && Number.isFinite(amount) && amount >= 0 ? amount : null;

@@ -1,13 +1,13 @@
 import { t } from "../../../texts";
 import { marketOf, type PairPrices } from "../positions/pair-prices";
 
-/** Whether the market would take a limit order at once, in place of letting it wait there; null while nobody can say. */
+/** Returns true if the market would fill the limit order at once. Null if the market price isn't known. */
 export function fillsAtOnce(buys: boolean, limit: number, prices: PairPrices): boolean | null {
   const market = marketOf(prices);
   if (market === null) return null;
   return buys ? limit >= market : limit <= market;
 }
 
-/** For whoever is asked whether the order may go there. */
+/** Returns a warning for the question about an order. It is empty if the order wouldn't be filled at once. */
 export const atOnceText = (isAtOnce: boolean | null): string =>
   isAtOnce === false ? "" : t(isAtOnce ? "chartOrder.sofort" : "chartOrder.vielleichtSofort");

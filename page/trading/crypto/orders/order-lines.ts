@@ -9,32 +9,32 @@ export type HoldSide = "long" | "short";
 interface ExchangeLine {
   id: string;
   orderId: string;
-  /** "oeffnen" opens or adds, "schliessen" reduces. */
+  /** "oeffnen" opens or enlarges a position, and "schliessen" closes or reduces one. */
   art: "oeffnen" | "schliessen";
-  /** Of the position that the order opens or closes. */
+  /** The side of the position that the order opens or closes, not of the order itself. */
   seite: HoldSide;
   menge: number;
 }
 
-/** An open limit order at the exchange. */
+/** An open limit order on the futures market. */
 export interface ChartOrderLine extends ExchangeLine {
   preis: number;
-  /** What of it has been carried out. */
+  /** The amount that is already filled. */
   gefuellt: number;
 }
 
-/** An order that the exchange sends once a price is reached. */
+/** An order that the exchange executes when the price reaches `trigger`. */
 export interface ChartPlanLine extends ExchangeLine {
   trigger: number;
   orderType: "market" | "limit";
   executePrice: number | null;
 }
 
-/** What is still waiting: the size that is moved or cancelled. */
+/** Returns the amount that isn't filled yet. */
 export const openSize = ({ menge, gefuellt }: Pick<ChartOrderLine, "menge" | "gefuellt">): number =>
   Math.max(0, withoutDust(menge - gefuellt));
 
-/** Closing a short position buys, too. */
+/** Returns true if the order buys. An order that closes a short position also buys. */
 export const isPurchase = ({ art, seite }: Pick<ChartOrderLine, "art" | "seite">): boolean =>
   (art === "oeffnen") === (seite === "long");
 

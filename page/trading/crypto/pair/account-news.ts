@@ -11,20 +11,20 @@ export const exchangeKey = (exchange: Exchange): string => exchange?.trim().toLo
 type Change = readonly AccountTopic[];
 
 interface AccountNews {
-  /** The server tells of every change by itself. */
+  /** True if the server reports every change by itself. */
   isStreaming: boolean;
-  /** What the exchange has told of last. */
+  /** What the exchange last reported as changed. */
   event?: Change;
   /** What a command of this terminal may have changed last. */
   written?: Change;
 }
 
 export interface AccountListener {
-  /** Also at once, when it is so already. */
+  /** Called when the server starts or stops reporting changes, and at once if it already reports them. */
   setStreaming(isStreaming: boolean): void;
-  /** Something on the account is other than it was. */
+  /** Called when something on the account has changed. */
   changed(): void;
-  /** A command from here may have changed it: what was asked for before tells nothing any more. */
+  /** Called when a command may have changed the account, so that answers to earlier requests are outdated. */
   commanded(): void;
 }
 
@@ -32,7 +32,7 @@ const accounts = new SharedSources(exchangeKey, openAccount);
 
 const ALL: Change = ["orders", "positions", "terms"];
 
-/** Wakes whoever reads from an exchange account when something has changed of what he reads. */
+/** Calls `listener` when the data in `reads` has changed on an exchange account. Returns a function that ends this. */
 export function followAccount(exchange: Exchange, listener: AccountListener, reads = ALL): () => void {
   let last: AccountNews | undefined;
   const concerns = (change: Change | undefined) => change?.some((topic) => reads.includes(topic)) ?? false;
@@ -45,7 +45,7 @@ export function followAccount(exchange: Exchange, listener: AccountListener, rea
   });
 }
 
-/** All who read from the account ask anew: it is known by now what became of a command, or of a run. */
+/** Makes all views of the account load new data. Call when the outcome of a command or maker run is known. */
 export const wakeExchange = (exchange: string): void => exchangeWrites.send({ exchange, about: ALL });
 
 onOtherAccount((connectionId) => {
@@ -53,7 +53,7 @@ onOtherAccount((connectionId) => {
   if (exchange !== null) wakeExchange(exchange);
 });
 
-/** The stream tells that something has changed, never what it is now. */
+/** What has changed after each event of the stream. The events don't contain the new data itself. */
 const EVENTS: ReadonlyMap<unknown, Change> = new Map([
   ["orders", ["orders"]],
   ["positionen", ["positions"]],
@@ -77,10 +77,10 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   };
   const leaveWrites = exchangeWrites.add(({ exchange: at, about }) => isOwn(at) && change({ written: [...about] }));
   const stream = window.terminal?.cryptoStrom;
-  // Without the stream the polls do all the work.
+  // Without the stream, changes are found only by polling.
   const leaveStream = stream?.start ? stream.onEreignis?.(hear) : undefined;
   if (leaveStream) {
-    // One that a page before this one had opened is still open, and tells only at its beginning that it is.
+    // A stream that the last page has opened may still be open. Open it again, because it reports its state only then.
     void stream?.stop(name);
     void stream?.start(name);
   }

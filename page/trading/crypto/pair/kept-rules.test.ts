@@ -5,7 +5,7 @@ import { installHost, serverOf } from "../../../state/test-host";
 const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.005, minTradeUsdt: 5, sizeStep: 0.005 };
 const LONG = { symbol: "BTCUSDT", holdSide: "long", available: 0.145 } as CryptoPosition;
 
-/** Of the exchange; nothing while it can't tell. */
+/** The exchange's answer, or null while the exchange can't answer. */
 let told: object | null;
 beforeEach(() => {
   told = null;
@@ -18,7 +18,7 @@ beforeEach(() => {
   installHost({ api: serverOf({ "/api/crypto/trade/meta": meta }) });
 });
 
-/** As after a start of the program: nothing is in memory. */
+/** Loads the modules again, as a new start of the program does. */
 async function nextPage() {
   vi.resetModules();
   const { ruleOf } = await import("./kept-rules");
@@ -26,7 +26,7 @@ async function nextPage() {
   return { ruleOf, read: (pair: string, market: "spot" | "futures") => readMeta("bitget", pair, market) };
 }
 
-test("what a pair's sizes are cut by outlives a start, and the next pair that is read takes no other's place", async () => {
+test("a pair's rules survive a restart, and reading another pair doesn't replace them", async () => {
   const first = await nextPage();
   told = { rule: { ...RULE, online: true } };
   await first.read("BTCUSDT", "futures");
@@ -45,7 +45,7 @@ test("what a pair's sizes are cut by outlives a start, and the next pair that is
   expect(half).toMatchObject({ ok: true, body: { size: "0.07" } });
 });
 
-test("a pair that was taken off the list rests until the exchange says otherwise, also while it can't be asked", async () => {
+test("trading of a delisted pair stays suspended until the exchange says otherwise, even while it can't be reached", async () => {
   const { read, ruleOf } = await nextPage();
   const isOnline = () => ruleOf("bitget", "BTCUSDT", "futures")?.online;
   told = { rule: { ...RULE, online: true } };

@@ -7,7 +7,10 @@ type Market = PairPlace["market"];
 
 const MOST = 200;
 
-/** Of each pair, as they were read last. They hardly ever change: who wants out doesn't wait until they can be read again. */
+/**
+ * The last known rules of each pair. They are stored because they hardly ever change, and because the user must be able
+ * to close a position even if the rules can't be loaded.
+ */
 const KeptRulesStore = createPersistedStore<{ rules: Readonly<Record<string, CryptoSymbolRule>> }>(
   {
     key: "brantel-pair-rules-v1",
@@ -17,8 +20,8 @@ const KeptRulesStore = createPersistedStore<{ rules: Readonly<Record<string, Cry
 );
 
 /**
- * By which orders for the pair are made: as this page has read them, else as an earlier one has, which doesn't tell whether
- * the exchange takes any now. Null when they were never read; who closes all that he has needs none.
+ * Returns the rules that an order for the pair must follow. If this page hasn't loaded them, returns the stored rules,
+ * which don't say whether the exchange accepts orders now. Null if the rules were never loaded.
  */
 export function ruleOf(exchange: string, pair: string, market: Market): CryptoSymbolRule | null {
   const { rules } = KeptRulesStore.getState();
@@ -26,7 +29,7 @@ export function ruleOf(exchange: string, pair: string, market: Market): CryptoSy
   return Object.hasOwn(rules, key) ? (rules[key] ?? null) : null;
 }
 
-/** For views, which render anew with it. */
+/** Like `ruleOf`, for components. When the rules change, the component is rendered again. */
 export const useRuleOf = (...of: Parameters<typeof ruleOf>) => KeptRulesStore(() => ruleOf(...of));
 
 export function keepRule(exchange: string, pair: string, market: Market, rule: CryptoSymbolRule): void {
@@ -36,15 +39,15 @@ export function keepRule(exchange: string, pair: string, market: Market, rule: C
   KeptRulesStore.setState({ rules: Object.fromEntries([...others.slice(1 - MOST), [key, rule]]) });
 }
 
-/** The exchange has said that it doesn't list the pair, or not any more. */
+/** Stores that the pair can't be traded. Call when the exchange has said that it doesn't list the pair. */
 export function keepUnlisted(exchange: string, pair: string, market: Market): void {
   const rule = ruleOf(exchange, pair, market);
   if (rule) keepRule(exchange, pair, market, { ...rule, online: false });
 }
 
-// Functions, as the store reads what was stored while this file is still being loaded.
+// Declare these as functions, because the store calls them while this file is still being loaded.
 
-/** Whether the exchange takes orders for the pair held for the page that has read it. */
+/** Leaves out `online`, because trading may have been suspended or resumed since the rules were stored. */
 function readRule(stored: unknown): CryptoSymbolRule | undefined {
   if (!isRule(stored)) return undefined;
   const { online: _, ...rule } = stored;

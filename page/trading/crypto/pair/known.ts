@@ -9,24 +9,24 @@ import { POLL_MS, pollAccount } from "./poll-account";
 export interface PairPlace {
   exchange: string;
   market: "spot" | "futures";
-  /** The exchange's name of the pair; without it the whole market is meant. */
+  /** The exchange's name for the pair. Default: all pairs of the market. */
   symbol?: string;
 }
 
-/** One thing that is known of pairs, each of them read once for however many views. */
+/** One kind of data about pairs, such as their open orders. All views of a pair share one request. */
 export interface PairFact<T> {
-  /** Tells at once what is known by now; nothing before the first answer. */
+  /** Calls `listener` after each answer and each failure, and at once if something is already known. */
   subscribe(place: PairPlace, listener: (known: Known<T>) => void): () => void;
-  /** Asks anew, where somebody follows it. */
+  /** Requests the data again if anybody is subscribed to it. */
   refresh(place: PairPlace): void;
-  /** What was told last, for whoever can't wait for an answer; null where nobody follows it. */
+  /** Returns the last received data without waiting. Null if nobody is subscribed, or if nothing was received yet. */
   last(place: PairPlace): T | null;
 }
 
 interface FactOptions<T> {
   about: AccountTopic;
   ask(place: PairPlace): Promise<T>;
-  /** Such as the rules of a pair: asked for until they are known, then rarely. */
+  /** Returns true for data that rarely changes, such as a pair's rules. Known data of this kind is rarely requested. */
   isLasting?(place: PairPlace): boolean;
   restsHidden?: boolean;
 }

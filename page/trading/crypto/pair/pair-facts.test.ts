@@ -48,7 +48,7 @@ function follow() {
   return () => told.at(-1);
 }
 
-test("a pair is read once for all views, and who joins knows what the others know", async () => {
+test("all views of a pair share one request, and a new view gets the known data at once", async () => {
   const first = follow();
   expect(idsIn(first())).toBe(null);
   await pass(0);
@@ -56,7 +56,7 @@ test("a pair is read once for all views, and who joins knows what the others kno
   expect([idsIn(first()), idsIn(second()), reads()]).toEqual([["1"], ["1"], 1]);
 });
 
-test("an answer that was asked for before a command never hides what the command has done", async () => {
+test("an answer to a request from before a command doesn't replace newer data", async () => {
   const known = follow();
   await pass(0);
   const old = later<unknown>();
@@ -72,7 +72,7 @@ test("an answer that was asked for before a command never hides what the command
   expect(idsIn(known())).toEqual(["1", "2"]);
 });
 
-test("what the exchange tells of is read once for all its events, and another exchange's not at all", async () => {
+test("several events lead to one request, and events of other exchanges are ignored", async () => {
   follow();
   await pass(1000);
   for (const boerse of ["okx", "bitget", "bitget"]) stream.send({ art: "orders", boerse });
@@ -81,7 +81,7 @@ test("what the exchange tells of is read once for all its events, and another ex
   expect(reads()).toBe(2);
 });
 
-test("what an order has left to be spent is known at once, and what a cancelled one sets free", async () => {
+test("the free margin is updated at once after an order and after a cancel", async () => {
   const told = vi.fn();
   availableUsdt = 1000;
   ends.push(pairTerms.subscribe(PAIR, told));
@@ -95,7 +95,7 @@ test("what an order has left to be spent is known at once, and what a cancelled 
   await cryptoTradeApi.cancelOrder("futures", PAIR.symbol, "1", PAIR.exchange);
   await pass(0);
   expect(told.mock.lastCall?.[0].value.futures).toEqual({ availableUsdt: 1000 });
-  // A maker run moves its order every other second, and leaves as much free as before.
+  // A maker run moves its order every few seconds, which doesn't change the free margin. So nothing must be requested.
   server.asked.length = 0;
   const place = { exchangeId: PAIR.exchange, exSymbol: PAIR.symbol, seite: "long", aktion: "open" } as const;
   const run = createFuturesMakerBoerse({
@@ -109,7 +109,7 @@ test("what an order has left to be spent is known at once, and what a cancelled 
   expect(server.asked.filter((line) => line.includes(META))).toEqual([]);
 });
 
-test("a failure keeps what was known and says that it is old; it is never none", async () => {
+test("after a failure, the last data stays and is marked as outdated", async () => {
   const known = follow();
   await pass(0);
   answer = () => {
@@ -119,7 +119,7 @@ test("a failure keeps what was known and says that it is old; it is never none",
   expect([idsIn(known()), known()?.askedAt, known()?.fault]).toEqual([["1"], expect.any(Number), expect.anything()]);
 });
 
-test("a purchase is counted though its numbers are texts, and beside an odd one", async () => {
+test("a fill with numbers as strings is read, and an invalid fill beside it is ignored", async () => {
   const told = vi.fn();
   answer = () => ({ fillsSupported: true, fills: [null, { side: "buy", price: "100", baseAmount: "2" }] });
   ends.push(spotFills.subscribe({ ...PAIR, market: "spot" }, told));
@@ -135,7 +135,7 @@ test.each([
   [409, null],
   [429, null],
   [502, null],
-])("plans that are refused with %s are %j", async (status, plans) => {
+])("if the request for trigger orders is rejected with %s, the result is %j", async (status, plans) => {
   answer = () => {
     throw status;
   };

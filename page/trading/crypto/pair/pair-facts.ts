@@ -15,32 +15,32 @@ import { tradeErrorKeyOf } from "../trade-errors";
 import { isRule, keepRule, keepUnlisted } from "./kept-rules";
 import { keyOf, type PairFact, type PairPlace, pairFact } from "./known";
 
-/** The exchange's rules for a pair; of futures with the account's leverage and margin. */
+/** The exchange's rules for a pair. For futures, also the account's leverage and free margin. */
 export const pairTerms = pairFact({
   about: "terms",
   ask: ({ exchange, market, symbol = "" }) => readMeta(exchange, symbol, market),
-  // The spot market's are rules alone, and tell nothing of the account.
+  // On the spot market, this is only the rules and nothing about the account, so it rarely changes.
   isLasting: ({ market }) => market === "spot",
 });
 
-/** What waits in the market, as the exchange answers it: views show none of it unless they can read all. */
+/** The exchange's answer to a request for the open orders. It is unchecked, so each view must check it. */
 export const openOrders = pairFact<unknown>({
   about: "orders",
   ask: (place) => unlessRefused(cryptoTradeApi.orders(place)),
   restsHidden: true,
 });
 
-/** Null for an answer that tells nothing of this exchange. */
+/** Returns the orders, or null if the answer contains no list of this exchange. */
 export function ordersOf(answer: unknown, exchange: string): CryptoOpenOrder[] | null {
   if (!isRecord(answer) || answer.ok !== true || (answer.exchange ?? exchange) !== exchange) return null;
   return Array.isArray(answer.orders) ? answer.orders : null;
 }
 
-/** Asks once, for whoever must know what waits at this moment. */
+/** Requests the current open orders once, without a subscription. */
 export const readOrders = (place: PairPlace): Promise<CryptoOpenOrder[] | null> =>
   soonOrFailed(cryptoTradeApi.orders(place)).then((answer) => ordersOf(answer, place.exchange));
 
-/** The futures orders that wait for their price. */
+/** The futures orders that wait until the price reaches their trigger. */
 export const planOrders = pairFact({
   about: "orders",
   ask: ({ exchange, symbol = "" }) => readPlanOrders(exchange, symbol),
@@ -54,13 +54,13 @@ export const spotFills = pairFact({
   restsHidden: true,
 });
 
-/** Follows it while the view is there; null follows nothing. */
+/** Subscribes to the data while the component is shown. Does nothing if `place` is null. */
 export const useKnown = <T>(fact: PairFact<T>, place: PairPlace | null): Known<T> =>
   useTold<Known<T>>(place?.exchange ? keyOf(place) : null, UNKNOWN, (tell) =>
     place ? fact.subscribe(place, tell) : undefined,
   );
 
-/** Asks once, for whoever must know what holds at this moment. */
+/** Requests the current rules and account data once, without a subscription. Also stores the rules. */
 export async function readMeta(exchange: string, pair: string, market: PairPlace["market"]): Promise<CryptoMeta> {
   const meta: unknown = await soonOrFailed(unlessRefused(cryptoTradeApi.meta(pair, market, exchange))).catch(
     (error: unknown) => {
@@ -75,7 +75,7 @@ export async function readMeta(exchange: string, pair: string, market: PairPlace
   return meta as CryptoMeta;
 }
 
-/** An exchange that takes no such orders has none: that isn't unknown. */
+/** Returns an empty list if the exchange doesn't support trigger orders. */
 async function readPlanOrders(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
   try {
     return await plansOf(exchange, symbol);
@@ -86,7 +86,7 @@ async function readPlanOrders(exchange: string, symbol: string): Promise<readonl
   }
 }
 
-/** Fails where they can't be read: that isn't none. */
+/** Throws if the trigger orders can't be read, because an empty list would mean that there are none. */
 export async function plansOf(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
   const answer = await soonOrFailed(unlessRefused(cryptoTradeApi.planOrders({ exchange, symbol })));
   const isOwn = answer?.ok === true && (answer.exchange ?? exchange) === exchange;

@@ -4,17 +4,20 @@ import { steadyNow } from "../../../state/when";
 import { type Exchange, followAccount } from "./account-news";
 
 export const POLL_MS = 6000;
-/** A net only, while the server tells of changes by itself. */
+/** While the server reports changes by itself, polling is only a fallback. */
 const POLL_BESIDE_STREAM_MS = 10_000;
 const SLOWEST_MS = 10_000;
-/** An order is told of in several events at once, and one that follows the price in a pair of them every second. */
+/**
+ * An order causes several events at once, and the order of a maker run causes two events every second. So these pauses
+ * combine events into one request.
+ */
 const EVENTS_PAUSE_MS = 300;
 const EVENTS_APART_MS = 1000;
 
 type Source<T> = Omit<PollSource<T>, "everyMs" | "worksOffline" | "slowestMs"> &
   Partial<Pick<PollSource<T>, "everyMs">>;
 
-/** Reads from an exchange account: at once after a command or an event there, else from time to time. */
+/** Requests data of an exchange account regularly, at once after a command, and shortly after an event. */
 export function pollAccount<T>(exchange: Exchange, reads: readonly AccountTopic[], source: Source<T>): Poll {
   let isStreaming = false;
   let soon: ReturnType<typeof setTimeout> | undefined;
@@ -22,7 +25,7 @@ export function pollAccount<T>(exchange: Exchange, reads: readonly AccountTopic[
   const poll = startPoll({
     everyMs: () => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS),
     slowestMs: SLOWEST_MS,
-    // What nobody can confirm any more must not stand there as if it were so.
+    // Also send requests while offline, because only a failed request shows that the data is outdated.
     worksOffline: true,
     ...source,
   });

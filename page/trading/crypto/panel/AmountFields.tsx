@@ -15,7 +15,7 @@ import { baseCoinOf, isSpotMarketBuy, limitRules, typedLimit } from "./crypto-ti
 import type { FormProps } from "./form-props";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** How much, in which unit, and at which price. */
+/** The fields for the amount, its unit and the limit price. */
 export function AmountFields({ source, onChange }: FormProps) {
   const t = useT();
   const { exchange, market, unit, form, rule } = source;
@@ -92,7 +92,7 @@ function LimitPrice({ source, onChange }: FormProps) {
   );
 }
 
-/** Puts all that can be spent or sold into the field. */
+/** A button that puts the whole available balance into the amount field. */
 function Balance({ source, onPick }: { source: CryptoSource; onPick: (amount: string) => void }) {
   const t = useT();
   const { market, unit, form, positions, rule } = source;

@@ -6,7 +6,7 @@ import styles from "./CryptoPanel.module.css";
 import { accountLeverage, baseCoinOf, entryPrice, significant, typedAmount } from "./crypto-ticket";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** What the typed amount comes to at the price of now. */
+/** Shows what the typed amount is worth at the order's price, or what is wrong with it. */
 export function AmountMeaning({ source }: { source: CryptoSource }) {
   const t = useT();
   const ticket = useTicket(source);

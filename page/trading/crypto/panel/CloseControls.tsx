@@ -20,12 +20,12 @@ export interface CloseControlsProps extends Pick<FormProps, "onChange"> {
   source: CryptoSource;
   position: CryptoPosition;
   desk: DeskNow;
-  /** One question at a time for the whole panel. */
+  /** The question that is open now. The panel shows only one question at a time. */
   asked: AskedClose | null;
   onAsk: (asked: AskedClose | null) => void;
 }
 
-/** Turns a share or a typed amount into a quantity, and asks once before it is closed. */
+/** Lets the user close the position or a part of it. Asks one question before the close is sent. */
 export function CloseControls(props: CloseControlsProps) {
   const { source, position, asked, onAsk, onChange } = props;
   const t = useT();
@@ -35,7 +35,7 @@ export function CloseControls(props: CloseControlsProps) {
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const key = `${exchange}-${pair}-${holdSide}`;
-  // What was asked about one position must not close the next one of the same side.
+  // Include the opening time, so that the answer can't close a later position of the same side.
   const asksAbout = `${key}-${cTime}`;
   if (asked?.position === asksAbout)
     return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;
@@ -47,7 +47,7 @@ export function CloseControls(props: CloseControlsProps) {
   const rules = partRules(unit, available, price);
   const read = readTyped(text, rules);
   const typed = read.is === "number" ? typedQuantity(exchange, position, { text: read.text, unit, price }) : null;
-  // What was meant to be a part must not close everything.
+  // If the typed part can't be used, also disable the button that closes the whole position.
   const isNoPart = read.is !== "empty" && typed === null;
   const all = closeTerms(position, { exchange });
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
@@ -131,7 +131,7 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
   const menge = `${shown} ${baseCoinOf(source)}`.trim();
   const about = price && [
     t("cryptoTrade.closeApprox", { usd: formatMoney(Number(shown) * price, 0) }),
-    // Of the whole position, also while a part of it is held by other orders.
+    // `unrealizedPL` is for the whole position, so calculate the share of the part that is closed.
     typeof unrealizedPL === "number" &&
       size > 0 &&
       t("cryptoTrade.closeRealisiert", { gv: formatProfit((unrealizedPL * Number(shown)) / size) }),

@@ -18,7 +18,7 @@ import { MakerCloseChoice } from "./MakerBox";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
 import { TrancheRows } from "./TrancheRows";
 
-/** The pair's positions, each with what closes it or a part of it. */
+/** Lists the open positions of the pair, with the buttons that close them. */
 export function CloseList({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const [asked, setAsked] = useState<AskedClose | null>(null);
   const { exchange, pair } = source;
@@ -51,7 +51,7 @@ export function CloseList({ source, desk, onChange }: FormProps & { desk: DeskNo
   );
 }
 
-/** "None" is said only when the exchange has said so. */
+/** Only says that there is no position if the exchange has confirmed that. */
 function NoPosition({ source }: { source: CryptoSource }) {
   const t = useT();
   const { positions, positionsState, exchangeName: exchange, pair: symbol } = source;

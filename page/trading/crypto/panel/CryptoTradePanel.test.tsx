@@ -49,11 +49,11 @@ const LONG = {
 let metaFault: ApiFetchResult | null;
 let leverage: number;
 let positions: object[] | "unknown";
-/** Beside the dollars. */
+/** The coins in the account, in addition to USDT. */
 let coins: object[];
 let price: number;
 let sent: { path: string; body: Record<string, unknown> }[];
-/** By their keys: the same one again is the same order. */
+/** The received orders by key. An order that arrives twice with the same key is one order. */
 const orders = new Map<string, Record<string, unknown>>();
 let answer: (path: string) => ApiFetchResult | Promise<ApiFetchResult>;
 
@@ -71,13 +71,13 @@ function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult 
   if (path === "meta") {
     if (metaFault) return metaFault;
     const isFutures = searchParams.get("market") === "futures";
-    // The spot market cuts sizes more coarsely here.
+    // In this test, sizes on the spot market have fewer decimals.
     const rule = isFutures ? RULE : { ...RULE, quantityPrecision: 2 };
     const futures = isFutures ? { marginMode: "isolated", leverage: { long: leverage, short: leverage } } : null;
     const [market, symbol] = [searchParams.get("market"), searchParams.get("symbol")];
     return ok({ market, symbol, exchange: searchParams.get("exchange"), rule, futures });
   }
-  // As of many exchanges, spot orders aren't found by our name.
+  // Spot orders can't be looked up by their client order id, as at many exchanges.
   if (path === "order-info" && searchParams.get("clientOid")?.startsWith("trade-futures"))
     return ok({ found: true, orderId: "1", status: "filled", gefuellteMenge: 0.0062 });
   if (path === "/api/crypto/tpsl-schalter") return ok({ aktiv: false });
@@ -153,13 +153,13 @@ async function accept() {
   await settle();
 }
 
-test("a total names the coins whose worth nobody tells", async () => {
+test("a total names the coins whose value isn't known", async () => {
   coins = [{ coin: "NEW", available: 5 }];
   const { container } = await open("spot");
   expect(container.textContent).toContain("Spot gesamt:1'234.57 USDT ohne NEW");
 });
 
-test("a spot purchase spends what its button says", async () => {
+test("a spot purchase spends the amount that the button shows", async () => {
   await open("spot");
   await press("button", "Guthaben 1'234.56 USDT");
   expect(screen.getByRole("button", { name: SEND }).textContent).toContain("1234.56 USDT");
@@ -171,21 +171,28 @@ test("a spot purchase spends what its button says", async () => {
 test.each<[string, Partial<ApiFetchResult>, string]>([
   ["no answer", { status: 0, error: "timeout" }, "rulesUnread"],
   ["a gateway's page", { status: 503, text: "<html></html>" }, "rulesUnread"],
-  ["a server without its lock", { status: 503, data: { error: "idempotency_unavailable" } }, "rulesUnread"],
-  ["an exchange that fails", { status: 400, data: { error: "exchange_error" } }, "rulesUnread"],
-  ["a link that is being renewed", { status: 409, data: { error: "not_connected" } }, "rulesUnread"],
-  ["a session that ran out", { status: 401, data: { error: "unauthorized" } }, "auth"],
+  [
+    "a server without protection against duplicates",
+    { status: 503, data: { error: "idempotency_unavailable" } },
+    "rulesUnread",
+  ],
+  ["an error of the exchange", { status: 400, data: { error: "exchange_error" } }, "rulesUnread"],
+  ["an account that isn't connected", { status: 409, data: { error: "not_connected" } }, "rulesUnread"],
+  ["an expired session", { status: 401, data: { error: "unauthorized" } }, "auth"],
   ["a pair that isn't listed", { status: 400, data: { error: "unknown_symbol" } }, "symbolNotTradeable"],
-])("while a pair's rules can't be read nobody is told that an order was refused: %s", async (_, fault, key) => {
-  metaFault = { status: 0, ok: false, ...fault };
-  await open("spot");
-  expect(screen.getByRole("alert").textContent).toBe(t(`cryptoTrade.err.${key}`, { symbol: "BTCUSDT" }));
-  metaFault = null;
-  await settle(12_000);
-  expect(screen.getByRole("button", { name: SEND })).toBeTruthy();
-});
+])(
+  "if a pair's rules can't be loaded, the message doesn't say that an order was rejected: %s",
+  async (_, fault, key) => {
+    metaFault = { status: 0, ok: false, ...fault };
+    await open("spot");
+    expect(screen.getByRole("alert").textContent).toBe(t(`cryptoTrade.err.${key}`, { symbol: "BTCUSDT" }));
+    metaFault = null;
+    await settle(12_000);
+    expect(screen.getByRole("button", { name: SEND })).toBeTruthy();
+  },
+);
 
-test("a futures order waits for the risks to be read, and is one order however often it is pressed", async () => {
+test("a futures order is sent after the risks were confirmed, and only once even if the button is pressed again", async () => {
   await open("futures");
   type("Einsatz / Marge (USDT)", "100");
   await press("button", SEND);
@@ -206,12 +213,12 @@ test("a futures order waits for the risks to be read, and is one order however o
 
 test.each([
   ["before the press", false],
-  ["while the risks are read", true],
-])("the price from before a sleep orders nothing, be it %s", async (_, isAsked) => {
+  ["while the user reads about the risks", true],
+])("no order is sent at an old price if the computer slept %s", async (_, isAsked) => {
   await open(isAsked ? "futures" : "spot");
   type(isAsked ? "Einsatz / Marge (USDT)" : "Betrag (USDT)", "100");
   if (isAsked) await press("button", SEND);
-  // The timers slept, too: nothing has noticed yet.
+  // The timers slept, too, so nothing in the page has noticed the sleep yet.
   vi.setSystemTime(Date.now() + 3_600_000);
   if (isAsked) await accept();
   else await press("button", SEND);
@@ -221,19 +228,19 @@ test.each([
 });
 
 test.each([
-  ["a purchase at the market, by its size", "usd", "Market", {}, false],
-  ["a purchase at the market, by its price", "coin", "Market", {}, false],
-  ["an order at a typed price", "coin", "Limit", {}, true],
-  ["an order at a typed price, in dollars", "usd", "Limit", {}, true],
-  ["a sale of coins", "coin", "Market", { spotSide: "sell" }, true],
-] as const)("a market that falls by 1 % while a question is read: %s", async (_, unit, type_, form, isSent) => {
+  ["a market purchase in USD isn't sent", "usd", "Market", {}, false],
+  ["a market purchase in coins isn't sent", "coin", "Market", {}, false],
+  ["a limit order in coins is sent", "coin", "Limit", {}, true],
+  ["a limit order in USD is sent", "usd", "Limit", {}, true],
+  ["a market sale of coins is sent", "coin", "Market", { spotSide: "sell" }, true],
+] as const)("if the price falls by 1 % while a question is open, %s", async (_, unit, type_, form, isSent) => {
   OrderSizeUnitStore.setState({ units: { "crypto-bitget": unit } });
   changeCryptoForm("trade", form);
   await open("spot");
   await press("radio", type_);
   type(unit === "usd" ? "Betrag (USDT)" : "Menge (BTC)", unit === "usd" ? "1000" : "0.01");
   if (type_ === "Limit") type("Limit-Preis", "45000");
-  // Of an earlier order nobody knows what became of it.
+  // The outcome of an earlier order isn't known.
   leaveOpen("earlier", [{ account: BITGET.id, symbol: "BTCUSDT" }], "?");
   await press("button", SEND);
   price *= 0.99;
@@ -245,13 +252,13 @@ test.each([
   expect([sent.length, told().includes(t("trade.ticketChanged"))]).toEqual(isSent ? [1, false] : [0, true]);
 });
 
-test("nothing is ordered at the market while no price is shown, whatever the amount is counted in", async () => {
+test("no market order is sent while no price is known, even if the amount is in coins", async () => {
   OrderSizeUnitStore.setState({ units: { "crypto-bitget": "coin" } });
   await open("futures");
   type("Menge (BTC)", "0.01");
   await press("button", SEND);
   vi.stubGlobal("fetch", async () => new Response(null, { status: 502 }));
-  // It went while the risks were read.
+  // The price disappears while the user reads about the risks.
   await settle(4000);
   await accept();
   expect([sent, told()]).toEqual([[], [t("trade.priceWaiting")]]);
@@ -262,7 +269,7 @@ test("nothing is ordered at the market while no price is shown, whatever the amo
   expect(sent.map(({ body }) => body.size)).toEqual(["0.01"]);
 });
 
-test("a limit price that was typed for one pair is none for the next, nor are its coins", async () => {
+test("a typed limit price and a typed number of coins aren't used for another pair", async () => {
   setCryptoCatalogue(["BTCUSDT", "ETHUSDT"], ["BTCUSDT", "ETHUSDT"], "bitget");
   const change = async (symbol: string) => {
     act(() => SymbolGroupStore.getState().setGroupSymbol("blue", symbol));
@@ -282,7 +289,7 @@ test("a limit price that was typed for one pair is none for the next, nor are it
   expect(value("Menge (BTC)")).toBe("");
 });
 
-test("an amount of dollars never becomes one of coins because the unit was changed elsewhere, and isn't lost", async () => {
+test("if the unit is changed elsewhere, a typed amount in USD isn't used as coins, and isn't lost", async () => {
   const changeElsewhere = (unit: "usd" | "coin") => act(() => OrderSizeUnitStore.getState().setUnit(BITGET.id, unit));
   const value = (label: string) => screen.getByRole<HTMLInputElement>("textbox", { name: label }).value;
   await open("futures");
@@ -299,10 +306,10 @@ test("an amount of dollars never becomes one of coins because the unit was chang
 });
 
 test.each([
-  ["sent to the market", false],
-  ["followed as a maker", true],
+  ["a market order", false],
+  ["a maker run", true],
 ])(
-  "a leverage that changed since the size was shown stops an order that is %s, and the new one is shown",
+  "%s isn't sent if the leverage has changed since the size was shown, and the new size is shown",
   async (_, aktiv) => {
     MakerEntryStore.getState().setze({ aktiv });
     await open("futures");
@@ -315,7 +322,7 @@ test.each([
   },
 );
 
-test("half a position is asked about and closed at the futures' precision, with no word on the risks of leverage", async () => {
+test("half a position is closed after one question, with the decimals of the futures market and no warning about leverage", async () => {
   positions = [LONG];
   await open("futures");
   await press("radio", "Schliessen");
@@ -333,7 +340,7 @@ test.each([
   ["50%", "ist keine Zahl"],
   ["1", "Höchstens 0.0125."],
   ["0.00001", "unter dem Minimum"],
-])("%j typed as a part closes nothing, and above all not everything", async (text, why) => {
+])("if %j is typed as the part to close, nothing is closed", async (text, why) => {
   positions = [LONG];
   await open("futures");
   await press("radio", "Schliessen");
@@ -347,7 +354,7 @@ test.each([
   expect(sent).toMatchObject([{ body: { size: "0.0125" } }]);
 });
 
-test("all of a position is closed, also when the exchange's figure for it is a hair below its steps", async () => {
+test("the whole position is closed, even if the exchange reports its size with a rounding error", async () => {
   positions = [{ ...LONG, size: 0.0119, available: 0.011899999999999999 }];
   await open("futures");
   await press("radio", "Schliessen");
@@ -359,7 +366,7 @@ test("all of a position is closed, also when the exchange's figure for it is a h
 test.each([
   ["none", [], /^Keine offene Position in BTCUSDT/],
   ["not known", "unknown" as const, /Positionen derzeit nicht verfügbar/],
-])("positions that are %s are called so", async (_, those, text) => {
+])("the panel says whether positions don't exist or aren't known: %s", async (_, those, text) => {
   positions = those;
   await open("futures");
   await press("radio", "Schliessen");
@@ -389,7 +396,7 @@ test("a part that was typed for a position at one exchange isn't shown for the o
   expect(value()).toBe("0.005");
 });
 
-test("a maker run gets the size that the exchange takes; a second one for the side is refused", async () => {
+test("a maker run gets a size with the exchange's decimals, and a second run for the same side is rejected", async () => {
   MakerEntryStore.getState().setze({ aktiv: true });
   await open("futures");
   await press("radio", "BTC");
@@ -406,7 +413,7 @@ test("a maker run gets the size that the exchange takes; a second one for the si
   expect(sent.map(({ body }) => body.seite)).toEqual(["long", "short"]);
 });
 
-test("a maker run at one exchange is neither shown nor in the way at the other", async () => {
+test("a maker run at one exchange isn't shown for another exchange, and doesn't prevent orders there", async () => {
   MakerEntryStore.getState().setze({ aktiv: true });
   setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], "kraken");
   BrokerStore.getState().setConnections([
@@ -434,7 +441,7 @@ test("a maker run at one exchange is neither shown nor in the way at the other",
 test.each([
   ["connected", false],
   ["connecting", true],
-])("an exchange that is %s is kept from being chosen: %s", async (state, isKept) => {
+])("an exchange that is %s can't be chosen: %s", async (state, isKept) => {
   setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], "kraken");
   const kraken = { ...BITGET, id: "crypto-kraken", label: "Kraken", broker: "Kraken", state };
   BrokerStore.getState().setConnections([BITGET, kraken]);
@@ -443,7 +450,7 @@ test.each([
   expect(screen.getByRole<HTMLOptionElement>("option", { name: "Kraken" }).disabled).toBe(isKept);
 });
 
-test("an exchange that nobody tested is asked about first, and a refusal of the leverage says why", async () => {
+test("an untested exchange must be confirmed first, and a rejected change of the leverage shows the reason", async () => {
   BrokerStore.getState().setConnections([{ ...BITGET, tier: "community" }]);
   await open("futures");
   answer = () => ({ status: 400, ok: false, data: { error: "exchange_error" } });
@@ -455,7 +462,7 @@ test("an exchange that nobody tested is asked about first, and a refusal of the 
   expect(told()).toEqual([expect.stringContaining(t("cryptoTrade.err.leverageRejected"))]);
 });
 
-test("while an order may still run the next press asks, and sends only what it asked about", async () => {
+test("while an order may still run, the user is asked before the next one, and only the order in the question can be sent", async () => {
   await open("spot");
   const sizes = () => [...orders.values()].map(({ quoteSize }) => quoteSize);
   const sendAnyway = async () => {
@@ -478,7 +485,7 @@ test("while an order may still run the next press asks, and sends only what it a
   expect(sizes()).toEqual(["100", "900"]);
 });
 
-test("a question about a sale sells the coins that it names, whatever the price does meanwhile", async () => {
+test("a confirmed sale sells the number of coins in the question, even if the price has changed", async () => {
   await open("spot");
   await press("radio", t("trade.sell"));
   await press("radio", "BTC");
@@ -499,7 +506,7 @@ test("a question about a sale sells the coins that it names, whatever the price 
   expect([...orders.values()].map(({ size }) => size)).toEqual(["0.5", "0.5"]);
 });
 
-test("the switch for growing stops shows what the server has, also after a change that it didn't take", async () => {
+test("the switch for growing stops shows the server's setting, even after a failed change", async () => {
   await open("futures");
   answer = () => ({ status: 502, ok: false });
   await press("button", "Voll-Angleich AUS");

@@ -41,13 +41,13 @@ export interface CryptoTradePanelProps {
   panelId: string;
   connection: Connection;
   link: LinkedSymbol;
-  /** The program chose the account, and others could be meant by now. */
+  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
   isHeld?: boolean;
-  /** Present where the account can be chosen again. */
+  /** Lets the user choose the account again. Undefined if there is nothing to choose. */
   onAskAgain?: (() => void) | undefined;
 }
 
-/** Spot orders and futures on an exchange, which the maker's server alone trades with. Only small parts render for a tick. */
+/** The order panel for an exchange, with its spot and futures market. A new price only renders small parts of it. */
 export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain }: CryptoTradePanelProps) {
   const t = useT();
   const { symbol, setSymbol } = link;
@@ -68,7 +68,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   const gates = useRiskGates({ exchange, exchangeName, tier: connection.tier, remembers: "view" });
 
   const rule = useRuleOf(exchange, pair ?? "", market);
-  // Where they can't be read, those that were read last serve whoever wants out.
+  // If the rules can't be loaded, the stored ones are used, so that the user can still close positions and sell.
   const source: CryptoSource | null =
     pair && (meta || errorKey)
       ? {
@@ -136,7 +136,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
           <p className={classes(ticket.hint, styles.spare)}>{t("cryptoTrade.sourceNote", { name: exchangeName })}</p>
           {content()}
         </div>
-        {/* Below the form: where it comes and goes, nothing moves under the pointer. */}
+        {/* Show this below the form, so that no field moves when the hint appears or disappears. */}
         <PositionsStatusHint exchange={exchange} />
         <footer className={ticket.footer}>
           <ToastsOf place={panelId} closeLabel={t("common.close")} className={styles.feedback} />
@@ -153,7 +153,10 @@ function useUnit(connectionId: string): "usd" | "coin" {
   return allowedSizeUnits("crypto").includes(unit) ? (unit as "usd" | "coin") : "usd";
 }
 
-/** Only exchanges that list the pair and can be reached: another one would leave the panel without an account. */
+/**
+ * Lets the user choose an exchange. An exchange that can't be reached or doesn't list the pair is disabled, because the
+ * panel would have no account with it.
+ */
 function ExchangeChoice({ connection, link }: Pick<CryptoTradePanelProps, "connection" | "link">) {
   const { symbol, setSymbol } = link;
   const t = useT();
@@ -164,7 +167,7 @@ function ExchangeChoice({ connection, link }: Pick<CryptoTradePanelProps, "conne
   return (
     <Select
       layout="inline"
-      // The symbol's own list names the exchanges too.
+      // Hidden in a low panel, because the list of symbols also offers the exchanges.
       className={styles.spare}
       label={t("cryptoTrade.exchangeLabel")}
       value={connection.id}

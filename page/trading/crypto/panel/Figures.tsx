@@ -6,13 +6,13 @@ interface Figure {
   label: string;
   value: ReactNode;
   title?: string;
-  /** Of a result: it is won or lost. */
+  /** Set for a profit or loss. Its sign decides the colour of the value. */
   result?: number | null;
-  /** A low panel does without it. */
+  /** True if the figure may be hidden in a low panel. */
   isSpare?: boolean;
 }
 
-/** Names and numbers, the numbers in a column. */
+/** A list of names and their numbers. The numbers are aligned in a column. */
 export const Figures = ({ of, isWide }: { of: readonly Figure[]; isWide?: boolean }) => (
   <dl className={classes(styles.figures, isWide && styles.wide)}>
     {of.map(({ label, value, title, result, isSpare }) => (

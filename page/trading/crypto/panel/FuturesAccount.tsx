@@ -6,7 +6,7 @@ import styles from "./CryptoPanel.module.css";
 import { colourOf, Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** The money of the futures account, with the pair's positions at the price of now. */
+/** Shows the balance of the futures account. The result includes the pair's positions at the current price. */
 export function FuturesAccount({ source }: { source: CryptoSource }) {
   const t = useT();
   const { account, positions, pair, mark } = useTicket(source);
@@ -42,11 +42,11 @@ export function FuturesAccount({ source }: { source: CryptoSource }) {
   );
 }
 
-/** Those of the pair. */
+/** Returns the open positions of the panel's pair. */
 export const positionsOf = ({ positions, pair }: Pick<CryptoSource, "positions" | "pair">): CryptoPosition[] =>
   positions?.futures?.positions.filter(({ symbol }) => symbol === pair) ?? [];
 
-/** What a new order would add to, or stand against. */
+/** Shows the open positions of the pair, because a new order would be in addition to them. */
 export function ExistingPositions({ source }: { source: CryptoSource }) {
   const t = useT();
   const { mark, rule } = useTicket(source);

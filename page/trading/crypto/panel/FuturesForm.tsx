@@ -15,7 +15,7 @@ import { OrderTypeChoice } from "./OrderTypeChoice";
 import type { DeskNow } from "./order-desk";
 import { TpslSwitchRow } from "./TpslSwitchRow";
 
-/** What makes the order stands first, in view with the button that sends it; what it is judged by follows. */
+/** The fields of the order come first, so that they are visible together with the order button. */
 export function FuturesForm({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const t = useT();
   const { form, exchange, pair } = source;

@@ -7,7 +7,7 @@ import { Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
 import { useHoldings } from "./use-pair-data";
 
-/** What is held of the coin, and what it cost on average. */
+/** Shows how much of the coin the user holds, and its average price. */
 export function Holdings({ source }: { source: CryptoSource }) {
   const t = useT();
   const { exchange, pair, mid, rule, positions } = useTicket(source);
@@ -17,7 +17,7 @@ export function Holdings({ source }: { source: CryptoSource }) {
   if (!assets || !holding || !(holding.position > 0)) return null;
   const { avgEntry, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
   const asset = assets.find(({ coin }) => coin === baseCoinOf(source));
-  // What waits in orders is only in its worth.
+  // Coins that are reserved by orders aren't included in `available`, but in `valueUsdt`.
   const held = Math.max(asset?.available ?? 0, mid ? (asset?.valueUsdt ?? 0) / mid : 0);
   const isExplained = explains(holding, held);
   const position = isExplained ? holding.position : held;

@@ -17,7 +17,7 @@ import { positionsOf } from "./FuturesAccount";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
 
-/** The pair's leverage on the account, and what it means for the planned order. */
+/** Lets the user change the pair's leverage, and shows what it means for the planned order. */
 export function LeverageFields({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const t = useT();
   const { account, form, rule } = source;
@@ -50,7 +50,7 @@ export function LeverageFields({ source, desk, onChange }: FormProps & { desk: D
   );
 }
 
-/** One for all positions of the pair: it can't change while there is one. */
+/** The switch for the margin mode. All positions of the pair share the mode, so it is locked while one is open. */
 export function MarginModeRow({ source, desk }: { source: CryptoSource; desk: DeskNow }) {
   const t = useT();
   const isSending = useIsSending(source);
@@ -93,7 +93,7 @@ function AccountLeverage({ account }: Pick<CryptoSource, "account">) {
   );
 }
 
-/** Where the planned position would be liquidated, here and as a line on the pair's charts. */
+/** Shows the liquidation price of the planned position, here and as a line on the pair's charts. */
 function Liquidation({ source, leverage }: { source: CryptoSource; leverage: number }) {
   const t = useT();
   const now = useTicket(source);

@@ -7,7 +7,7 @@ import { MAKER_ENTRY_LIMITS, type MakerEntrySettings, MakerEntryStore } from "..
 import { TRANCHEN_VIEW_DEFAULTS, TranchenStore, type TranchenView } from "../tranchen-view-store";
 import styles from "./CryptoPanel.module.css";
 
-/** Whether orders wait as makers behind the price, and how long. */
+/** The settings for maker runs, and the runs that are opening positions of the pair. */
 export function MakerBox({ isMarket, ...of }: { isMarket: boolean; exchange: string; pair: string }) {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
@@ -28,7 +28,7 @@ export function MakerBox({ isMarket, ...of }: { isMarket: boolean; exchange: str
         </Button>
       </div>
       {aktiv && !isMarket && <p className={styles.note}>{t("maker.nurMarkt")}</p>}
-      {/* What changes the next close is never out of view. */}
+      {/* Always show this setting while it is on, because it changes how the next position is closed. */}
       <div className={isOpen || aktivSchliessen ? undefined : styles.spare}>
         <MakerCloseChoice />
       </div>
@@ -51,7 +51,7 @@ export function MakerBox({ isMarket, ...of }: { isMarket: boolean; exchange: str
   );
 }
 
-/** Whether closes wait as makers too. */
+/** The setting to close positions with maker runs. */
 export function MakerCloseChoice() {
   const t = useT();
   const { aktivSchliessen } = MakerEntryStore(({ e }) => e);
@@ -129,7 +129,7 @@ interface SettingFieldProps {
   min?: number;
   max: number;
   step?: number;
-  /** An empty field switches it off; elsewhere it is on its way to a number, and the last one holds. */
+  /** True if an empty field turns the setting off. Otherwise, the old value stays while the field is empty. */
   mayBeOff?: boolean;
 }
 

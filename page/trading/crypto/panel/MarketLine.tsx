@@ -3,7 +3,7 @@ import { classes, formatPrice, Notice } from "../../../ui";
 import styles from "./CryptoPanel.module.css";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** The price now, and whether the account can only be looked at. */
+/** Shows the current price, and a notice if the account is read-only. */
 export function MarketLine({ source }: { source: CryptoSource }) {
   const t = useT();
   const { mid, rule, exchangeName } = useTicket(source);

@@ -5,7 +5,7 @@ import { Warning } from "../../Warning";
 import styles from "./CryptoPanel.module.css";
 import { useTpslSwitch } from "./use-tpsl-switch";
 
-/** Whether stops grow with the position; they always shrink with it. */
+/** The switch for stops and targets that grow with the position. They always shrink with it. */
 export function TpslSwitchRow({ pair }: { pair: string }) {
   const t = useT();
   const { isOn, isBusy, isUnread, hasFailed, toggle } = useTpslSwitch(pair);

@@ -18,7 +18,7 @@ interface TrancheRowsProps {
   entries: CryptoEntriesAnswer;
 }
 
-/** What the position was built from, and what each part would bring now. */
+/** Shows the entries of a position, and the result of each entry at the current price. */
 export function TrancheRows({ source, position, entries }: TrancheRowsProps) {
   const t = useT();
   const { holdSide } = position;

@@ -2,21 +2,21 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { closeTerms } from "../acts/close-position";
 import { freeOf } from "../acts/closing-order";
 
-/** What a confirmation asks about. */
+/** The close that the user is being asked about. */
 export interface AskedClose {
   position: string;
-  /** The text that is sent. Without it all that can be closed when the answer is pressed. */
+  /** The number of coins, as it is sent. Default: everything that can be closed when the user confirms. */
   quantity?: string | undefined;
 }
 
 interface TypedQuantity {
   text: string;
   unit: "coin" | "usd";
-  /** Null while it isn't known. */
+  /** Null if the price isn't known. */
   price: number | null;
 }
 
-/** The coins that were typed, as such or as their value; null unless they are a part of what can be closed. */
+/** Converts typed coins or USD into the number of coins to close. Null if so many can't be closed. */
 export function typedQuantity(
   exchange: string,
   position: CryptoPosition,

@@ -7,14 +7,14 @@ import { createPanelForms } from "../../panel-forms";
 export interface CryptoForm {
   orderType: "market" | "limit";
   spotSide: "buy" | "sell";
-  /** Of a futures position. */
+  /** The side of the futures position. */
   side: "long" | "short";
   action: "open" | "close";
   amount: string;
   limitPrice: string;
-  /** What is chosen, not yet what the account has. */
+  /** The leverage that the user has chosen. The account may still have another one. */
   leverage: number;
-  /** How much of a position to close, by position key. */
+  /** The typed part of each position that is to be closed, by position key. */
   closeAmounts: Readonly<Record<string, string>>;
   closeUnits: Readonly<Record<string, "coin" | "usd">>;
 }
@@ -48,8 +48,8 @@ export const {
 } = createPanelForms<KeptForm>(START, () => START);
 
 /**
- * Returns the form without its limit price and its amount of coins if they were typed for another pair. A hundred coins of
- * a cheap pair cost little, and a hundred coins of an expensive pair cost a lot.
+ * Returns the form without its limit price and its amount of coins if they were typed for another pair. A hundred coins
+ * of a cheap pair cost little, and a hundred coins of an expensive pair cost a lot.
  */
 const keptFor = (pair: string | null, form: KeptForm): KeptForm =>
   form.typedFor === null || form.typedFor === pair
@@ -73,7 +73,7 @@ export function changeFormOfPair(
   changeCryptoForm(panelId, { ...kept, ...patch, amounts, typedFor: pair });
 }
 
-/** The market that the panel traded last; without a storage it holds as long as the panel. */
+/** Returns the market that the panel traded last, and a function that changes it. The choice is stored. */
 export function useMarket(panelId: string): [CryptoMarket, (market: CryptoMarket) => void] {
   const key = `cryptoTrade.markt:${panelId}` as const;
   const [market, setMarket] = useState<CryptoMarket>(() => (readText(key) === "futures" ? "futures" : "spot"));

@@ -34,26 +34,26 @@ const selling = { spotSide: "sell", orderType: "limit" } as const;
 
 test.each<[string, CryptoTicket, object]>([
   ["a spot purchase spends USDT", ticket({ amount: "10.99" }), { quoteSize: "10.99" }],
-  ["the same typed in coins", ticket({ amount: "0.001" }, inCoins), { quoteSize: "50" }],
+  ["a spot purchase that is typed in coins", ticket({ amount: "0.001" }, inCoins), { quoteSize: "50" }],
   [
-    "a spot limit order cuts its size and rounds its price",
+    "a spot limit order has a size that is rounded down and a rounded price",
     ticket({ ...selling, amount: "0.123456", limitPrice: "50000.126" }, inCoins),
     { size: "0.1234", price: "50000.13" },
   ],
-  ["USD of a futures order are its margin", futures({ amount: "100" }), { size: "0.02" }],
+  ["an amount in USD is the margin of a futures order", futures({ amount: "100" }), { size: "0.02" }],
   ["each side has its own leverage", futures({ amount: "100", side: "short" }), { size: "0.04" }],
   [
-    "all positions of a cross account have one leverage",
+    "a cross-margin account has one leverage for both sides",
     futures({ amount: "100" }, { account: { marginMode: "crossed", leverage: { cross: 5, long: 10 } } }),
     { size: "0.01" },
   ],
   [
-    "coins are not multiplied, and come down to a whole step",
+    "an amount in coins isn't multiplied by the leverage, but rounded down to the step",
     futures({ amount: "0.0219" }, inCoins),
     { size: "0.021" },
   ],
   [
-    "USD of a limit order are counted at its own price",
+    "the size of a limit order in USD is calculated from its limit price",
     futures({ amount: "100", orderType: "limit", limitPrice: "40000" }),
     { size: "0.025", price: "40000" },
   ],
@@ -62,39 +62,46 @@ test.each<[string, CryptoTicket, object]>([
 });
 
 test.each<[string, CryptoTicket, string]>([
-  ["nothing typed", futures({ amount: "" }), "amountInvalid"],
-  ["one dollar, or a thousand", ticket({ amount: "1.000" }), "amountInvalid"],
-  ["no price to count USD with", futures({ amount: "100" }, { mid: null }), "amountInvalid"],
-  ["a leverage that isn't known", futures({ amount: "100" }, { account: null }), "leverageUnknown"],
-  ["less than the exchange takes", ticket({ amount: "4.99" }), "tooSmall"],
+  ["an empty amount", futures({ amount: "" }), "amountInvalid"],
+  ["an amount that could mean one dollar or a thousand", ticket({ amount: "1.000" }), "amountInvalid"],
+  ["an amount in USD without a price", futures({ amount: "100" }, { mid: null }), "amountInvalid"],
+  ["a margin in USD if the leverage isn't known", futures({ amount: "100" }, { account: null }), "leverageUnknown"],
+  ["less than the exchange's minimum", ticket({ amount: "4.99" }), "tooSmall"],
   ["a limit order without a price", ticket({ ...selling, amount: "1" }, inCoins), "priceInvalid"],
-  // It would sell 1000 coins in place of one, at whatever price the market has.
+  // A sale with a limit of 50.126 instead of 50,126 would be filled at any market price.
   [
-    "a thousands mark read as a decimal one",
+    "a limit price with a thousands separator that looks like a decimal point",
     ticket({ ...selling, amount: "100", limitPrice: "50.126" }),
     "priceInvalid",
   ],
-  ["a pair that rests", futures({ amount: "100" }, { rule: { ...RULE, online: false } }), "symbolNotTradeable"],
-])("refuses %s", (_, asked, errorKey) => {
+  [
+    "a pair whose trading is suspended",
+    futures({ amount: "100" }, { rule: { ...RULE, online: false } }),
+    "symbolNotTradeable",
+  ],
+])("rejects %s", (_, asked, errorKey) => {
   expect(orderOf(asked)).toMatchObject({ ok: false, errorKey });
 });
 
 test.each([
   ["spot", 100],
-  // With the leverage of a short position, 20.
+  // With a leverage of 20 for short positions, a margin of 100 USD gives a position of 2000 USD.
   ["futures", 2000],
-] as const)("a %s sale in USD is worth no more than it says, wherever its limit lies", (market, most) => {
-  const sold = (limitPrice: string, mid: number | null) => {
-    const form = { amount: "100", limitPrice, orderType: "limit", side: "short", spotSide: "sell" } as const;
-    const order = orderOf(ticket(form, { market, mid }));
-    return order.ok && "size" in order.body ? Number(order.body.size) : 0;
-  };
-  for (const limit of ["5000", "49999", "60000"])
-    expect(sold(limit, 50_000) * Math.max(Number(limit), 50_000)).toBeLessThanOrEqual(most);
-  expect(sold("50000", 50_000)).toBeGreaterThan(0);
-  // Without a price of now, nobody knows at which it would be filled.
-  expect(sold("5000", null)).toBe(0);
-});
+] as const)(
+  "a %s sale in USD is never worth more than the typed amount, whatever its limit price is",
+  (market, most) => {
+    const sold = (limitPrice: string, mid: number | null) => {
+      const form = { amount: "100", limitPrice, orderType: "limit", side: "short", spotSide: "sell" } as const;
+      const order = orderOf(ticket(form, { market, mid }));
+      return order.ok && "size" in order.body ? Number(order.body.size) : 0;
+    };
+    for (const limit of ["5000", "49999", "60000"])
+      expect(sold(limit, 50_000) * Math.max(Number(limit), 50_000)).toBeLessThanOrEqual(most);
+    expect(sold("50000", 50_000)).toBeGreaterThan(0);
+    // Without a current price, nobody knows at which price the order would be filled.
+    expect(sold("5000", null)).toBe(0);
+  },
+);
 
 test("offers the leverages that the pair allows, and starts with the account's own", () => {
   expect([leverageOptions(8), leverageOptions(undefined)]).toEqual([[1, 2, 3, 5, 8], [1]]);
@@ -104,13 +111,13 @@ test("offers the leverages that the pair allows, and starts with the account's o
   ]);
 });
 
-test("fees are those of the position, not of its margin; an unknown rate gives none", () => {
+test("fees are calculated from the position and not from its margin, and only if the fee rate is known", () => {
   expect(orderFees(futures({ amount: "100" }))).toEqual({ taker: expect.closeTo(0.6), maker: null });
   const { takerFeeRate: _, ...rule } = RULE;
   expect(orderFees(futures({ amount: "100" }, { rule }))).toBeNull();
 });
 
-test("a part that is typed is what the exchange will take of it, and never more than there is", () => {
+test("a typed part is rounded to the exchange's step, and can't be larger than the position", () => {
   keepRule("okx", "BTCUSDT", "futures", RULE);
   const position = { symbol: "BTCUSDT", holdSide: "long", available: 0.02 } as CryptoPosition;
   const typed = (text: string, unit: "coin" | "usd", price: number | null = 50_000) =>

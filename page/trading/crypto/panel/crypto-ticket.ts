@@ -16,27 +16,27 @@ import { convertOrderSize } from "../size-conversion";
 import { amountRules } from "../typed-amount";
 import type { CryptoForm } from "./crypto-form";
 
-/** Everything that an order of the panel is made of. What the panel shows is reckoned from the same record. */
+/** Everything that an order of the panel depends on. The figures in the panel are calculated from the same data. */
 export interface CryptoTicket {
   pair: string;
   market: CryptoMarket;
   unit: "usd" | "coin";
   form: CryptoForm;
-  /** Null when they were never read. */
+  /** Null if the pair's rules were never loaded. */
   rule: CryptoSymbolRule | null;
-  /** Null for an account without futures. */
+  /** Null on the spot market, and while the futures account isn't known. */
   account: FuturesAccountMeta | null;
-  /** Between bid and ask; null while no quote of now is known. */
+  /** The middle between bid and ask. Null while no current price is known. */
   mid: number | null;
 }
 
 type CryptoBody = CryptoSpotOrderRequest | CryptoFuturesOrderRequest;
 export type TicketOrder =
   | { ok: true; body: CryptoBody }
-  /** `why`: of a field that holds no number. */
+  /** `why` is set if a field doesn't contain a usable number. */
   | { ok: false; errorKey: OrderErrorKey | "leverageUnknown"; why?: NumberFault };
 
-/** The order as it would leave now. */
+/** Returns the order that would be sent now, or the reason why there is none. */
 export function orderOf(ticket: CryptoTicket): TicketOrder {
   const { pair: symbol, market, form, rule } = ticket;
   const { orderType, side, spotSide } = form;
@@ -56,26 +56,29 @@ export function orderOf(ticket: CryptoTicket): TicketOrder {
   return validateFuturesOrder({ ...common, side, action: "open", size, leverageAcknowledged: true });
 }
 
-/** Spends USDT; every other order is sized in coins. */
+/** Returns true for a market purchase on the spot market. Only this kind of order has its size in USDT. */
 export const isSpotMarketBuy = ({ market, form }: Pick<CryptoTicket, "market" | "form">): boolean =>
   market === "spot" && form.orderType === "market" && form.spotSide === "buy";
 
-/** The way out of a coin. Its size is known without any price. */
+/** Returns true if coins are sold on the spot market and the amount is typed in coins. The size then needs no price. */
 export const isSaleOfCoins = ({ market, form, unit }: CryptoTicket): boolean =>
   market === "spot" && form.spotSide === "sell" && unit === "coin";
 
-/** Whether the order depends on the price of now: by its size, or as it takes a risk at whatever the market is. */
+/**
+ * Returns true if the order needs a current price, because its size is typed in USD or because it is a market order. A
+ * market sale of coins doesn't need a price, so that the user can always sell.
+ */
 export const isPriced = (ticket: CryptoTicket): boolean =>
   ticket.unit === "usd" || (ticket.form.orderType === "market" && !isSaleOfCoins(ticket));
 
-/** Why the pair can't be traded as the ticket says. */
+/** Returns why the exchange doesn't accept this kind of order for the pair now, or null. */
 export const restFaultOf = ({ rule, market, form }: CryptoTicket): OrderErrorKey | null =>
   restFault(rule, market === "spot" && form.spotSide === "sell", form.orderType === "limit");
 
 export const baseCoinOf = ({ rule, pair }: Pick<CryptoTicket, "rule" | "pair">): string =>
   rule?.baseCoin || tradedCoinOf(pair);
 
-/** At which the size is reckoned: the limit price once it can be read, else the price now. */
+/** Returns the price for calculating the size: the limit price if it is valid, and otherwise the current price. */
 export function entryPrice({
   market,
   unit,
@@ -86,21 +89,22 @@ export function entryPrice({
   const limit = typed.is === "number" ? positiveOrNull(typed.value) : null;
   const isSale = market === "spot" ? form.spotSide === "sell" : form.side === "short";
   if (limit === null || (mid === null && isSale && unit === "usd")) return mid;
-  // Beyond the market it is filled at the market: a sale reckoned at "5000" for 50,000 would be ten times as large.
+  // A sale with a limit below the market price is filled at the market price. If the size were calculated from a limit
+  // of 5,000 instead of 50,000, the sale would be ten times as large.
   return isSale ? Math.max(limit, mid ?? 0) : limit;
 }
 
 export const typedAmount = ({ form, unit }: Pick<CryptoTicket, "form" | "unit">): Typed =>
   readTyped(form.amount, amountRules(unit));
 
-/** A price typed as "112.208" for 112,208 would sell a thousand times as many coins. */
+/** Returns the rules for a typed limit price. `near` detects a misplaced decimal point, such as 112.208 for 112,208. */
 export const limitRules = (mid: number | null): NumberRules => ({ min: 0, near: mid });
 
-/** Empty for an order at the market price. */
+/** Reads the limit price. The result is empty for a market order. */
 export const typedLimit = ({ form, mid }: Pick<CryptoTicket, "form" | "mid">): Typed =>
   readTyped(form.orderType === "limit" ? form.limitPrice : "", limitRules(mid));
 
-/** Null while the account's leverage isn't known. */
+/** Returns the account's leverage for this side. Null if it isn't known. */
 export function accountLeverage(
   account: FuturesAccountMeta | null | undefined,
   side: CryptoForm["side"],
@@ -109,12 +113,15 @@ export function accountLeverage(
   return positiveOrNull(marginModeOf(account?.marginMode) === "crossed" ? cross : own);
 }
 
-/** By what an amount is multiplied: USD are the margin of a futures position, and its value is that times the leverage. */
+/**
+ * Returns the factor for the typed amount. On the futures market, an amount in USD is the margin, and the position is
+ * larger by the leverage. Null if the leverage isn't known.
+ */
 function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" | "mid">): number | null {
   return market === "futures" && unit === "usd" ? accountLeverage(account, form.side) : 1;
 }
 
-/** The size that the typed amount comes to, as a text; null when it comes to nothing. */
+/** Returns the size of the order as a string, calculated from the typed amount. Null if there is no valid size. */
 export function orderSize(ticket: CryptoTicket, to: "coin" | "quote"): string | null {
   const factor = typedAmount(ticket).is === "number" ? sizeFactor(ticket) : null;
   if (factor === null) return null;
@@ -126,17 +133,17 @@ export function orderSize(ticket: CryptoTicket, to: "coin" | "quote"): string | 
 
 const LEVERAGE_OPTIONS = [1, 2, 3, 5, 10, 15, 20, 25, 50, 75, 100, 125, 150] as const;
 
-/** Up to what the exchange allows for the pair, that included. */
+/** Returns the leverages to choose from, up to the highest one that the exchange allows for the pair. */
 export function leverageOptions(maxLeverage: number | undefined): number[] {
   const max = Math.max(1, Math.floor(maxLeverage ?? 1) || 1);
   return [...new Set([...LEVERAGE_OPTIONS.filter((leverage) => leverage <= max), max])];
 }
 
-/** The chosen one, as far as the pair allows it. */
+/** Returns the chosen leverage, or the highest one that the pair allows if that is lower. */
 export const chosenLeverage = ({ form, rule }: Pick<CryptoTicket, "form" | "rule">): number =>
   Math.min(form.leverage, leverageOptions(rule?.maxLeverage).at(-1) ?? 1);
 
-/** What the form starts with for another pair: the account's leverage, else what was chosen before. */
+/** Returns the first leverage for a new pair: the account's leverage, or the one that was chosen before. */
 export function firstLeverage(account: FuturesAccountMeta | null | undefined, chosen: number, max = 1): number {
   const { cross = 0, long = 0 } = account?.leverage ?? {};
   const own = marginModeOf(account?.marginMode) === "crossed" ? cross : long;
@@ -145,11 +152,11 @@ export function firstLeverage(account: FuturesAccountMeta | null | undefined, ch
 
 export interface OrderFees {
   taker: number;
-  /** Null where the exchange names none. */
+  /** Null if the exchange gives no maker fee. */
   maker: number | null;
 }
 
-/** Of the planned order, in USDT; null while it has no size, price or fee. */
+/** Returns the fees of the planned order in USDT. Null if the size, the price or the taker fee isn't known. */
 export function orderFees(ticket: CryptoTicket): OrderFees | null {
   const { takerFeeRate, makerFeeRate } = ticket.rule ?? {};
   const value = Number(orderSize(ticket, "coin")) * (entryPrice(ticket) ?? 0);
@@ -157,5 +164,5 @@ export function orderFees(ticket: CryptoTicket): OrderFees | null {
   return { taker: value * takerFeeRate, maker: typeof makerFeeRate === "number" ? value * makerFeeRate : null };
 }
 
-/** A reckoned amount, short enough to be read: its first four digits say enough. */
+/** Shortens a calculated amount to four significant digits, so that it is easy to read. */
 export const significant = (amount: number): string => plainNumber(Number(amount.toPrecision(4)));

@@ -7,11 +7,14 @@ interface UsedLeverage {
   exchange: string;
   pair: string;
   side: "long" | "short";
-  /** With whose leverage the order was sized. */
+  /** The account data from which the order's size was calculated. */
   account: Pick<FuturesAccountMeta, "marginMode" | "leverage"> | null;
 }
 
-/** A margin in USD was multiplied by the leverage that was known: with another one it is another order. Null when it holds. */
+/**
+ * Checks that the leverage is still the one from which the order's size was calculated. With another leverage, the
+ * typed margin would mean another size. Returns the error text, or null if the leverage is unchanged.
+ */
 export async function leverageFault({ exchange, pair, side, account }: UsedLeverage): Promise<string | null> {
   const used = accountLeverage(account, side);
   try {

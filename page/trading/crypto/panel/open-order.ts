@@ -11,7 +11,7 @@ import { entryPrice, isPriced, isSaleOfCoins, orderOf, type TicketOrder } from "
 import { leverageFault } from "./leverage-look";
 import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
 
-/** Buys or sells on the spot market, or opens a futures position, as the ticket says at this moment. */
+/** Sends the order that the panel shows now: a spot purchase or sale, or a new futures position. */
 export function openOrder(desk: DeskNow): void {
   const { source, gates } = desk();
   if (!source) return;
@@ -34,7 +34,7 @@ function sell(asked: PricedTicket, gates: RiskGates): void {
 function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { panelId, exchange } = asked;
   const { source, gates } = desk();
-  // The computer may also have slept over a question.
+  // The computer may have slept while a question was open.
   dropOldPrices();
   const now = source && ticketOf(source);
   const fault = !now || !isStill(asked, now) ? "trade.ticketChanged" : priceFault(asked, now);
@@ -65,7 +65,7 @@ async function lookAtLeverage(desk: DeskNow, { exchange, pair, account, form }: 
   return fault;
 }
 
-/** Whether the panel still says what was pressed for. */
+/** Returns true if the panel still shows the order that the user has confirmed. */
 function isStill(asked: PricedTicket, now: PricedTicket): boolean {
   const ofTicket = ["exchange", "pair", "market", "unit"] as const;
   const ofForm = ["orderType", "side", "spotSide", "action", "amount", "limitPrice"] as const;
@@ -75,7 +75,7 @@ function isStill(asked: PricedTicket, now: PricedTicket): boolean {
   );
 }
 
-/** Why the price of now stands against the order; null also where none makes it. */
+/** Returns why the order can't be sent at the current price. Null if it can, or if it doesn't depend on the price. */
 function priceFault(asked: PricedTicket, now: PricedTicket): string | null {
   if (!isPriced(asked)) return null;
   const [then, price] = [entryPrice(asked), entryPrice(now)];

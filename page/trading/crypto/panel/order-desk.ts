@@ -6,14 +6,17 @@ import type { PositionsFeedState } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
 import type { CryptoTicket } from "./crypto-ticket";
 
-/** What the panel shows and sends from. The price is read from its store, so that no tick renders the whole panel. */
+/**
+ * The data that the panel shows and uses for orders. Prices have their own store, so that a new price doesn't render
+ * the whole panel.
+ */
 export interface CryptoSource extends Omit<CryptoTicket, "mid"> {
   panelId: string;
   exchange: string;
-  /** For the user. */
+  /** The exchange's name as the user sees it. */
   exchangeName: string;
   prices: PairPricesStore;
-  /** Null while they aren't known. */
+  /** Null while the positions aren't known. */
   positions: CryptoPositionsReply | null;
   positionsState: PositionsFeedState;
 }
@@ -22,22 +25,22 @@ export type PricedTicket = CryptoTicket & Omit<CryptoSource, "prices"> & PairPri
 
 export const ticketOf = ({ prices, ...own }: CryptoSource): PricedTicket => ({ ...own, ...prices.getState() });
 
-/** The ticket of this moment. Renders with every price: only for small views. */
+/** Returns the current ticket. The component renders at each new price, so use this only in small components. */
 export function useTicket(source: CryptoSource): PricedTicket {
   source.prices();
   return ticketOf(source);
 }
 
-/** What the commands of a panel need of it. */
+/** What the actions of an order panel need from the panel. */
 export interface OrderDesk {
-  /** Null while the pair's rules aren't known. */
+  /** Null while the pair's rules are being loaded, or if the exchange doesn't have the symbol. */
   source: CryptoSource | null;
   gates: RiskGates;
-  /** Reads rules and account anew. */
+  /** Loads the rules and the account data again. */
   reload(): void;
 }
 
-/** As the panel is now, and not as it was before a question or a request. */
+/** Returns the panel's current data. Call this again after a question or request, because the data may have changed. */
 export type DeskNow = () => OrderDesk;
 
 export const tellError = (panelId: string, errorKey: string): void =>

@@ -13,13 +13,13 @@ import { ruleErrorKeyOf } from "../trade-errors";
 
 export interface PairMeta {
   meta: CryptoMeta | null;
-  /** Why there is none. */
+  /** The key of the error text if the data can't be loaded. */
   errorKey: string | null;
-  /** Reads rules and account anew, and takes them for the first ones. */
+  /** Loads the data again, and then calls `onFirst` again. */
   reload(): void;
 }
 
-/** The exchange's rules for a pair and the account's figures. `onFirst` gets those that a new pair begins with. */
+/** Returns the exchange's rules for a pair and the account data. `onFirst` gets the first data of each new pair. */
 export function usePairMeta(
   exchange: string,
   pair: string | null,
@@ -47,7 +47,7 @@ export function usePairMeta(
 }
 
 export interface ExchangePositions {
-  /** Null while nothing is known, or where the exchange has none to offer. */
+  /** Null if nothing is known yet, or if the exchange doesn't offer positions. */
   reply: CryptoPositionsReply | null;
   state: PositionsFeedState;
 }
@@ -62,6 +62,6 @@ export const useExchangePositions = (exchange: string): ExchangePositions =>
     ]),
   );
 
-/** The user's purchases and sales of the pair on the spot market; null while they aren't known. */
+/** Returns the user's purchases and sales of the pair on the spot market. Null while they aren't known. */
 export const useHoldings = (exchange: string, pair: string): CryptoHoldingsAnswer | null =>
   useKnown(spotFills, { exchange, symbol: pair, market: "spot" }).value;

@@ -5,26 +5,29 @@ import { tpslSchalterApi } from "../../../state/server/tpsl-routes";
 import { useTold } from "../../../state/use-answer";
 
 export interface TpslSwitch {
-  /** Null while it isn't known. */
+  /** Null while the server's setting isn't known. */
   isOn: boolean | null;
   isBusy: boolean;
-  /** The server was asked, and didn't say. */
+  /** True if the server was asked, but its setting couldn't be read. */
   isUnread: boolean;
-  /** It doesn't have what was pressed for. */
+  /** True if the server doesn't have the setting that the user has chosen. */
   hasFailed: boolean;
 }
 
 const UNKNOWN: TpslSwitch = { isOn: null, isBusy: false, isUnread: false, hasFailed: false };
 
-/** Whether the server lets the stops of a pair grow with its position. `toggle` reads it anew after a failure. */
+/**
+ * Returns whether the server enlarges the pair's stops and targets when the position grows. If the setting isn't known,
+ * `toggle` only reads it again.
+ */
 export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
   const current = useRef({ read: () => {}, toggle: () => {} });
   const state = useTold(pair, UNKNOWN, (tell) => {
     let isOn: boolean | null = null;
     let isBusy = false;
-    /** What was to be set and wasn't confirmed. */
+    /** The setting that the user has chosen, if the server hasn't confirmed it. */
     let unsaved: boolean | null = null;
-    /** An answer to an older question says nothing about a newer one. */
+    /** The number of the last request. Answers to earlier requests are ignored. */
     let latest = 0;
     const ask = async (request: Promise<{ aktiv: boolean }>): Promise<boolean> => {
       const own = ++latest;
@@ -47,7 +50,7 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       if (!isTaken) unsaved = wanted;
       isBusy = false;
       tell({ isBusy });
-      // It may have been set all the same, also for a view that came back to the pair meanwhile.
+      // The server may have changed the setting despite the error, and the panel may have returned to this pair.
       if (!isTaken || latest < 0) current.current.read();
     };
     current.current = { read, toggle: () => void toggle() };

@@ -6,7 +6,7 @@ import { formatClockTime } from "../../../texts/times";
 import styles from "./PositionsStatusHint.module.css";
 import { type PositionsFeedState, type PositionsFeedStatus, subscribePositionsFeedStatus } from "./positions-feed";
 
-/** How long each state lasts before it is said, in ms: most of them are over at once. */
+/** How long a state must last before the hint appears, in ms. Most of these states end after a moment. */
 export const POSITIONS_HINT_DELAYS = { loading: 20_000, stale: 20_000, unavailable: 5000 } as const;
 
 const LOADING: PositionsFeedStatus = { state: "loading", lastSuccessAt: null };
@@ -16,7 +16,7 @@ interface Props {
   verzoegerung?: Readonly<Record<Exclude<PositionsFeedState, "live">, number>>;
 }
 
-/** Says that the positions shown may be other ones by now. */
+/** Shows a hint if the positions on the screen may be outdated or missing. */
 export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DELAYS }: Props) {
   const [status, setStatus] = useState(LOADING);
   useEffect(() => subscribePositionsFeedStatus(setStatus, exchange), [exchange]);

@@ -6,12 +6,12 @@ import { PolledTicker } from "../../../feeds/streams/polled-ticker";
 import { isPositive } from "../../../state/numbers";
 import { steadyNow } from "../../../state/when";
 
-/** The price by which the exchange values futures positions, and decides on their liquidation. */
+/** The price that the exchange uses to value futures positions and to liquidate them. */
 export interface MarkTick {
   mark: number;
-  /** Of the last trade; the mark price when the exchange names none. */
+  /** The price of the last trade. If the exchange sends none, this is the mark price. */
   last: number;
-  /** The exchange's time, in ms. */
+  /** When the exchange measured the price, by the exchange's clock, in ms. */
   ts: number;
 }
 
@@ -24,13 +24,13 @@ const SLOW_RECONNECT_MS = 30_000;
 const AGE = { maxAgeMs: 3000, maxAheadMs: 2000 };
 
 /**
- * The mark price of one pair; null once it can't be trusted any more. While the socket is silent the price is asked for
- * once a second. It never gives up.
+ * Streams the mark price of one pair. Reports null when the last price is too old. While the socket is silent, the
+ * price is requested once a second. A lost connection is retried without end.
  */
 export class MarkStream extends PolledTicker<MarkTick | null> {
   protected override readonly watchdogMs = WATCHDOG_MS;
   private _lastExchangeTs = 0;
-  /** These three are moments of `steadyNow`. */
+  /** This and the next two fields are `steadyNow` times. */
   private _acceptedAt = 0;
   private _socketAcceptedAt = steadyNow();
   private _socketRenewedAt = steadyNow();
@@ -62,7 +62,7 @@ export class MarkStream extends PolledTicker<MarkTick | null> {
       this._isKnown = false;
       this.callback?.(null);
     }
-    // A connection that died without a word never closes by itself.
+    // Reconnect after a long silence, because a dead connection isn't always reported as closed.
     if (now - Math.max(this._socketAcceptedAt, this._socketRenewedAt) <= STREAM_SILENCE_MS) return;
     this._socketRenewedAt = now;
     this.renewLine();
@@ -83,7 +83,7 @@ export class MarkStream extends PolledTicker<MarkTick | null> {
     this._accept(ticker, requestTime);
   }
 
-  /** Hands a price on when both of the exchange's times say that it is one of now, and newer than the last. */
+  /** Reports a price if both of the exchange's times show that it is current, and if it is newer than the last one. */
   private _accept(ticker: Record<string, unknown>, messageTs: unknown): boolean {
     const [mark, last, ts] = [ticker.markPrice, ticker.lastPr, ticker.ts].map(numberOf) as [number, number, number];
     if (!isPositive(mark) || !isPriceOfNow(ts, messageTs, AGE) || ts <= this._lastExchangeTs) return false;

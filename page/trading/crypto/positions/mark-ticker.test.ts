@@ -31,7 +31,7 @@ const push = (markPrice: number, ts?: number, messageTs = Date.now()) =>
   });
 const marks = () => told.map((tick) => tick?.mark ?? null);
 
-test("both kinds of account share one socket; other exchanges have none", async () => {
+test("real and demo accounts share one socket, and other exchanges have none", async () => {
   push(100);
   const second = vi.fn();
   const leave = subscribeBitgetMark("crypto-bitget-demo", "BTCUSDT", second);
@@ -42,7 +42,7 @@ test("both kinds of account share one socket; other exchanges have none", async 
   expect(FakeSocket.all).toHaveLength(1);
 });
 
-test("a burst of prices is told twice: its first at once, its last a moment later", async () => {
+test("of many prices in quick succession, only the first and the last are reported", async () => {
   for (let count = 1; count <= 10; count++) {
     push(count);
     await pass(10);
@@ -51,7 +51,7 @@ test("a burst of prices is told twice: its first at once, its last a moment late
   expect(marks()).toEqual([null, 1, 10]);
 });
 
-test("what is old, ahead, out of order or no price is refused", async () => {
+test("a price that is old, in the future, out of order or invalid is ignored", async () => {
   push(1, Date.now() - 4000);
   push(2, Date.now() + 3000);
   push(3, Date.now(), Date.now() - 4000);
@@ -64,25 +64,28 @@ test("what is old, ahead, out of order or no price is refused", async () => {
   expect(marks()).toEqual([null, 4]);
 });
 
-test.each([-60, -8, 8, 60])("a clock that is %i s off, or is set by as much, changes no price", async (off) => {
-  let ahead = off * 1000;
-  const second = async (mark: number) => {
-    await pass(1000);
-    push(mark, Date.now() - ahead, Date.now() - ahead);
-  };
-  for (let mark = 1; mark <= 30; mark++) await second(mark);
-  expect(marks()).toEqual([null, ...Array.from({ length: 30 }, (_, at) => at + 1)]);
-  vi.setSystemTime(Date.now() + ahead);
-  ahead *= 2;
-  // A clock that was set forward makes every price look old, until the exchange has answered a question.
-  fetched.mockImplementation(async () => Response.json({ requestTime: Date.now() - ahead }));
-  for (let mark = 31; mark <= 60; mark++) await second(mark);
-  expect(marks().slice(-10)).toEqual([51, 52, 53, 54, 55, 56, 57, 58, 59, 60]);
-  push(61, Date.now() - ahead - 4000, Date.now() - ahead - 4000);
-  expect(marks().at(-1)).toBe(60);
-});
+test.each([-60, -8, 8, 60])(
+  "prices are still reported if the computer's clock is %i s wrong, or is changed by as much",
+  async (off) => {
+    let ahead = off * 1000;
+    const second = async (mark: number) => {
+      await pass(1000);
+      push(mark, Date.now() - ahead, Date.now() - ahead);
+    };
+    for (let mark = 1; mark <= 30; mark++) await second(mark);
+    expect(marks()).toEqual([null, ...Array.from({ length: 30 }, (_, at) => at + 1)]);
+    vi.setSystemTime(Date.now() + ahead);
+    ahead *= 2;
+    // After the computer's clock was set forward, every price looks old until the exchange has answered a request.
+    fetched.mockImplementation(async () => Response.json({ requestTime: Date.now() - ahead }));
+    for (let mark = 31; mark <= 60; mark++) await second(mark);
+    expect(marks().slice(-10)).toEqual([51, 52, 53, 54, 55, 56, 57, 58, 59, 60]);
+    push(61, Date.now() - ahead - 4000, Date.now() - ahead - 4000);
+    expect(marks().at(-1)).toBe(60);
+  },
+);
 
-test("a price expires; while the socket is silent the exchange is asked, until it speaks again", async () => {
+test("an old price becomes null, and new prices are requested while the socket is silent", async () => {
   push(100);
   await pass(6100);
   expect(marks()).toEqual([null, 100, null]);
@@ -97,7 +100,7 @@ test("a price expires; while the socket is silent the exchange is asked, until i
   expect(fetched).toHaveBeenCalledTimes(count);
 });
 
-test("it never gives up, and a socket that dies at once is tried ever more slowly", async () => {
+test("a socket that keeps failing is opened again without end, but more and more slowly", async () => {
   const opened: number[] = [];
   for (const wait of [500, 1000, 2000, 5000, 10_000, 30_000, 30_000]) {
     FakeSocket.last.open();

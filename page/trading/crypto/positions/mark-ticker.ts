@@ -9,7 +9,10 @@ const PUBLISH_EVERY_MS = 250;
 
 const feeds = new SharedSources((pair: string) => pair, openFeed);
 
-/** The mark price of a futures pair, at most four times a second; null while there is none that can be trusted. */
+/**
+ * Subscribes to the mark price of a futures pair at Bitget. `listener` gets at most four prices a second, and null
+ * while no current price is known, which is always the case for other exchanges.
+ */
 export function subscribeBitgetMark(
   exchange: string | null | undefined,
   pair: string | null | undefined,

@@ -7,11 +7,11 @@ import { followRunPrice, isStillPrice } from "./pair-prices";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const stream = pushChannel<PositionsStreamEvent>();
-/** What the exchange says of the open position; nothing without one. */
+/** The exchange's mark price of the open position. Undefined if there is no position. */
 let markPrice: number | undefined;
 let isServerAway: boolean;
 let isBitgetAway: boolean;
-/** The pair that Bitget speaks of, whatever it was asked for. */
+/** The pair in Bitget's answers. Default: the requested pair. */
 let answered: string | undefined;
 let price: ReturnType<typeof followRunPrice>;
 
@@ -53,7 +53,7 @@ function follow(exchange: string, pair = "BTCUSDT") {
   return pass(100);
 }
 
-test("a run at another exchange goes by that exchange's word, as new as its orders need it, and never by an old one", async () => {
+test("a maker run at another exchange uses that exchange's newest price, and never an old one", async () => {
   isBitgetAway = true;
   await follow("mexc");
   stream.send({ art: "verbunden", boerse: "mexc" });
@@ -69,7 +69,7 @@ test("a run at another exchange goes by that exchange's word, as new as its orde
   expect(price.now()).toBeNull();
 });
 
-test("another exchange's quote serves only where nothing else is known", async () => {
+test("Bitget's price is used for another exchange only if that exchange gives no price", async () => {
   await follow("okx");
   expect(price.now()).toBe(100);
   price.end();
@@ -78,7 +78,7 @@ test("another exchange's quote serves only where nothing else is known", async (
   expect(price.now()).toBe(90);
 });
 
-test.each(["DOGEUSDT", "PEPEUSDT"])("%s has a price, though no list of Bitget's names it", async (pair) => {
+test.each(["DOGEUSDT", "PEPEUSDT"])("%s has a price, although Bitget's list of pairs isn't known", async (pair) => {
   markPrice = undefined;
   clearCryptoCatalogue();
   for (const exchange of ["kraken", "binance"]) setCryptoCatalogue([], [pair], exchange);
@@ -86,13 +86,13 @@ test.each(["DOGEUSDT", "PEPEUSDT"])("%s has a price, though no list of Bitget's 
   expect(price.now()).toBe(90);
 });
 
-test("another pair's price is none", async () => {
+test("the price of another pair is ignored", async () => {
   [markPrice, answered] = [undefined, "ETHUSDT"];
   await follow("kraken");
   expect(price.now()).toBeNull();
 });
 
-test("a quote that was answered before the computer slept is no price of now", async () => {
+test("a price from before the computer slept is ignored", async () => {
   markPrice = undefined;
   const beforeSleep = later<Response>();
   vi.stubGlobal("fetch", () => beforeSleep.promise);
@@ -103,7 +103,7 @@ test("a quote that was answered before the computer slept is no price of now", a
   expect(price.now()).toBeNull();
 });
 
-test("where the market is followed, a run goes by its last trade and not by the mark price", async () => {
+test("a maker run uses the price of the last trade instead of the mark price, if it is known", async () => {
   await follow("bitget");
   const ts = String(Date.now());
   FakeSocket.last.open();
@@ -115,6 +115,6 @@ test("where the market is followed, a run goes by its last trade and not by the 
   expect(price.now()).toBe(100.2);
 });
 
-test("an order that was asked about leaves by a price that has moved by half a percent at most", () => {
+test("an order is sent only if the price has moved by half a percent at most since the question", () => {
   expect([99.4, 99.6, 100.4, 100.6].map((now) => isStillPrice(100, now))).toEqual([false, true, true, false]);
 });

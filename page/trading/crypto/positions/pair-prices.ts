@@ -10,13 +10,13 @@ import { steadyNow } from "../../../state/when";
 import { type MarkTick, subscribeBitgetMark } from "./mark-ticker";
 import { refreshCryptoPositions, subscribeCryptoPositions } from "./positions-feed";
 
-/** Null for what isn't known now: an old price is none. */
+/** The current prices of a pair. A price is null if it is unknown or too old. */
 export interface PairPrices {
-  /** Between bid and ask. */
+  /** The middle between bid and ask. */
   mid: number | null;
-  /** By which the exchange values futures positions. */
+  /** The price that the exchange uses to value futures positions. */
   mark: number | null;
-  /** Of the last trade with the pair's futures, where their market is. */
+  /** The price of the last futures trade. Only known for Bitget. */
   last: number | null;
 }
 
@@ -30,10 +30,10 @@ export interface PricedPair {
 
 const UNKNOWN: PairPrices = { mid: null, mark: null, last: null };
 const QUOTE_EVERY_MS = 3000;
-/** So long the exchange's word on a position is as new as a quote, and so long it is a price at all. */
+/** An older mark price from the list of positions is requested again. After `POSITION_OLD_MS`, it isn't used. */
 const POSITION_FRESH_MS = 2000;
 const POSITION_OLD_MS = 9000;
-/** They are asked for all the time: without an answer for so long the computer slept, and the mark price is old, too. */
+/** If no quote arrives for this long, the computer was asleep or offline, so all prices count as old. */
 const QUOTE_OLD_MS = 12_000;
 
 const feeds = new SharedSources(
@@ -41,21 +41,24 @@ const feeds = new SharedSources(
   openFeed,
 );
 
-/** The exchange's own, by which it values a position; else Bitget's, as the nearest that can be had. */
+/** Returns the exchange's mark price. If it isn't known, returns the middle price at Bitget as the best estimate. */
 export const priceOf = ({ mark, mid }: Pick<PairPrices, "mark" | "mid">): number | null => mark ?? mid;
 
-/** For a press: after a sleep of the computer no timer may have run yet, and what stands there is hours old. */
+/** Removes prices from before the computer slept. Call this at a press: no timer may have run since the wake-up. */
 export function dropOldPrices(): void {
   for (const feed of feeds.sources()) feed.dropOld();
 }
 
-/** What the market does while a question is read. */
+/** How far the price may move while the user reads a question, as a share of the price. */
 const PRICE_MAY_MOVE = 0.005;
 
-/** Whether an order that was asked about by one price may leave at the other. */
+/** Returns true if an order that was confirmed at the price `asked` may be sent at the price `now`. */
 export const isStillPrice = (asked: number, now: number): boolean => isNearer(asked, now, asked * PRICE_MAY_MOVE);
 
-/** Another pair has a new record from its first render on: an old price can't get into its orders. */
+/**
+ * Returns a store with the current prices of the pair. A new pair immediately gets a new store, so that the price of
+ * another pair can't get into an order.
+ */
 export function usePairPrices({
   exchange,
   pair,
@@ -68,7 +71,7 @@ export function usePairPrices({
     const view = new BeatView(() => prices.setState(newest));
     const leave = feeds.subscribe({ exchange, pair, market }, (now) => {
       newest = now;
-      // A price that nobody can trust any more is gone at once.
+      // If a price is missing now, show that immediately and not at the next beat.
       if (now.mark === null || now.mid === null) view.show();
       else view.changed();
     });
@@ -80,10 +83,10 @@ export function usePairPrices({
   return prices;
 }
 
-/** By which orders are carried out: the last trade where the market is followed, and not the mark price. */
+/** Returns the market price, at which orders are filled. This is the price of the last trade, if it is known. */
 export const marketOf = (prices: PairPrices): number | null => prices.last ?? priceOf(prices);
 
-/** For a maker run: the market price of its own pair, whatever the panel shows meanwhile, and whether it is there at all. */
+/** Follows the market price of a pair for a maker run, no matter which pair the panels show. */
 export function followRunPrice(pair: PricedPair): { now(): number | null; end(): void } {
   let latest = UNKNOWN;
   const end = feeds.subscribe(pair, (prices) => {
@@ -115,7 +118,7 @@ function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPri
       : null;
   const quotes = startPoll({
     everyMs: QUOTE_EVERY_MS,
-    // Without a network the last quote grows old, and only a failure says so.
+    // Also request quotes while offline, because only a failure shows that the last quote is outdated.
     worksOffline: true,
     ask: () => {
       if (!tick) position?.look();
@@ -146,7 +149,7 @@ function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPri
   };
 }
 
-/** Tells by which price the exchange values an open position of the pair: where its market isn't followed, no other is its own. */
+/** Reports the mark price of an open position of the pair. Most exchanges give no other price of their own. */
 function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (price: number | null) => void) {
   let isOpen = false;
   let toldAt = 0;
@@ -159,7 +162,7 @@ function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (p
   const look = () => {
     const age = steadyNow() - toldAt;
     if (age > POSITION_OLD_MS) tell(null);
-    // Beside the server's stream the positions are read rarely: a price that moves alone is no news there.
+    // While the server reports changes, positions are rarely requested. Request them here, to get the new price.
     if (isOpen && age > POSITION_FRESH_MS) refreshCryptoPositions(exchange);
   };
   return { look, end };

@@ -13,16 +13,16 @@ const LONG = {
 } as CryptoPosition;
 
 test.each([
-  ["a long gains", {}, 101, 7],
-  ["a short loses", { holdSide: "short" }, 101, 3],
+  ["a long position gains", {}, 101, 7],
+  ["a short position loses", { holdSide: "short" }, 101, 3],
   ["no newer price", {}, null, 5],
-  ["the exchange's mark is missing", { markPrice: 0 }, 101, 5],
-  ["no figure to move", { unrealizedPL: undefined }, 101, null],
+  ["the exchange's mark price is missing", { markPrice: 0 }, 101, 5],
+  ["the exchange gave no result", { unrealizedPL: undefined }, 101, null],
 ] as const)("the result at a newer price: %s", (_, change, price, expected) => {
   expect(livePositionPnl({ ...LONG, ...change } as CryptoPosition, price)).toBe(expected);
 });
 
-test("a sum with an unknown part is unknown, never smaller", () => {
+test("a sum is unknown if one of its parts is unknown", () => {
   const eth = { ...LONG, symbol: "ETHUSDT" };
   expect(totalUnrealizedPnl([LONG, eth], "BTCUSDT", 101)).toBe(12);
   expect(totalUnrealizedPnl([LONG, { ...eth, unrealizedPL: undefined } as never], "BTCUSDT", 101)).toBeNull();
@@ -33,7 +33,7 @@ test("a sum with an unknown part is unknown, never smaller", () => {
 const buy = (fill: Partial<SpotFill>): SpotFill => ({ side: "buy", price: 100, baseAmount: 1, ...fill });
 const sell = (fill: Partial<SpotFill>): SpotFill => buy({ side: "sell", ...fill });
 
-test("a fee in the coin makes a purchase smaller, and one in USDT a sale", () => {
+test("a fee in coins reduces the bought amount, and a fee in USDT reduces the profit of a sale", () => {
   const fills = [
     buy({ quoteCost: 100, feeCost: 0.001, feeCurrency: "base" }),
     sell({ price: 120, baseAmount: 0.5, quoteCost: 60, feeCost: 0.06, feeCurrency: "quote" }),
@@ -44,28 +44,36 @@ test("a fee in the coin makes a purchase smaller, and one in USDT a sale", () =>
 
 test.each([
   [
-    "a fee in a third currency is left out, and counted",
+    "a fee in a third currency is left out, but its fill is counted",
     [buy({ feeCost: 1, feeCurrency: "BGB" })],
     { position: 1, costBasis: 100, unaccountedFees: 1 },
   ],
   [
-    "after everything was sold the average begins anew",
+    "the average price starts again after everything was sold",
     [buy({}), sell({ price: 150 }), buy({ price: 200, feeCost: 1, feeCurrency: "quote" })],
     { avgEntry: 201, realizedPnl: 50 },
   ],
-  ["coins that were never bought realise nothing", [sell({})], { position: 0, realizedPnl: 0 }],
-  ["only what was bought is matched", [buy({}), sell({ price: 110, baseAmount: 2 })], { position: 0, realizedPnl: 10 }],
-  ["no amount is no fill", [buy({ baseAmount: 0 }), buy({ baseAmount: -1 })], { position: 0, costBasis: 0 }],
+  ["a sale of coins that weren't bought has no profit", [sell({})], { position: 0, realizedPnl: 0 }],
+  [
+    "a sale has a profit only for the coins that were bought",
+    [buy({}), sell({ price: 110, baseAmount: 2 })],
+    { position: 0, realizedPnl: 10 },
+  ],
+  [
+    "a fill without an amount is ignored",
+    [buy({ baseAmount: 0 }), buy({ baseAmount: -1 })],
+    { position: 0, costBasis: 0 },
+  ],
 ])("%s", (_, fills, expected) => {
   expect(computeSpotFillPosition(fills)).toMatchObject(expected);
 });
 
-test("an average is that of all coins only where the fills tell of all", () => {
+test("the average price is valid only if the fills explain all coins", () => {
   const holding = computeSpotFillPosition([buy({ baseAmount: 0.05 })]);
   expect([0, 0.051, 1.05].map((held) => explains(holding, held))).toEqual([true, true, false]);
 });
 
-test("without a price nothing is lost", () => {
+test("without a price, no loss is shown", () => {
   expect(spotPositionWithPrice([buy({})], 0)).toMatchObject({ marketValue: 0, unrealizedPnl: 0, unrealizedPct: 0 });
   expect(spotPositionWithPrice([buy({})], 110)).toMatchObject({
     marketValue: 110,

@@ -8,15 +8,18 @@ interface Opened {
 
 type Priced = Pick<CryptoPosition, "holdSide" | "size" | "markPrice" | "unrealizedPL">;
 
-/** For whoever sums them up or looks for one that is gone; nothing while the list isn't known to be whole. */
+/** Returns all futures positions, or undefined if the list may be incomplete. A sum needs the complete list. */
 export const allPositions = (reply: CryptoPositionsReply | null | undefined): CryptoPosition[] | undefined =>
   reply?.futures?.isIncomplete ? undefined : reply?.futures?.positions;
 
-/** Another one of the same side, opened since, is another position. Not every exchange tells when that was. */
+/**
+ * Returns true if both are the same position, and not a later one of the same side. Not every exchange gives the
+ * opening time. If it is missing, the positions count as the same.
+ */
 export const isOpenedWith = (a: Opened, b: Opened): boolean =>
   a.cTime == null || b.cTime == null || String(a.cTime) === String(b.cTime);
 
-/** The exchange's own figure, moved on to a newer price. Null when the exchange gave none. */
+/** Returns the exchange's result for the position, adjusted to a newer price. Null if the exchange gave no result. */
 export function livePositionPnl(position: Priced, price: number | null | undefined): number | null {
   const { holdSide, size, markPrice } = position;
   const told = finiteOrNull(position.unrealizedPL);
@@ -26,7 +29,7 @@ export function livePositionPnl(position: Priced, price: number | null | undefin
   return told + ((price as number) - markPrice) * size * direction;
 }
 
-/** Of all positions, those of the symbol at its price. Null without a list, or when one figure is missing. */
+/** Returns the sum of all positions' results. Those of `symbol` are valued at `price`. Null if a result is missing. */
 export function totalUnrealizedPnl(
   positions: readonly CryptoPosition[] | null | undefined,
   symbol: string,

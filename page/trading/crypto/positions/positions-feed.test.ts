@@ -15,7 +15,7 @@ const stop = vi.fn(async () => true);
 let answer: () => unknown;
 let server: ReturnType<typeof serverOf>;
 let ends: (() => void)[];
-/** Another one for each test: a read that still runs is shared. */
+/** Each test uses another exchange, because a request that is still running would be shared. */
 let exchange = "exchange";
 
 beforeEach(() => {
@@ -48,7 +48,7 @@ const refuse = (status: number) => () => {
   throw status;
 };
 
-test("all views of an exchange share one request, and who joins has the positions at once", async () => {
+test("all views of an exchange share one request, and a new view gets the positions at once", async () => {
   const first = follow(exchange.toUpperCase());
   await pass(0);
   const second = follow(`${exchange} `);
@@ -57,7 +57,7 @@ test("all views of an exchange share one request, and who joins has the position
   expect(server.asked).toHaveLength(2);
 });
 
-test("an exchange without positions says null; a failure keeps what is known and calls it old", async () => {
+test("an exchange without positions gives null, and after a failure the last positions stay and become stale", async () => {
   const { replies, states } = follow();
   await pass(0);
   answer = refuse(500);
@@ -68,7 +68,7 @@ test("an exchange without positions says null; a failure keeps what is known and
   expect([replies.at(-1), states.at(-1)]).toEqual([null, "unavailable"]);
 });
 
-test("while the server tells of changes the feed asks rarely, and at each of them", async () => {
+test("while the server reports changes, the positions are requested after each change, but otherwise rarely", async () => {
   const { states } = follow();
   await pass(0);
   stream.send({ art: "verbunden", boerse: exchange });
@@ -85,11 +85,11 @@ test("while the server tells of changes the feed asks rarely, and at each of the
   stream.send({ art: "getrennt", boerse: exchange });
   await pass(6000);
   expect(server.asked).toHaveLength(7);
-  // The slow pace alone makes nothing old.
+  // The positions don't become stale just because they are requested less often.
   expect(states).toEqual(["loading", "live"]);
 });
 
-test("what is looked at is asked for all the time, as a price that moves alone is no news to the server", async () => {
+test("visible positions are requested often, because the server doesn't report new prices", async () => {
   follow();
   stream.send({ art: "verbunden", boerse: exchange });
   await pass(0);
@@ -104,10 +104,10 @@ test("what is looked at is asked for all the time, as a price that moves alone i
   expect(server.asked).toHaveLength(3);
 });
 
-test("a stream that the page before had left open spares the server as well", async () => {
+test("the positions are also requested rarely if the last page had left the stream open", async () => {
   const open = new Set([exchange]);
   const start = async (name = "") => {
-    // It says so at its beginning alone.
+    // The stream sends this event only when it opens.
     if (!open.has(name)) stream.send({ art: "bereit", boerse: name });
     open.add(name);
     return true;
@@ -121,7 +121,7 @@ test("a stream that the page before had left open spares the server as well", as
   expect(server.asked).toHaveLength(3);
 });
 
-test("what a change needs is asked for after the request that runs, and nothing reaches those who left", async () => {
+test("a refresh during a request leads to another request, and ended subscriptions get nothing", async () => {
   const slow = later<unknown>();
   answer = () => slow.promise;
   const { replies, leave } = follow();
@@ -145,17 +145,17 @@ test("what a change needs is asked for after the request that runs, and nothing 
 const BTC = { symbol: "BTCUSDT", holdSide: "long", size: 0.015, available: 0.01, cTime: "7" };
 
 test.each<[string, unknown, unknown]>([
-  ["numbers that are written as texts", [{ ...BTC, size: "0.015", available: "0.01" }], { positions: [BTC] }],
+  ["numbers written as strings", [{ ...BTC, size: "0.015", available: "0.01" }], { positions: [BTC] }],
   [
-    "records in place of numbers",
+    "objects instead of numbers",
     [{ ...BTC, liquidationPrice: { toString: 1 }, cTime: { toString: 1 } }],
     { positions: [{ ...BTC, cTime: undefined }] },
   ],
-  ["odd entries", [null, { symbol: 5 }, BTC], { positions: [BTC], isIncomplete: true }],
-  ["nothing but odd entries", [{ ...BTC, size: "many" }], undefined],
+  ["some invalid entries", [null, { symbol: 5 }, BTC], { positions: [BTC], isIncomplete: true }],
+  ["only invalid entries", [{ ...BTC, size: "many" }], undefined],
   ["no list", "busy", undefined],
   ["an empty list", [], { positions: [] }],
-])("an answer with %s says neither more nor less than is known", async (_, positions, expected) => {
+])("an answer with %s gives exactly the positions that can be read", async (_, positions, expected) => {
   answer = () => ({ ok: true, futures: { positions } });
   const { replies } = follow();
   await pass(0);

@@ -13,28 +13,29 @@ export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";
 
 export interface PositionsFeedStatus {
   state: PositionsFeedState;
-  /** By the computer's clock, in ms. */
+  /** When the last answer arrived, by the computer's clock, in ms. */
   lastSuccessAt: number | null;
 }
 
 interface PositionsNews extends PositionsFeedStatus {
-  /** Null for an exchange that has no positions to offer, nothing before the first answer. */
+  /** Null if the exchange doesn't offer positions. Undefined before the first answer. */
   reply?: CryptoPositionsReply | null;
 }
 
 const POLL_MS = 3000;
-/** While the server tells of every change by itself. */
+/** The pause while the server reports every change by itself. */
 const POLL_BESIDE_STREAM_MS = 20_000;
-/** An exchange that refuses or is away isn't asked so often. */
+/** The longest pause while the exchange rejects the requests or can't be reached. */
 const SLOWEST_MS = 15_000;
-/** What an answer may be late before the last one counts as old. */
+/** If the next answer is late by this time, the last answer counts as stale. */
 const LATE_MS = 12_000;
 
 const feeds = new SharedSources(exchangeKey, openFeed);
 
 /**
- * Futures positions, spot assets and the futures account of an exchange; null when it has none to offer. A failure says
- * nothing: the last reply stays, and the feed's status tells that it is old.
+ * Subscribes to the futures positions, the spot assets and the futures account of an exchange. `listener` gets null if
+ * the exchange doesn't offer them. After a failure, the last answer stays, and only the feed's status shows that it is
+ * stale.
  */
 export function subscribeCryptoPositions(
   listener: (reply: CryptoPositionsReply | null) => void,
@@ -48,7 +49,7 @@ export function subscribeCryptoPositions(
   });
 }
 
-/** Calls back at once and with every other state; keeps the feed alive as a reader of the positions does. */
+/** Calls `listener` now and after each change of the state. This subscription also keeps the positions up to date. */
 export function subscribePositionsFeedStatus(
   listener: (status: PositionsFeedStatus) => void,
   exchange?: Exchange,
@@ -61,32 +62,38 @@ export function subscribePositionsFeedStatus(
   });
 }
 
-/** What was told last, for whoever can't wait for an answer; null where nobody follows it. */
+/** Returns the last received positions without waiting. Null if nobody is subscribed or nothing was received yet. */
 export const lastCryptoPositions = (exchange: Exchange): CryptoPositionsReply | null =>
   feeds.sourceOf(exchange)?.last() ?? null;
 
-/** Asks once, for whoever doesn't follow them. */
+/** Requests the positions once, without a subscription. */
 export const readCryptoPositions = (exchange: Exchange): Promise<CryptoPositionsReply> =>
   soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);
 
 const SOON_MS = 2000;
 
-/** For whoever is on his way out: as they are told soon, else as they were told last; null where nobody knows. */
+/**
+ * Returns the current positions if they arrive within 2 s, because a user who closes a position can't wait longer.
+ * Otherwise, returns the last known ones, or null.
+ */
 export function knownCryptoPositions(exchange: Exchange): Promise<CryptoPositionsReply | null> {
   const last = lastCryptoPositions(exchange);
   return soonOrFailed(readCryptoPositions(exchange), SOON_MS).catch(() => last);
 }
 
-/** After whatever may have changed a position. Without an exchange: all that are followed. */
+/** Requests the positions again. Call after anything that may have changed them. Default: all subscribed exchanges. */
 export function refreshCryptoPositions(exchange?: Exchange): void {
   const source = exchange === undefined ? feeds.sources() : [feeds.sourceOf(exchange)];
   for (const feed of source) feed?.refresh();
 }
 
-/** By exchange: how many views show what its positions are worth now. */
+/** The number of views that show the current value of the positions, by exchange. */
 const watched = new Map<string, number>();
 
-/** While somebody looks at it: the server's stream doesn't tell of a price that moves alone. Answers how to end it. */
+/**
+ * Call while a view shows the positions' value. They are then requested more often, because the server's stream doesn't
+ * report new prices. Returns a function that ends this.
+ */
 export function watchPositionValues(exchange: Exchange): () => void {
   const key = exchangeKey(exchange);
   const count = (by: number) => watched.set(key, (watched.get(key) ?? 0) + by);
@@ -95,7 +102,7 @@ export function watchPositionValues(exchange: Exchange): () => void {
   return () => void count(-1);
 }
 
-/** The exchange doesn't offer what was asked for, and won't in a moment either. */
+/** Returns true if the exchange doesn't offer the requested data, so that asking again soon would be pointless. */
 export function isNotOffered(error: unknown): boolean {
   const { status, code } = refusalOf(error) ?? {};
   return status === 409 || code === "trading_not_supported";
@@ -115,7 +122,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
   const poll = startPoll({
     everyMs: pause,
     slowestMs: SLOWEST_MS,
-    // Without a network the positions go on changing: that they are old must be said, and only a failure says it.
+    // Also send requests while offline, because only a failed request shows that the positions are outdated.
     worksOffline: true,
     ask: () => {
       if (news.state === "live" && steadyNow() - answeredAt > pause() + LATE_MS) change({ state: "stale" });
@@ -133,7 +140,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
   const leaveAccount = followAccount(exchange, {
     setStreaming: (isOn) => {
       isStreaming = isOn;
-      // What happened while nobody told of it.
+      // The positions may have changed while the server didn't report it.
       poll.askNow();
     },
     changed: poll.askNow,
@@ -167,8 +174,8 @@ const POSITION_NUMBERS = [
 ] as const satisfies (keyof CryptoPosition)[];
 
 /**
- * One odd entry must not cost the view of all the others, nor pass for none. A list of which nothing can be read stays away:
- * it doesn't say "no positions".
+ * Leaves out invalid entries, so that they don't hide the others, and marks the list as incomplete. If no entry can be
+ * read, the whole list is left out, because an empty list would mean that there are no positions.
  */
 function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
   if (!isRecord(answer)) throw new Error("the positions can't be read");

@@ -1,16 +1,16 @@
 import { isPositive } from "../../../state/numbers";
 import type { SpotFill } from "../../../state/server/crypto-types";
 
-/** What is held of a coin, and what it cost on average. */
+/** The amount of a coin that the user holds according to the fills, and its average price. */
 export interface SpotHolding {
-  /** Coins. */
+  /** The number of coins. */
   position: number;
-  /** What was paid for them. */
+  /** What the user has paid for these coins. */
   costBasis: number;
   avgEntry: number;
-  /** Won or lost by what was sold. */
+  /** The profit or loss from the coins that were sold. */
   realizedPnl: number;
-  /** Fills whose fee was paid in a third currency: it is left out. */
+  /** The number of fills whose fee was paid in a third currency. Such fees aren't included in the other figures. */
   unaccountedFees: number;
 }
 
@@ -23,7 +23,7 @@ export interface PricedSpotHolding extends SpotHolding {
 
 const FILL_EPSILON = 1e-12;
 
-/** Reads the fills in the order in which they come: the oldest first. */
+/** Calculates the held amount from a list of fills. The list must begin with the oldest fill. */
 export function computeSpotFillPosition(fills: readonly SpotFill[]): SpotHolding {
   let held = 0;
   let cost = 0;
@@ -41,7 +41,7 @@ export function computeSpotFillPosition(fills: readonly SpotFill[]): SpotHolding
     } else {
       const sold = baseAmount + inBase;
       const average = held > FILL_EPSILON ? cost / held : 0;
-      // Coins that came in without a purchase have no price to compare with.
+      // Coins that were transferred to the account have no purchase price, so their sale has no profit.
       const matched = Math.min(sold, held);
       realizedPnl += ((quote - inQuote) * matched) / sold - average * matched;
       held -= matched;
@@ -64,10 +64,13 @@ export function spotPositionWithPrice(fills: readonly SpotFill[], price: number)
   return { ...holding, price: known, marketValue: known * position, unrealizedPnl, unrealizedPct };
 }
 
-/** Two sources never agree on the last coins: fees, dust, the price of a moment. */
+/** Allows for small differences between fills and account, which are caused by fees and tiny remainders. */
 const SLACK = 1.05;
 
-/** Exchanges list fills only so far back: where more is held than they tell of, nobody knows what it has cost. */
+/**
+ * Returns true if the fills explain all coins that are held. Exchanges list only the fills of a limited time. If more
+ * is held than these fills explain, the average price isn't known.
+ */
 export const explains = ({ position }: Pick<SpotHolding, "position">, held: number): boolean =>
   held <= position * SLACK;
 

@@ -7,13 +7,13 @@ import styles from "./AcknowledgeDialogs.module.css";
 export interface LeverageAckDialogProps {
   open: boolean;
   exchangeName: string;
-  /** The choice can be stored only for a known user and exchange. */
+  /** True if the user may turn the warning off for good. Requires a user and an exchange, as it is stored for both. */
   allowDontShowAgain?: boolean;
   onConfirm: (dontShowAgain: boolean) => void;
   onCancel: () => void;
 }
 
-/** Stands before whatever is done with leverage. */
+/** Warns about the risks of leverage. The user must confirm this before using leverage. */
 export const LeverageAckDialog = ({ open, ...dialog }: LeverageAckDialogProps) =>
   open ? <LeverageDialog {...dialog} /> : null;
 
@@ -55,7 +55,7 @@ export interface CommunityExchangeAckDialogProps {
   onCancel: () => void;
 }
 
-/** Stands before the first order to an exchange that nobody tested one by one. */
+/** Warns that the exchange wasn't tested individually. The user must confirm this before the first order. */
 export const CommunityExchangeAckDialog = ({ open, ...dialog }: CommunityExchangeAckDialogProps) =>
   open ? <CommunityDialog {...dialog} /> : null;
 

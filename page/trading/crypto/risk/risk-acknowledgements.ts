@@ -1,11 +1,11 @@
-/** What the user confirmed in this run; nothing of it is stored. */
+/** The warnings that the user has confirmed since the page was loaded. They aren't stored. */
 const leverageAcknowledgements = new Set<string>();
 const communityAcknowledgements = new Set<string>();
 
-/** Raised when the warning says something new: then everybody reads it again. */
+/** Increase this number when the content of the warning changes, so that all users must confirm the warning again. */
 export const LEVERAGE_ACK_VERSION = 1;
 
-/** Null without a user or an exchange: then nothing can be remembered. */
+/** Returns null without a user or an exchange, because a confirmation can't be remembered then. */
 export function leverageAckKey(userId: unknown, exchange: unknown): string | null {
   const [user, name] = [userId, exchange].map((id) => (typeof id === "string" ? id.trim() : ""));
   return user && name ? `${user}|${name}` : null;
@@ -21,7 +21,7 @@ export function isLeverageAckRemembered(
   return key !== null && dismissed?.[key] === version;
 }
 
-/** "frei": confirmed in this run. "gemerkt": confirmed for good. "dialog": he must be asked. */
+/** "frei": confirmed since the page was loaded. "gemerkt": turned off for good. "dialog": the user must be asked. */
 export function leverageAckMode(
   acknowledgedNow: boolean,
   dismissed: Readonly<Record<string, number>> | null | undefined,
@@ -34,18 +34,18 @@ export function leverageAckMode(
   return isLeverageAckRemembered(dismissed, userId, exchange, version) ? "gemerkt" : "dialog";
 }
 
-/** The key is "<user id>|<exchange>". */
+/** `key` has the form "<user id>|<exchange>". */
 export function isLeverageAcknowledged(key: string | null | undefined): boolean {
   return Boolean(key) && leverageAcknowledgements.has(key as string);
 }
 
-/** False forgets every key. */
+/** If `acknowledged` is false, all confirmations are removed. */
 export function setLeverageAcknowledged(acknowledged: boolean, key?: string): void {
   if (!acknowledged) leverageAcknowledgements.clear();
   else if (key) leverageAcknowledgements.add(key);
 }
 
-/** Whether the user accepted that the exchange is tested by the community only. */
+/** Returns true if the user has accepted that the exchange wasn't tested individually. */
 export function isCommunityAcknowledged(exchange: string): boolean {
   return communityAcknowledgements.has(exchange);
 }

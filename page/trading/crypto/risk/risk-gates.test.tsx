@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-test("a community exchange is accepted once, by each panel for itself", () => {
+test("the warning about an untested exchange must be confirmed once in each panel", () => {
   render(<View />);
   askCommunity();
   expect([isAsking(), next.mock.calls.length, gates.communityFlag()]).toEqual([true, 0, {}]);
@@ -43,7 +43,7 @@ test("a community exchange is accepted once, by each panel for itself", () => {
   expect(isAsking()).toBe(true);
 });
 
-test("leverage is accepted for this run, or for good", () => {
+test("the warning about leverage can be confirmed until the next reload, or for good", () => {
   render(<View tier="verified" />);
   askLeverage();
   tick("cryptoTrade.ack.checkbox");
@@ -60,7 +60,7 @@ test("leverage is accepted for this run, or for good", () => {
   expect([isAsking(), next.mock.calls.length]).toEqual([false, 3]);
 });
 
-test("what waits for an answer is dropped with a cancel, by another question and with its exchange", () => {
+test("a question is dropped if the user cancels, if another question follows or if the exchange changes", () => {
   const { rerender } = render(<View />);
   askCommunity();
   press("cryptoTrade.communityAck.cancel");
@@ -72,7 +72,7 @@ test("what waits for an answer is dropped with a cancel, by another question and
   expect([dropped.mock.calls.length, isAsking(), next.mock.calls.length]).toEqual([3, false, 0]);
 });
 
-test("without a user nothing is remembered, and an older version of the warning doesn't count", () => {
+test("the user is asked if the user id is unknown, or if another version of the warning was confirmed", () => {
   expect(leverageAckMode(true, {}, null, "mexc")).toBe("dialog");
   expect(leverageAckMode(false, { "u1|mexc": 2 }, "u1", "mexc")).toBe("dialog");
   expect(leverageAckMode(false, { "u1|mexc": 1 }, " u1 ", "mexc")).toBe("gemerkt");

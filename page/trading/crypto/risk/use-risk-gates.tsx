@@ -17,23 +17,26 @@ export interface RiskGatesOptions {
   exchange: string | null | undefined;
   exchangeName: string;
   tier: Connection["tier"] | null;
-  /** How long an accepted community exchange is: as long as this view, or the page, whose views then share it. */
+  /**
+   * How long a confirmation for an untested exchange is valid: "view" means as long as this view exists. "page" means
+   * until the page is reloaded, and all such views share the confirmation.
+   */
   remembers: "view" | "page";
 }
 
 export interface RiskGates {
   /**
-   * Goes on once the user has accepted that nobody tested the exchange; at once where that is no question. `onDropped`: he
-   * has not, or what he was asked about has changed.
+   * Calls `next` when the user has accepted that the exchange wasn't tested individually, or at once if the user
+   * needn't be asked. Calls `onDropped` if the user cancels, or if the question no longer applies.
    */
   withCommunityAck(next: () => void, onDropped?: () => void): void;
-  /** The same for the risks of leverage. Always goes on with true. */
+  /** Does the same for the risks of leverage. `next` always gets true. */
   withLeverageAck(next: (acknowledged: true) => void, onDropped?: () => void): void;
-  /** What a request says of it; to be asked when the request is built. */
+  /** Returns the field that reports the confirmation to the server. Call after the question, for each request. */
   communityFlag(): { unverified_acknowledged?: true };
-  /** What was asked about no longer holds: the question goes away. */
+  /** Closes the open question. Call when the question no longer applies. */
   drop(): void;
-  /** Show them somewhere. */
+  /** The dialogs with the questions. The component must render them. */
   dialogs: ReactNode;
 }
 
@@ -59,7 +62,7 @@ export function useRiskGates({ exchange, exchangeName, tier, remembers }: RiskGa
   const drop = () => take(null)?.onDropped?.();
   const goOn = () => take(null)?.next();
 
-  // An answer belongs to the exchange and the user that were asked about.
+  // Drop the question when the exchange or the user changes, because the answer would only be valid for the old ones.
   useEffect(() => drop, [exchange, userId]);
 
   const isAccepted = (name: string) => (remembers === "page" ? isCommunityAcknowledged(name) : accepted.has(name));

@@ -18,7 +18,7 @@ import { kindOfPlan, liesAbove } from "../stops/tpsl-plans";
 import { triggerFault } from "../stops/trigger-look";
 import { resultOf, tradeErrorKeyOf } from "../trade-errors";
 
-/** Whatever changes something on an exchange account, as it is sent: sent again, it is the same to the letter. */
+/** A command that changes an exchange account. When a command is sent again, its request is exactly the same. */
 export type ExchangeCommand =
   | { kind: "order"; request: CryptoOrderRequest & { exchange: string } }
   | PlanCommand
@@ -27,7 +27,7 @@ export type ExchangeCommand =
   | { kind: "leverage"; request: LeverageRequest }
   | PositionPlanCommand;
 
-/** Changes a stop or target that the exchange holds for a position. */
+/** Moves or deletes a stop or target that the exchange stores for a position. */
 export type PositionPlanCommand = { holdSide: "long" | "short" } & (
   | { kind: "movePlan"; request: TpslModifyRequest }
   | { kind: "deletePlan"; request: TpslCancelRequest }
@@ -36,7 +36,7 @@ export type PositionPlanCommand = { holdSide: "long" | "short" } & (
 export interface PlanCommand {
   kind: "plan";
   request: CryptoPlanOrderRequest;
-  /** The price has to rise to its trigger. Left out of a stop, of which its side tells that. */
+  /** True if the price must rise to reach the trigger. Default: the direction of a stop (buy above, sell below). */
   waitsForRise?: boolean;
 }
 
@@ -44,23 +44,23 @@ export type OrderCommand = Extract<ExchangeCommand, { kind: "order" }>;
 export type CancelCommand = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
 
 export interface ExchangeOutcome extends CommandOutcome {
-  /** Of a failure: its text is "cryptoTrade.err.<key>", unless the outcome is unclear. */
+  /** The key of the error if the command was rejected (see `tradeErrorKey`). */
   errorKey?: string;
-  /** What else the exchange said of its refusal. */
+  /** The exchange's own code for the reason of a rejection, for example "hedge_leverage_mismatch". */
   reason?: string;
-  /** The exchange's answer to a command that was carried out. */
+  /** The server's answer to a command that was carried out. */
   reply?: Record<string, unknown>;
-  /** Of a cancel: the order is gone, and nobody said that it was this that ended it. */
+  /** True after a cancel if the order is gone, but may have been filled instead of cancelled. */
   mayBeFilled?: boolean;
-  /** Taken by the exchange, which couldn't say yet how much of it the market took. */
+  /** True if the exchange accepted the order, but it isn't known yet how much of the order was filled. */
   isUnseen?: boolean;
-  /** Of a refusal: there is nothing left to look for. */
+  /** True if the exchange has already triggered the stop or target, so it is pointless to check the change. */
   isOver?: boolean;
 }
 
 /**
- * Sends the command once, and not after `leaveBy` by the steady clock. `key` is made once per action of the user: under the
- * same one it is carried out once.
+ * Sends the command once, but not after `leaveBy`, a `steadyNow` time. Use one `key` for each action of the user,
+ * because the server carries out only one order with the same key.
  */
 export async function runExchangeCommand(
   command: ExchangeCommand,
@@ -74,7 +74,7 @@ export async function runExchangeCommand(
     const reply: unknown = await send(command, key);
     const isPlacing = command.kind === "order" || command.kind === "plan";
     if (isRecord(reply)) return { result: "done", message: reply.replay === true ? replayText(command) : "", reply };
-    // Taken, and what was said of it can't be read.
+    // The command was accepted, but its answer can't be read. So nobody knows the state of a new order.
     return isPlacing ? unclearOutcome(command) : { result: "done", message: "" };
   } catch (error) {
     const result = resultOf(error);
@@ -89,11 +89,11 @@ export async function runExchangeCommand(
   }
 }
 
-/** The server has taken the order before. What waits for its price isn't carried out by that. */
+/** Returns the text for an order that the server already had. A limit order has none, as it may still be open. */
 const replayText = ({ kind, request }: ExchangeCommand): string =>
   kind === "order" && request.orderType === "market" ? t("cryptoTrade.orderReplay") : "";
 
-/** What an exchange refuses without a word has its likely reason, which is another one for each kind of command. */
+/** Returns the key of the error text. If the exchange gave no reason, the text names the most likely reason. */
 function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reason: string | undefined): string {
   if (reason === "hedge_leverage_mismatch") return "cryptoTrade.err.hedgeLeverageMismatch";
   if (errorKey === "exchangeError") {
@@ -105,7 +105,7 @@ function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reaso
   return `cryptoTrade.err.${errorKey}`;
 }
 
-/** Why what waits for its price can't be sent as it was meant any more; null while it can. */
+/** Returns why a trigger order can no longer be sent, for example because the price has passed its trigger, or null. */
 export async function triggerFaultOf(command: ExchangeCommand): Promise<string | null> {
   if (command.kind !== "plan" && command.kind !== "movePlan") return null;
   const { exchange, symbol, triggerPrice } = command.request;
@@ -122,7 +122,7 @@ function waitsForRise(command: Extract<ExchangeCommand, { kind: "plan" | "movePl
   return command.waitsForRise ?? (side === "long") === (action === "open");
 }
 
-/** Of a stop or target that the exchange has carried out itself. */
+/** The texts for a stop or target that can't be changed, because the exchange has already triggered it. */
 const PLAN_FAULTS: ReadonlyMap<string, string> = new Map([
   ["plan_executed", "chart.tpsl.errExecuted"],
   ["plan_execute_failed", "chart.tpsl.errExecuteFailed"],
@@ -156,7 +156,10 @@ function send({ kind, request }: ExchangeCommand, key: string): Promise<unknown>
 
 export const accountOf = (exchange: string): string => `crypto-${exchange}`;
 
-/** Where one command at a time may be on its way. A close stands at its position, an order at its pair. */
+/**
+ * Returns the place of the command, where only one command may run at a time. For a close, that is the position. For a
+ * change of an open order, that is the order. For all other commands, that is the pair.
+ */
 export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace {
   const { symbol, exchange } = request;
   const account = accountOf(exchange);
@@ -165,22 +168,25 @@ export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace
   return isClose ? { account, symbol, side: request.side } : { account, symbol };
 }
 
-/** Where the next command asks first while this one may still run. A position that closes late turns a new order's sum around. */
+/**
+ * Returns the places where the user is asked before the next command while this one may still run. For a close, the
+ * pair is also included, because a late close could reduce a position that was opened since.
+ */
 export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
   const place = placeOfCommand(command);
   const { symbol, exchange } = command.request;
   return place.side === undefined ? [place] : [place, { account: accountOf(exchange), symbol }];
 }
 
-/** What is under way at that place meanwhile. */
+/** Returns the kind of action that blocks the place of the command. */
 export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
   if (kind !== "order" && kind !== "plan") return "modify";
   if (!("action" in request && request.action === "close")) return "order";
-  // It protects the position, and closes nothing yet.
+  // A new stop only protects the position, so it doesn't block a close.
   return kind === "plan" ? "modify" : "close";
 }
 
-/** Such as "Long 0.5 BTCUSDT · Bitget", with what is done to it when that is no new order. */
+/** Returns a name such as "Long 0.5 BTCUSDT · Bitget". For other commands than new orders, the action comes first. */
 export function nameOfCommand({ kind, request }: ExchangeCommand): string {
   const { symbol, exchange } = request;
   const where = `${symbol} · ${nameOfAccount(accountOf(exchange), exchange)}`;

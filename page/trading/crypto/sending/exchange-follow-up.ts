@@ -9,20 +9,20 @@ import { readCryptoPositions } from "../positions/positions-feed";
 import { accountOf, type CancelCommand, type ExchangeCommand, runExchangeCommand } from "./exchange-commands";
 import { type Before, heldBeside, isNewStop, type LearnedOfExchange, type NewStop, traceOf } from "./order-traces";
 
-/** `newStop` stands also on the cancel of the stop that another one takes the place of. */
+/** A command whose outcome isn't known yet. `newStop` is also set for the cancel of a stop that was replaced. */
 export interface OpenExchangeCommand extends Before {
   command: ExchangeCommand;
-  /** Whose it is, by `accountKey`: an account that was linked since knows nothing of it. */
+  /** The `accountKey` of the account. If another account is linked later, that account can't tell the outcome. */
   of?: string | undefined;
-  /** From where it was sent. */
+  /** The panel that sent the command. */
   panelId: string;
-  /** When it was sent, a `worldTime`. */
+  /** When the command was sent, as a `worldTime`. */
   at: number;
-  /** What it takes the place of: that goes as soon as the exchange has this one. */
+  /** The cancel of the old stop. It is sent once the exchange has the new stop of this command. */
   replaces?: CancelCommand | undefined;
 }
 
-// Stands before the store, which reads what was stored as soon as it is made.
+// Declare this before the store, because the store reads the stored commands as soon as it is created.
 const KINDS: readonly unknown[] = [
   "order",
   "plan",
@@ -35,7 +35,7 @@ const KINDS: readonly unknown[] = [
 
 const stored = storedCommands<OpenExchangeCommand>("terminal.user-mark.open-exchange-commands", repaired);
 
-/** By the key under which they were sent. */
+/** All commands whose outcome isn't known yet, by the key that `runExchangeCommand` got. */
 export const openExchangeCommands = {
   ...stored,
   note: (key: string, open: OpenExchangeCommand): void =>
@@ -43,12 +43,15 @@ export const openExchangeCommands = {
 };
 
 /**
- * What the exchange hasn't heard of a minute after the request's end never reached it. A page that was loaded anew may have
- * left that on the line for some seconds more.
+ * If the exchange doesn't know the command after this time, the command never arrived. An order can arrive up to a
+ * minute after its request has ended. After a reload, the request itself may go on for some more seconds.
  */
 const SETTLED_MS = 75_000;
 
-/** Asks until it is known what became of the command. Only an old stop's cancel is sent again. Answers how to give up. */
+/**
+ * Checks a command until its outcome is known, and then calls `tell`. Doesn't send the command again, except for the
+ * cancel of a replaced stop. Returns a function that ends the checks.
+ */
 export function followExchangeCommand(key: string, tell: (learned: LearnedOfExchange) => void): () => void {
   let isSettled = false;
   let endWait = () => {};
@@ -83,13 +86,14 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
   };
 }
 
-/** Whether the command takes away a stop that another one has taken the place of: it is wanted until that is done. */
+/** Returns true if the command cancels a replaced stop. Such a cancel is repeated until the old stop is gone. */
 export const isOldStop = ({ command, newStop }: Pick<OpenExchangeCommand, "command" | "newStop">): boolean =>
   command.kind === "cancelPlan" && newStop !== undefined;
 
 /**
- * Without the new stop the old one is the only one, and one that was changed since, on whatever device, is wanted. So is the
- * old one beside the new one when the position was enlarged: one alone would leave a part of it unprotected.
+ * Returns true if the old stop may be cancelled. The old stop must stay if the new one doesn't exist, or if the user
+ * has changed the old one since. It must also stay if the position has grown, because the new stop doesn't cover all of
+ * it.
  */
 async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<boolean> {
   const { request: stop, held } = newStop;
@@ -104,7 +108,7 @@ async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<bool
   return triggerIn(plans) === triggerIn(newStop.before) && plans.some((plan) => isNewStop(plan, newStop));
 }
 
-/** A stop that has taken a place is moved itself: what waits to go for it goes for the next one. */
+/** Call when the new stop `moved` was replaced by `next`. Pending cancels of older stops then depend on `next`. */
 export function passOnOldStops(moved: CryptoPlanOrder, next: NewStop): void {
   for (const [key, { newStop }] of Object.entries(openExchangeCommands.store.getState().commands))
     if (newStop?.request.exchange === next.request.exchange && isNewStop(moved, newStop))

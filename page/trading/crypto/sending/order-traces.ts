@@ -19,8 +19,12 @@ import { readPositionPlans } from "../stops/tpsl-plans";
 import { type ExchangeCommand, isPositionPlan, type OrderCommand, type PositionPlanCommand } from "./exchange-commands";
 
 /**
- * What was learned later. "placed": the order is in the market. "gone": the order to be cancelled isn't there any more, be
- * it that it was filled.
+ * What became of a command whose outcome wasn't known at first:
+ * - "ran": the command was carried out.
+ * - "placed": the order is waiting at the exchange.
+ * - "gone": the order, stop or target that the command was to change no longer exists. It may have been filled.
+ * - "didNotRun": nothing was done.
+ * - "partly": a part of the order was filled. The rest was cancelled.
  */
 export type LearnedOfExchange =
   | { what: "ran" }
@@ -29,23 +33,27 @@ export type LearnedOfExchange =
   | { what: "didNotRun" }
   | { what: "partly"; filled: number; rest: number };
 
-/** A plan has no name of ours: the new stop is the one that is as it was ordered, and wasn't there before. */
+/**
+ * Describes a new trigger order (a stop, or an entry at a trigger price), so that it can be found in the exchange's
+ * list. Such orders have no client order id. So the new one is the one with these values that wasn't in the list
+ * before.
+ */
 export interface NewStop {
   request: CryptoPlanOrderRequest;
-  /** All plans of the pair, the old stop included. */
+  /** All trigger orders of the pair before the new one was sent, including an old stop that is to be replaced. */
   before: readonly CryptoPlanOrder[];
-  /** The size of the position on its side then; nothing where that wasn't known. */
+  /** The size of the position at that time. Undefined if the size wasn't known. */
   held?: number | undefined;
 }
 
-/** What there was before the command left, where the exchange may not know the command by our name. */
+/** What was known before the command was sent, to check a command that the exchange can't find by its id. */
 export interface Before {
   newStop?: NewStop | undefined;
-  /** The purchases and sales of a spot order's pair, as `fillsIn` tells them. */
+  /** For a spot order: the fills of its pair, as returned by `fillsIn`. */
   fills?: string | undefined;
 }
 
-/** As it was told last: nobody waits for a list before he buys, sells or protects. */
+/** Returns what is known before the command is sent, from the last known lists. No command waits for a new list. */
 export function whatWasThere({ kind, request }: ExchangeCommand): Before {
   const { exchange, symbol } = request;
   if (kind === "plan") {
@@ -62,7 +70,7 @@ export const newStopOf = (request: CryptoPlanOrderRequest, before: readonly Cryp
   held: heldBeside(request, lastCryptoPositions(request.exchange)),
 });
 
-/** What an exchange has of a command. "none": the exchange has nothing of it. "untold": it can't say so. */
+/** What the exchange shows of a command. "none": the command has had no effect so far. "untold": it isn't known. */
 export type Trace = LearnedOfExchange | "none" | "untold";
 
 export async function traceOf(command: ExchangeCommand, key: string, { newStop, fills }: Before = {}): Promise<Trace> {
@@ -70,7 +78,7 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
   const { symbol, exchange } = request;
   if (kind === "order") {
     const trace = await orderTrace(request, key);
-    // Only of futures orders it is certain under which name the exchange has them.
+    // Only futures orders are sure to be found by their client order id. For a spot order, also check the fills.
     if (trace !== "none" || request.market === "futures") return trace;
     const now = fillsIn(await soonOrFailed(readFills(exchange, symbol)));
     return isAsBefore(fills !== undefined && now === fills, request, request.price);
@@ -80,9 +88,9 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     if (!newStop) return "untold";
     const plans = await plansOf(exchange, symbol);
     if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
-    // The exchange may have cut its price or size.
+    // This new trigger order may still be the wanted one, because the exchange may have rounded its price or size.
     if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "untold";
-    // The price may have reached it meanwhile: a stop makes a position smaller, and an entry makes it larger.
+    // If the price has reached the trigger since, a stop has reduced the position, and an entry has enlarged it.
     const held = Number(newStop.held);
     const now = Number(heldBeside(request, await readCryptoPositions(exchange)));
     const isUntouched = request.action === "close" ? now >= held : now <= held;
@@ -114,12 +122,12 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
   if (status === "filled") return { what: "ran" };
   if (status !== "canceled") return { what: "placed" };
   if (gefuellt === 0) return { what: "didNotRun" };
-  // Of an order over a sum of money some cents are always left.
+  // The order was over an amount of USDT. A few cents of it always remain, so the order counts as filled.
   if (!size) return { what: "ran" };
   return { what: "partly", filled: gefuellt, rest: Math.max(0, withoutDust(Number(size) - gefuellt)) };
 }
 
-/** Nothing came of an order when nothing shows that it ran, and none waits at its price that could be it. */
+/** Returns "none" if there is no sign of the order: no effect on the account, and no open order at its price. */
 async function isAsBefore(
   isUntouched: boolean,
   { exchange, market, symbol }: PairPlace,
@@ -138,7 +146,7 @@ export const heldBeside = (
   return positions && (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
 };
 
-/** Each purchase and sale counts: what was bought may have been sold again. */
+/** Returns a string that changes with each fill. The held amount can't show a purchase that was sold again. */
 const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
   answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 
@@ -150,10 +158,10 @@ async function leverageTrace({ symbol, exchange, leverage, marginMode }: Leverag
   return isSet && (!marginMode || marginMode === futures.marginMode) ? { what: "ran" } : "none";
 }
 
-/** For whoever waits at the button. */
+/** The time limit for a check that the user waits for. */
 export const LOOK_LIMIT_MS = 2000;
 
-/** Null while the exchange can't say it, or is still filling an order at the market price. */
+/** Returns null if the outcome isn't known yet, or if the exchange is still filling a market order. */
 export async function soonTraced(
   { request }: OrderCommand,
   key: string,

@@ -26,7 +26,7 @@ const FUTURES: CryptoFuturesOrderRequest = {
 };
 const SPOT: CryptoSpotOrderRequest = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "limit", size: "1" };
 
-/** Its only order is over one coin; what the market takes of it while it is cancelled, only the account shows. */
+/** The exchange's state. Its only limit order is over one coin. Fills during the cancel show only in the account. */
 let exchange: {
   order: boolean;
   held: number;
@@ -34,12 +34,12 @@ let exchange: {
   markPrice: number;
   takenOnCancel: number;
   stops: number[];
-  /** What the exchange holds beside them. */
+  /** More trigger orders, in addition to `stops`. */
   others: ReturnType<typeof stopAt>[];
   fault: number;
   kept: number | null;
 };
-/** Under a key the server carries out once, and answers the same again. */
+/** The keys of the received orders. An order that arrives twice with the same key is carried out only once. */
 let keys: Set<string | undefined>;
 let sizes: string[];
 
@@ -125,9 +125,9 @@ test.each([
   ["a futures order", FUTURES, 0.6, "0.4"],
   ["a purchase", SPOT, 0.6, "0.4"],
   ["a sale", { ...SPOT, side: "sell" as const }, 0.6, "0.4"],
-  ["an order that nobody touched", FUTURES, 0, "1"],
-  ["a sale that nobody touched", { ...SPOT, side: "sell" as const }, 0, "1"],
-])("what the market took of %s while it was cancelled is not ordered again", async (_, request, taken, left) => {
+  ["an order that wasn't filled", FUTURES, 0, "1"],
+  ["a sale that wasn't filled", { ...SPOT, side: "sell" as const }, 0, "1"],
+])("the part of %s that was filled during the cancel is not ordered again", async (_, request, taken, left) => {
   exchange.takenOnCancel = taken;
   isSelling = request.side === "sell";
   await replaceOrder({
@@ -142,7 +142,7 @@ test.each([
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
 });
 
-test("an order whose cancel was refused in an answer that broke off isn't placed a second time", async () => {
+test("no new order is placed if the answer to the cancel was incomplete", async () => {
   vi.useFakeTimers();
   const { fetch } = (window.terminal as TerminalApi).api;
   const cut = { status: 200, ok: true, data: null, text: '{"ok":false,"err' };
@@ -163,30 +163,33 @@ test("an order whose cancel was refused in an answer that broke off isn't placed
 const HOURS = 3_600_000;
 
 test.each([
-  ["takes its time", "/orders", 3000, ["1"], "moved"],
-  ["takes its time", `${TRADE}/order`, 8000, ["1"], "moved"],
-  ["is asleep while it looks for the old one", "/orders", 8 * HOURS, [], t("trade.tooLate")],
-  ["is asleep while the old one is cancelled", `${TRADE}/order`, 8 * HOURS, [], `lost: ${t("trade.tooLate")}`],
-])("an order is moved with its press or not at all: the computer %s (%s, %d ms)", async (_, path, ms, placed, text) => {
-  vi.useFakeTimers();
-  const { fetch } = (window.terminal as TerminalApi).api;
-  const slow = async (request: ApiFetchRequest) => {
-    const answer = await fetch(request);
-    if (request.method !== "POST" && new URL(request.url).pathname.endsWith(path)) vi.setSystemTime(Date.now() + ms);
-    return answer;
-  };
-  installHost({ api: { fetch: slow } });
-  await replaceOrder({
-    ...pressed(),
-    cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
-    order: (size) => ({
-      ok: true,
-      body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
-    }),
-  });
-  expect([sizes, toast.list().map((told) => told.text)]).toEqual([placed, [expect.stringContaining(text)]]);
-  vi.useRealTimers();
-});
+  ["is slow", "/orders", 3000, ["1"], "moved"],
+  ["is slow", `${TRADE}/order`, 8000, ["1"], "moved"],
+  ["sleeps while the old order is looked up", "/orders", 8 * HOURS, [], t("trade.tooLate")],
+  ["sleeps while the old order is cancelled", `${TRADE}/order`, 8 * HOURS, [], `lost: ${t("trade.tooLate")}`],
+])(
+  "an order is moved soon after the press or not at all: the computer %s (%s, %d ms)",
+  async (_, path, ms, placed, text) => {
+    vi.useFakeTimers();
+    const { fetch } = (window.terminal as TerminalApi).api;
+    const slow = async (request: ApiFetchRequest) => {
+      const answer = await fetch(request);
+      if (request.method !== "POST" && new URL(request.url).pathname.endsWith(path)) vi.setSystemTime(Date.now() + ms);
+      return answer;
+    };
+    installHost({ api: { fetch: slow } });
+    await replaceOrder({
+      ...pressed(),
+      cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
+      order: (size) => ({
+        ok: true,
+        body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
+      }),
+    });
+    expect([sizes, toast.list().map((told) => told.text)]).toEqual([placed, [expect.stringContaining(text)]]);
+    vi.useRealTimers();
+  },
+);
 
 const moveStop = (from: number, to: number, action: "open" | "close" = "close") =>
   replaceOrder({
@@ -202,9 +205,9 @@ const moveStop = (from: number, to: number, action: "open" | "close" = "close") 
   });
 
 test.each([
-  ["takes the new one", 0, [95], "moved"],
-  ["refuses the new one", 429, [90], t("cryptoTrade.err.rateLimit")],
-  ["takes the new one and doesn't say so", 502, [95], "moved"],
+  ["accepts the new stop", 0, [95], "moved"],
+  ["rejects the new stop", 429, [90], t("cryptoTrade.err.rateLimit")],
+  ["accepts the new stop, but the answer is lost", 502, [95], "moved"],
 ])("a position has one stop after a move when the exchange %s", async (_, fault, stops, text) => {
   exchange.fault = fault;
   await moveStop(90, 95);
@@ -214,8 +217,8 @@ test.each([
 
 test.each([
   ["a stop is moved", "sell", "close", 95, [95]],
-  ["an order that has opened a position since it was told isn't placed again", "buy", "open", 105, []],
-] as const)("while the exchange takes four seconds for each answer %s", async (_, side, tradeSide, to, stops) => {
+  ["an order that was filled since the last list isn't placed again", "buy", "open", 105, []],
+] as const)("if the exchange needs four seconds for each answer, %s", async (_, side, tradeSide, to, stops) => {
   vi.useFakeTimers();
   exchange = { ...exchange, stops: [], others: [{ ...stopAt(90, "90", side), tradeSide }] };
   const leave = planOrders.subscribe({ ...PLACE, market: "futures" }, () => {});
@@ -236,14 +239,17 @@ test.each([
 test.each([
   ["a stop", "close", 94],
   ["a buy stop", "open", 96],
-] as const)("%s that the price has passed by now is not sent, and the old one stays", async (_, action, price) => {
-  exchange.markPrice = price;
-  await moveStop(90, 95, action);
-  expect(exchange.stops).toEqual([90]);
-  expect(toast.list()[0]?.text).toContain(t("cryptoTrade.err.triggerPassed", { trigger: 95, price }));
-});
+] as const)(
+  "%s isn't sent if the price has already passed its trigger, and the old order stays",
+  async (_, action, price) => {
+    exchange.markPrice = price;
+    await moveStop(90, 95, action);
+    expect(exchange.stops).toEqual([90]);
+    expect(toast.list()[0]?.text).toContain(t("cryptoTrade.err.triggerPassed", { trigger: 95, price }));
+  },
+);
 
-test("a stop of unclear fate isn't sent again once the price has passed it", async () => {
+test("an unclear stop isn't sent again after the price has passed its trigger", async () => {
   vi.useFakeTimers();
   const stop = resumeExchangeCommands();
   exchange.fault = 504;
@@ -259,7 +265,7 @@ test("a stop of unclear fate isn't sent again once the price has passed it", asy
   vi.useRealTimers();
 });
 
-describe("while the exchange keeps the old stop", () => {
+describe("if the exchange doesn't delete the old stop", () => {
   const DAY = 86_400_000;
   const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
   const told = () => toast.list().map(({ text }) => text);
@@ -274,7 +280,7 @@ describe("while the exchange keeps the old stop", () => {
     vi.useRealTimers();
   });
 
-  test("the user is told of both, and the old one goes as soon as it can", async () => {
+  test("the user is told about both stops, and the old one is deleted as soon as possible", async () => {
     await moveStop(90, 95);
     await pass(60_000);
     expect([exchange.stops, told()]).toEqual([[90, 95], [expect.stringContaining(t("chartOrder.alterStopNoch"))]]);
@@ -283,14 +289,14 @@ describe("while the exchange keeps the old stop", () => {
     expect(exchange.stops).toEqual([95]);
   });
 
-  test("it isn't taken away once it is the only one", async () => {
+  test("the old stop isn't deleted if the new one no longer exists", async () => {
     await moveStop(90, 95);
     exchange = { ...exchange, stops: [90], kept: null };
     await pass(600_000);
     expect([exchange.stops, told()]).toEqual([[90], [expect.stringContaining("wurde nicht ausgeführt")]]);
   });
 
-  test("it goes too when the new one is moved on", async () => {
+  test("the old stop is also deleted if the new one was moved again", async () => {
     await moveStop(90, 95);
     await moveStop(95, 96);
     exchange.kept = null;
@@ -299,9 +305,9 @@ describe("while the exchange keeps the old stop", () => {
   });
 
   test.each([
-    ["the new one was on its way", "plan"],
-    ["the old one was to go", "cancelPlan"],
-  ])("it goes after a weekend when the program ended while %s", async (_, kind) => {
+    ["the new stop was being sent", "plan"],
+    ["the old stop was being deleted", "cancelPlan"],
+  ])("the old stop is deleted after a weekend if the program ended while %s", async (_, kind) => {
     const notes: OpenExchangeCommand[] = [];
     const endNotes = openExchangeCommands.store.subscribe(({ commands }) => notes.push(...Object.values(commands)));
     await moveStop(90, 95);
@@ -317,7 +323,7 @@ describe("while the exchange keeps the old stop", () => {
   });
 });
 
-describe("the old stop stays", () => {
+describe("the old stop isn't deleted", () => {
   const move = async (meanwhile: () => void) => {
     vi.useFakeTimers();
     const stop = resumeExchangeCommands();
@@ -332,19 +338,19 @@ describe("the old stop stays", () => {
     return exchange.stops;
   };
 
-  test("when the user has deleted the new one, of which the answer was lost", async () => {
+  test("if the user has deleted the new stop, whose answer was lost", async () => {
     exchange.fault = 502;
     exchange.kept = 90;
     expect(await move(() => (exchange.stops = [90]))).toEqual([90]);
   });
 
-  test("when it was changed on another device", async () => {
+  test("if the old stop was changed on another device", async () => {
     exchange.kept = 90;
     await move(() => (exchange = { ...exchange, stops: [95], others: [stopAt(97, "90")] }));
     expect(exchange.others).toHaveLength(1);
   });
 
-  test("when the position was enlarged on another device, as both protect it now", async () => {
+  test("if the position was enlarged on another device, because both stops are needed now", async () => {
     exchange.kept = 90;
     const leave = subscribeCryptoPositions(() => {}, "bitget");
     await vi.waitFor(() => expect(lastCryptoPositions("bitget")).not.toBeNull());
@@ -352,7 +358,7 @@ describe("the old stop stays", () => {
     leave();
   });
 
-  test("when what lies at the price of the new one is a stop of the other side", async () => {
+  test("if the only stop at the new price belongs to the other side", async () => {
     exchange.kept = 90;
     expect(await move(() => (exchange = { ...exchange, stops: [90], others: [stopAt(95, "s", "buy")] }))).toEqual([90]);
   });

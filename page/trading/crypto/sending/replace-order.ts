@@ -29,23 +29,25 @@ import { sendExchangeCommand } from "./send-exchange-command";
 import { takenBetween } from "./taken-between";
 
 export interface Replacement {
-  /** By the steady clock. */
+  /** When the user pressed the button, as a `steadyNow` time. */
   pressedAt: number;
   cancel: CancelCommand;
-  /** The new order over this many coins. */
+  /** Returns the new order for this number of coins. */
   order: (size: number) => OrderCheck<ExchangeCommand>;
   panelId: string;
   done: () => string;
-  /** The old order is gone and the new one isn't there, for this reason. */
+  /** Returns the message if the old order was cancelled, but the new one could not be placed for this reason. */
   lost: (reason: string) => string;
-  /** The old order is gone, and of the new one nobody knows. */
+  /** Returns the message if the old order was cancelled, and nobody knows whether the new one was placed. */
   unclear: (hint: string) => string;
 }
 
 /**
- * Cancels an order and places another one over what is left of it. No exchange changes an order in one step, so it may be
- * filled on the way: what was filled is never ordered again. A stop is there all the time. Callers hold the new order's
- * place. Null when nothing was changed; the user has been told why.
+ * Replaces an order by a new one over the amount that isn't filled yet. The old order is cancelled first, because it
+ * may be filled until then, and a filled amount must not be ordered again. A stop is replaced the other way round, so
+ * that the position always has one. Call within `whileFree` for the place of the new order.
+ *
+ * Returns the outcome of the last command. Null if the user has already been told why there is no new order.
  */
 export async function replaceOrder(replacement: Replacement): Promise<ExchangeOutcome | null> {
   const { cancel, panelId, pressedAt } = replacement;
@@ -58,12 +60,12 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
   const step = newClientId();
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: "modify" }, async () => {
-    // Asked for before the order: what is filled between the two makes the new one smaller, never larger.
+    // Request the account before the order: a fill between the two requests makes the new order smaller, never larger.
     const account = cancel.kind === "cancel" ? await accountNow(cancel) : null;
     const waiting = await findWaiting(cancel).catch(() => undefined);
     if (waiting === undefined) return refuse(t("chartOrder.bestandFehler"));
     if (waiting === null) return refuse(goneText(cancel));
-    // What would be refused anyway must not cost the order that is there.
+    // Check the new order first, so that the old one isn't cancelled for an order that would be rejected.
     const planned = replacement.order(restOf(waiting));
     if (!planned.ok) return refuse(t(`cryptoTrade.err.${planned.errorKey}`));
     const { body } = planned;
@@ -83,8 +85,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
 }
 
 /**
- * The new stop comes first, and the old one goes once the exchange has it: a position without one can lose everything, and
- * two of them can't close more than there is.
+ * Places the new stop, and cancels the old one once the exchange has the new one. Without a stop, the position could
+ * lose everything. Two stops do no harm, because together they can't close more than the position.
  */
 async function moveStop(
   { cancel, panelId, done, pressedAt }: Replacement,
@@ -100,9 +102,9 @@ async function moveStop(
 }
 
 interface Cancelled {
-  /** The order that was to take its place. */
+  /** The order that was to replace the cancelled one. */
   planned: ExchangeCommand;
-  /** As it was before. */
+  /** The account before the cancel. */
   account: CryptoPositionsReply | null;
   mayBeFilled: boolean;
 }
@@ -126,7 +128,7 @@ async function placeRest(
   };
   if (filled === null) return lose(t("maker.stEnde.zustand_unbekannt"));
   const left = restOf({ ...waiting, filled });
-  // The market has taken it all: nothing is lost.
+  // The old order was filled completely, so there is nothing left to order.
   if (left === 0) {
     tellFault(panelId, goneText(cancel));
     return null;
@@ -146,21 +148,22 @@ interface Waiting {
   size: number;
   filled: number;
   clientOid?: string | undefined;
-  /** All of the pair, where it is one of them. */
+  /** All trigger orders of the pair, if the old order is one of them. */
   plans?: readonly CryptoPlanOrder[];
 }
 
 const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));
 
-/** Null when it doesn't wait at the exchange any more. */
+/** Returns the old order, or null if it is no longer open. */
 async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | null> {
   const { symbol, exchange, orderId } = request;
   if (kind === "cancelPlan") {
     const isMeant = (plan: CryptoPlanOrder) => String(plan.orderId) === orderId;
     const asked = plansOf(exchange, symbol);
     const plans = await soonOrFailed(asked, LIST_LIMIT_MS).catch(() => {
-      // When prices run, exchanges answer slowly. For a stop, what was told last does: the old one stays until the new one is
-      // there. An order that opens may have run since, and would be placed once more.
+      // Exchanges answer slowly when prices move fast. For a stop, the last known list is good enough, because the old
+      // stop stays until the new one exists. An order that opens a position may have been filled since, and would be
+      // placed twice.
       const last = planOrders.last({ exchange, symbol, market: "futures" }) ?? [];
       const [line] = parsePlanOrderLines(last.filter(isMeant), symbol);
       return line?.art === "schliessen" ? last : asked;
@@ -177,15 +180,12 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
   return { size: numberOf(order.size), filled: isPositive(filled) ? filled : 0, clientOid: order.clientOid };
 }
 
-/** A move must not wait long for them. */
+/** The time limit for requesting a list, because the user waits for the move. */
 const LIST_LIMIT_MS = 2000;
 const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;
 
-/**
- * The market may have taken more of it until the cancel came. Null when nobody can say how much by now, "untold" when the
- * exchange never says it.
- */
+/** Returns how much of the cancelled order was filled. Null: not known yet. "untold": the exchange can't tell. */
 async function filledInTheEnd(
   { kind, request }: CancelCommand,
   { filled, clientOid }: Waiting,
@@ -194,7 +194,7 @@ async function filledInTheEnd(
   for (let look = 1; look <= LOOKS; look++) {
     if (look > 1) await wait(LOOK_PAUSE_MS);
     const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
-    // An exchange that finds no orders by their names has told all that it can.
+    // This exchange can't find orders by their client order id, so another request wouldn't help.
     if (state === null) return "untold";
     if (state?.status === "canceled" || state?.status === "filled") return Math.max(filled, state.gefuellt);
   }

@@ -19,8 +19,9 @@ import {
 import { LOOK_LIMIT_MS, soonTraced, traceOf } from "./order-traces";
 
 /**
- * Sends what was pressed for and looks what became of it, where the answer alone can't tell. What makes something new is sent
- * again while the press lasts, a cancel for as long as somebody waits for it (`isWanted`), and all else once.
+ * Sends a command, and checks its outcome if the answer isn't enough. A new order is sent again for a few seconds after
+ * the press. A cancel is sent again as long as `isWanted` returns true, for at most `CANCEL_FOR_MS`. All other commands
+ * are sent only once.
  */
 export async function runCommand(
   command: ExchangeCommand,
@@ -39,9 +40,10 @@ export async function runCommand(
 }
 
 /**
- * That an order had been carried out already is no news for who pressed once. Of refusals, some tell that nothing ran: the
- * server looks for the key before it judges an order. What stops a request before that, or comes from the exchange, says
- * nothing.
+ * Returns the outcome of an unclear order from the answer to the repeated request, or null if the order is still
+ * unclear. The server looks for the key before it checks an order. So if the check fails (see `JUDGED`), the first
+ * request did nothing. Other rejections prove nothing. The text "already executed" is removed, because the user pressed
+ * only once.
  */
 function learnOfFirst(again: ExchangeOutcome): ExchangeOutcome | null {
   if (again.result === "done") return { ...again, message: "" };
@@ -52,8 +54,9 @@ const CANCEL_AGAIN_MS = 1000;
 const CANCEL_FOR_MS = 10_000;
 
 /**
- * Cancels until it is known what became of the order, for as long as somebody waits for it. A cancel whose answer was lost
- * may be sent twice on its way, and the second one is refused: only the order itself tells whether it is gone.
+ * Sends a cancel until the order is gone or the cancel is rejected. If an answer gets lost, the network may deliver the
+ * cancel twice, and the second one is rejected. So after a rejection, only the list of open orders shows whether the
+ * order is gone.
  */
 async function runCancel(command: CancelCommand, key: string, isWanted: () => boolean): Promise<ExchangeOutcome> {
   const begunAt = steadyNow();
@@ -70,8 +73,8 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
 }
 
 /**
- * The network may send a change twice when the first answer got lost, and the second one is refused: only the plans tell
- * whether anything was done.
+ * Checks whether a stop or target was changed. If an answer gets lost, the network may deliver the change twice, and
+ * the second one is rejected. So only the exchange's list shows whether the change was made.
  */
 async function judgePlanChange(
   command: PositionPlanCommand,
@@ -80,7 +83,7 @@ async function judgePlanChange(
 ): Promise<ExchangeOutcome> {
   if (outcome.result === "unsent" || outcome.isOver) return outcome;
   const trace = outcome.result === "done" ? RAN : await traceOf(command, key).catch(() => "untold" as const);
-  // What wasn't refused may still come.
+  // Without a rejection, the change may still be carried out later.
   if (trace === "untold" || (trace === "none" && outcome.result === "unclear")) return unclearOutcome(command);
   if (trace === "none") return outcome;
   if (trace.what === "ran") return { result: "done", message: doneText(command) };
@@ -90,7 +93,7 @@ async function judgePlanChange(
 
 const RAN = { what: "ran" } as const;
 
-/** Of a deleted one the vanished line says enough. */
+/** Returns the success message. It is empty after a deletion, because the line on the chart disappears. */
 function doneText({ kind, request }: PositionPlanCommand): string {
   if (kind === "deletePlan") return "";
   const { triggerPrice: price } = request;
@@ -98,9 +101,9 @@ function doneText({ kind, request }: PositionPlanCommand): string {
 }
 
 /**
- * The market may take a part of an order only, or nothing, or at once a limit order that was to wait; and an exchange may
- * take a limit order and drop it, such as a maker's that would have been filled. "Closed" must not be said of a position that
- * is still there, nor "placed" of what is gone.
+ * Checks what became of an order that the exchange accepted. A market order may be filled only partly or not at all,
+ * and a limit order may be filled at once. The exchange may also drop a limit order, for example a post-only order that
+ * would be filled at once. So an accepted order must not simply be reported as closed or placed.
  */
 async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeOutcome): Promise<ExchangeOutcome> {
   if (outcome.result !== "done") return outcome;
@@ -121,7 +124,7 @@ async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeO
   return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
 }
 
-/** What the market didn't take of it has ended. */
+/** Returns the message for an order that was filled partly. The rest was cancelled. */
 export function partlyText({ filled, rest }: { filled: number; rest: number }): string {
   return t("trade.partlyFilled", { filled: plainNumber(filled), rest: plainNumber(rest) });
 }

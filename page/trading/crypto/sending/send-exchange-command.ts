@@ -37,30 +37,31 @@ import { partlyText, runCommand } from "./run-command";
 
 export interface CommandPress {
   panelId: string;
-  /** What to say once it is done. Without it only a failure is told: the command is one step of several. */
+  /** Returns the success message. Without `done`, only failures are shown: the command is one step of several. */
   done?: (outcome: ExchangeOutcome) => string;
-  /** What a failure means for the whole. It then stays until it was read. Null: the caller has told it himself. */
+  /** Returns the message after a failure, which stays until the user closes it. Null if a message is shown already. */
   failed?: (outcome: ExchangeOutcome) => string | null;
-  /** The user has read that an earlier command may still run there. */
+  /** True if the user knows that an earlier command may still run, and wants to send this one anyway. */
   isWanted?: boolean;
-  /** Called when he says yes to another one: everything is to be checked again by then. */
+  /** Called when the user wants to send the command despite that warning. Must check everything again. */
   onWanted: () => void;
-  /** Looks once more, with the place already taken, whether it may leave. What it answers is told, and nothing is sent. */
+  /** A last check, during which no other command can start. Returns why the command can't be sent, or null. */
   lastLook?: () => Promise<string | null>;
-  /** By the steady clock, where something had to be looked up since. */
+  /** When the user pressed the button, as a `steadyNow` time. Default: now. */
   pressedAt?: number;
 }
 
 /**
- * Sends what was pressed for, unless something is on its way to the same place, or may still be and the user hasn't said
- * that he wants another one. Null when nothing was sent; the user has been told why.
+ * Sends the command that the user pressed the button for. If another command for the same place is running, nothing is
+ * sent. If one may still be running, the user is asked first. Returns null if nothing was sent; the user then knows
+ * why.
  */
 export const pressExchangeCommand = (command: ExchangeCommand, press: CommandPress): Promise<ExchangeOutcome | null> =>
   pressExchangeAction(command, press, (pressedAt) => sendExchangeCommand(command, { ...press, pressedAt }));
 
 /**
- * The same road for an action of several steps, which is told when it was pressed for; `command` names it and its place.
- * Null from it: nothing was sent.
+ * Does the same as `pressExchangeCommand` for an action with several steps. `command` only describes the action: its
+ * name, place and kind. `action` gets the time of the press, and returns null if nothing was sent.
  */
 export async function pressExchangeAction(
   command: ExchangeCommand,
@@ -84,7 +85,7 @@ export async function pressExchangeAction(
   return outcome;
 }
 
-/** Whether nothing stands against the command. Else the user has been told why, or asked whether he wants it anyway. */
+/** Returns true if the command may be sent. Otherwise, tells the user why not, or asks whether to send it anyway. */
 function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
   const { panelId, isWanted = false, onWanted } = press;
   const place = placeOfCommand(command);
@@ -105,15 +106,19 @@ interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> 
   newStop?: NewStop | undefined;
 }
 
-/** By the exchange's ids, the orders that were pressed for since the page was loaded. None of them is a maker run's. */
+/** The exchange's ids of the orders that the user has placed since the page was loaded, without those of maker runs. */
 export const pressedOrders = new Set<string>();
 
 /**
- * Sends a command under a key of its own and tells what became of it. What is unclear is followed up until it is known,
- * also by a page that is loaded anew. Callers hold `whileFree`. `step`: the key of a command that is nothing without the
- * next one. It stays written down until the caller forgets it, so that a page that ends in between tells of it. `replaces`:
- * what the caller cancels once this is done; while that is unclear, the follow-up sees to it. `newStop`: on the stop that
- * replaces another, and on the cancel of that one, which is then followed up until the old stop is gone.
+ * Sends a command and shows its outcome. An unclear command is checked until its outcome is known, even after a reload.
+ * Call within `whileFree`.
+ *
+ * - `step`: the command's key, if the command makes sense only together with the next one. The command then stays
+ *   stored until the caller forgets it, so that the user hears about it after a reload in between.
+ * - `replaces`: the cancel that the caller sends once this command is done. If this command is unclear, the cancel is
+ *   sent when the outcome is known.
+ * - `newStop`: set for a stop that replaces another one, and for the cancel of the old stop. That cancel is repeated
+ *   until the old stop is gone.
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
@@ -142,10 +147,10 @@ export async function sendExchangeCommand(
   return outcome;
 }
 
-/** Some exchanges never find an order by our name. */
+/** The checks end after this time, because some exchanges never find an order by its client order id. */
 const LOOKED_FOR_MS = 3_600_000;
 
-/** An exchange's look-up may be far behind its market: what it has taken may have been filled by half, or not at all. */
+/** Checks an accepted order until the exchange can say how much of it was filled, which may be a part or nothing. */
 function lookAgain(command: OrderCommand, key: string, panelId: string, done: string): void {
   const look = async () => {
     const learned = await soonTraced(command, key);
@@ -166,7 +171,7 @@ function lookAgain(command: OrderCommand, key: string, panelId: string, done: st
   followUps.set(key, end);
 }
 
-/** Answers whether the exchange has it. */
+/** Shows an outcome that was learned later. Returns true if the command was carried out or its order is open. */
 function tellOfLearned(command: ExchangeCommand, id: string, panelId: string, learned: LearnedOfExchange): boolean {
   const isThere = learned.what === "ran" || learned.what === "placed";
   const text = learnedText(learned, nameOfCommand(command));
@@ -174,7 +179,7 @@ function tellOfLearned(command: ExchangeCommand, id: string, panelId: string, le
   return isThere;
 }
 
-/** Whatever stands against the cancel of an old stop now: two must not stay there for good. */
+/** Makes a failed cancel of an old stop unclear, so that it is repeated. Otherwise, both stops would stay for good. */
 const untilItIsGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
   outcome.result === "done" || outcome.result === "unclear"
     ? outcome
@@ -182,13 +187,13 @@ const untilItIsGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
 
 const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNoch") }) as const;
 
-/** Whoever sent them hears of them himself. */
+/** The keys of the commands that are being sent now. `sendExchangeCommand` shows their outcomes itself. */
 const onTheirWay = new Set<string>();
 
-/** No trader waits so long for an order. A stop that was moved before a weekend still has its old one beside it. */
+/** How long a stored command is checked. A replaced stop gets more time, as it may still exist after a weekend. */
 const tooLateMs = (open: OpenExchangeCommand) => (open.replaces || isOldStop(open) ? 7 : 1) * 86_400_000;
 
-/** Takes up what was on its way or unclear when the page ended. */
+/** Checks the commands that were running or unclear when the last page ended. Returns a function that ends this. */
 export function resumeExchangeCommands(): () => void {
   for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
     if (onTheirWay.has(key)) continue;
@@ -207,7 +212,7 @@ function takeUp(key: string, open: OpenExchangeCommand): void {
   pursue(key);
 }
 
-/** By key: how to end them. */
+/** The functions that end the running checks, by the key of the command. */
 const followUps = new Map<string, () => void>();
 
 function pursue(key: string): void {
@@ -215,7 +220,7 @@ function pursue(key: string): void {
   if (!open || followUps.has(key)) return;
   const { command, panelId, replaces, newStop } = open;
   const name = nameOfCommand(command);
-  // A second cancel does no harm when the first one still comes.
+  // Only new orders need a warning before the next command. A second cancel does no harm.
   if (command.kind === "order" || command.kind === "plan")
     leaveOpen(key, placesInTheWay(command), t("trade.mayStillRun", { command: name }));
   const end = followExchangeCommand(key, (learned) => {
@@ -225,7 +230,7 @@ function pursue(key: string): void {
     const isThere = tellOfLearned(command, key, panelId, learned);
     wakeExchange(command.request.exchange);
     if (!isThere || !replaces) return;
-    // Not sent at once: the user may have deleted the new stop since.
+    // Don't send the cancel directly. The check sends it only if the user hasn't deleted the new stop since.
     const old = { command: replaces, panelId, at: worldTime(), newStop };
     const next = newClientId();
     openExchangeCommands.note(next, old);
@@ -267,7 +272,7 @@ function logOutcome(command: ExchangeCommand, { result, message }: ExchangeOutco
   logProtokoll(art, protocolPlace(command), [nameOfCommand(command), message].filter(Boolean).join(": "));
 }
 
-/** As the runs of the same position are named there. */
+/** Returns the name that the log also uses for maker runs of the same position. */
 const protocolPlace = (command: ExchangeCommand): string => {
   const { request } = command;
   const side = isPositionPlan(command) ? command.holdSide : "side" in request && request.side;

@@ -31,12 +31,12 @@ const answer = (status: number, data: object = {}): ApiFetchResult => ({
 });
 const NO_ANSWER: ApiFetchResult = { status: 0, ok: false, error: "timeout" };
 
-/** An exchange with a book of its own. A fault decides what becomes of one order and of the answer to it. */
+/** A simulated exchange that stores the keys of its orders. A fault decides what happens to an order and its answer. */
 const book = new Set<string>();
 type Fault = (carryOut: () => ApiFetchResult) => ApiFetchResult | Promise<ApiFetchResult>;
 let faults: Fault[];
 let bodies: string[];
-/** What the exchange says of an order that it has. */
+/** The status that the exchange reports for its orders. */
 let status: string;
 let filled: number;
 let isLooking: boolean;
@@ -109,7 +109,7 @@ const refusal = (text: string) => `${NAME}: ${t(`cryptoTrade.err.${text}`)}`;
 test.each<[string, Fault, string, string, number]>([
   ["carried out", (run) => run(), "done", "placed", 1],
   [
-    "refused with a status of success",
+    "rejected with HTTP status 200",
     () => answer(200, { ok: false, error: "insufficient_balance" }),
     "refused",
     refusal("insufficientBalance"),
@@ -117,14 +117,14 @@ test.each<[string, Fault, string, string, number]>([
   ],
   ["too many requests", () => answer(429), "refused", refusal("rateLimit"), 0],
   [
-    "no lock against doubles",
+    "no protection against duplicates",
     () => answer(503, { error: "idempotency_unavailable" }),
     "refused",
     refusal("idempotencyUnavailable"),
     0,
   ],
   [
-    "never left the computer",
+    "not sent by the main process",
     () => ({ ok: false, error: "url not allowed" }) as never,
     "unsent",
     refusal("unknown"),
@@ -136,7 +136,7 @@ test.each<[string, Fault, string, string, number]>([
   expect([told(), book.size, asks()]).toEqual([[text], orders, false]);
 });
 
-test("a market order is not called done while the market took a part of it, or nothing", async () => {
+test("a market order that was filled partly or not at all isn't reported as done", async () => {
   [status, filled] = ["canceled", 0.2];
   expect(await press()).toMatchObject({ result: "partly" });
   expect(told()).toEqual([`${NAME}: ${t("trade.partlyFilled", { filled: "0.2", rest: "0.3" })}`]);
@@ -148,7 +148,7 @@ test.each([
   ["at once", [] as Fault[]],
   ["after its answer was lost", [() => NO_ANSWER] as Fault[]],
 ])(
-  "a market order that was called done %s is looked at again while the exchange's look-up is behind",
+  "a market order that was reported as done %s is checked again if the exchange couldn't look it up",
   async (_, those) => {
     faults = those;
     isLooking = false;
@@ -164,22 +164,19 @@ test.each([
 test.each([
   ["filled", 0.5, ["closed"]],
   ["canceled", 0, [t("trade.commandDidNotRun", { command: `${t("positions.close")} · ${NAME}` })]],
-])(
-  "a close that the exchange has taken is called closed only once it is known to be %s",
-  async (end, size, learned) => {
-    const command = `${t("positions.close")} · ${NAME}`;
-    [status, filled] = ["live", 0];
-    await press({ kind: "order", request: { ...ORDER, action: "close" } }, { done: () => "closed" });
-    expect(told()).toEqual([t("trade.taken", { command })]);
-    await pass(300_000);
-    expect(told()).toEqual([]);
-    [status, filled] = [end, size];
-    for (let waited = 0; told().length === 0 && waited < 300_000; waited += 1000) await pass(1000);
-    expect(told()).toEqual(learned);
-  },
-);
+])("the outcome of an accepted close is shown only when the exchange reports it: %s", async (end, size, learned) => {
+  const command = `${t("positions.close")} · ${NAME}`;
+  [status, filled] = ["live", 0];
+  await press({ kind: "order", request: { ...ORDER, action: "close" } }, { done: () => "closed" });
+  expect(told()).toEqual([t("trade.taken", { command })]);
+  await pass(300_000);
+  expect(told()).toEqual([]);
+  [status, filled] = [end, size];
+  for (let waited = 0; told().length === 0 && waited < 300_000; waited += 1000) await pass(1000);
+  expect(told()).toEqual(learned);
+});
 
-test("how much the market took is told as well while the exchange takes three seconds to look an order up", async () => {
+test("a partly filled order is reported even if the exchange needs three seconds to look it up", async () => {
   [status, filled] = ["canceled", 0.2];
   const slow = async (request: ApiFetchRequest) => {
     if (request.method === "GET") await wait(3000);
@@ -194,30 +191,33 @@ test("how much the market took is told as well while the exchange takes three se
 test.each<[string, Partial<CryptoFuturesOrderRequest>, string, string]>([
   ["filled", {}, "filled", t("cryptoTrade.orderReplay")],
   ["waiting", { orderType: "limit", price: "100" }, "live", "placed"],
-])("an order that the server has had before, and that is %s, is called so", async (_, terms, state, text) => {
+])("an order that the server had received before is reported as %s", async (_, terms, state, text) => {
   status = state;
   faults = [(run) => ({ ...run(), data: { orderId: "1", replay: true } })];
   await press({ kind: "order", request: { ...ORDER, ...terms } });
   expect(told()).toEqual([text]);
 });
 
-test.each([{ force: "post_only" }, {}])("a limit order that is dropped at once isn't called placed: %o", async (by) => {
-  [status, filled] = ["canceled", 0];
-  const request = { ...ORDER, orderType: "limit", price: "100", ...by } as const;
-  expect(await press({ kind: "order", request })).toMatchObject({ result: "refused" });
-  expect(told()).toEqual([refusal("exchangeError")]);
-});
+test.each([{ force: "post_only" }, {}])(
+  "a limit order that the exchange drops at once isn't reported as placed: %o",
+  async (by) => {
+    [status, filled] = ["canceled", 0];
+    const request = { ...ORDER, orderType: "limit", price: "100", ...by } as const;
+    expect(await press({ kind: "order", request })).toMatchObject({ result: "refused" });
+    expect(told()).toEqual([refusal("exchangeError")]);
+  },
+);
 
-describe("an order whose answer was lost is one order, and what became of it is told", () => {
+describe("an order whose answer was lost is placed only once, and its outcome is shown", () => {
   test.each<[string, Fault[], string]>([
     ["the answer was lost", [lost], "done"],
-    ["the answer broke off", [brokenOff], "done"],
-    ["a gateway gave up waiting", [gaveUp], "done"],
-    ["the exchange was out of reach", [() => answer(502)], "done"],
-    ["a gateway lost the server that carried it out", [turnedAway], "done"],
-    ["it is still being carried out", [() => answer(409, { error: "execution_in_progress" })], "done"],
+    ["the answer was incomplete", [brokenOff], "done"],
+    ["a gateway timed out", [gaveUp], "done"],
+    ["the exchange was unreachable", [() => answer(502)], "done"],
+    ["a gateway failed after the order was carried out", [turnedAway], "done"],
+    ["the order is still being carried out", [() => answer(409, { error: "execution_in_progress" })], "done"],
     [
-      "it never arrived, and is too large by now",
+      "the order never arrived, and the balance is too small now",
       [() => NO_ANSWER, () => answer(400, { error: "insufficient_balance" })],
       "refused",
     ],
@@ -228,7 +228,7 @@ describe("an order whose answer was lost is one order, and what became of it is 
     expect(told()).toEqual([end === "done" ? "placed" : refusal("insufficientBalance")]);
   });
 
-  test("a repetition that is turned away at the door says nothing of the first attempt", async () => {
+  test("a repeated order that is rejected before its check says nothing about the first attempt", async () => {
     faults = [lost, () => answer(401), ...Array.from({ length: 20 }, () => () => answer(429))];
     isLooking = false;
     await press();
@@ -239,7 +239,7 @@ describe("an order whose answer was lost is one order, and what became of it is 
     expect(told()).toEqual([t("trade.commandRan", { command: NAME })]);
   });
 
-  test("an order that was cancelled with a part filled isn't told as done", async () => {
+  test("an order that was partly filled and then cancelled isn't reported as done", async () => {
     faults = [lost];
     [status, filled] = ["cancelled", 0.2];
     await press();
@@ -247,7 +247,7 @@ describe("an order whose answer was lost is one order, and what became of it is 
   });
 });
 
-test("after a while the price is another one: the exchange is only asked, until it is certain", async () => {
+test("after a few seconds, an unclear order isn't sent again, but checked until its outcome is certain", async () => {
   faults = Array.from({ length: 20 }, () => () => NO_ANSWER);
   await press();
   await pass(25_000);
@@ -259,7 +259,7 @@ test("after a while the price is another one: the exchange is only asked, until 
   expect([book.size, asks(), told()]).toEqual([0, false, [t("trade.commandDidNotRun", { command: NAME })]]);
 });
 
-test("while one may still run the next one asks first; who wants it gets it, and the first isn't sent again", async () => {
+test("while an order may still run, the user is asked before the next one, and the first isn't sent again", async () => {
   isLooking = false;
   faults = Array.from({ length: 20 }, () => () => NO_ANSWER);
   await press();
@@ -273,7 +273,7 @@ test("while one may still run the next one asks first; who wants it gets it, and
   expect(book.size).toBe(1);
 });
 
-test("while the one that was wanted instead is on its way, the first isn't sent again", async () => {
+test("an unclear order isn't sent again while the next one is being sent", async () => {
   faults = Array.from({ length: 20 }, () => () => NO_ANSWER);
   await press();
   faults = [
@@ -287,7 +287,7 @@ test("while the one that was wanted instead is on its way, the first isn't sent 
   expect(book.size).toBe(1);
 });
 
-test("an order that had to be sent again and was filled in part isn't told as done", async () => {
+test("an order that was sent twice and filled partly isn't reported as done", async () => {
   faults = [() => NO_ANSWER];
   [status, filled] = ["canceled", 0.2];
   await press();
@@ -295,7 +295,7 @@ test("an order that had to be sent again and was filled in part isn't told as do
   expect([book.size, told()]).toEqual([1, [`${NAME}: ${t("trade.partlyFilled", { filled: 0.2, rest: 0.3 })}`]]);
 });
 
-test("an account that is linked with another key knows nothing of an unclear order, and calls none undone", async () => {
+test("an unclear order stays unclear if another account of the exchange was linked since", async () => {
   faults = Array(99).fill(lost);
   isLooking = false;
   await press();
@@ -307,7 +307,7 @@ test("an account that is linked with another key knows nothing of an unclear ord
   expect(asks()).toBe(true);
 });
 
-test("a close that stays unclear says so, and stands in the way of orders for the pair", async () => {
+test("the user is told about an unclear close, and asked before the next order for the pair", async () => {
   isLooking = false;
   faults = Array.from({ length: 99 }, () => () => NO_ANSWER);
   await press({ kind: "order", request: { ...ORDER, action: "close" } });
@@ -315,7 +315,7 @@ test("a close that stays unclear says so, and stands in the way of orders for th
   expect(asks()).toBe(true);
 });
 
-test("a page that is loaded anew finds out what became of the order that it was sending", async () => {
+test("after a reload, the page finds out what became of an order that was being sent", async () => {
   book.add("left");
   openExchangeCommands.note("left", { command: COMMAND, panelId: "trade", at: Date.now() });
   stop = resumeExchangeCommands();
@@ -324,14 +324,14 @@ test("a page that is loaded anew finds out what became of the order that it was 
   expect([book.size, asks(), told()]).toEqual([1, false, [t("trade.commandRan", { command: NAME })]]);
 });
 
-test("a page can begin with an order of which nobody knows", async () => {
+test("a page can start with a stored order whose outcome isn't known", async () => {
   openExchangeCommands.note("left", { command: COMMAND, panelId: "trade", at: Date.now() });
   vi.resetModules();
   const anew = await import("./exchange-follow-up");
   expect(anew.openExchangeCommands.get("left")?.command).toEqual(COMMAND);
 });
 
-test("an order that is still on its way when the jobs begin anew isn't taken for a lost one", async () => {
+test("an order that is still being sent isn't reported as unclear when the checks start again", async () => {
   let send: (said: ApiFetchResult) => void = () => {};
   installHost({ api: { fetch: () => new Promise((resolve) => (send = resolve)) } });
   void press();
@@ -343,7 +343,7 @@ test("an order that is still on its way when the jobs begin anew isn't taken for
   expect(told()).toEqual(["placed"]);
 });
 
-test("a stop that may not have arrived is sent again while its press lasts, and never for the next position", async () => {
+test("an unclear stop is sent again only for a few seconds, and never for the next position", async () => {
   let positions = [{ symbol: "BTCUSDT", holdSide: "long", size: 1, available: 1, markPrice: 100 }];
   let sent = 0;
   const exchange = ({ url, method }: ApiFetchRequest) => {

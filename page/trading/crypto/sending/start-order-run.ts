@@ -9,16 +9,16 @@ import { wakeExchange } from "../pair/account-news";
 import { followRunPrice } from "../positions/pair-prices";
 
 export interface OrderRun {
-  /** A checked market order: the run fills its size. */
+  /** A checked market order. The run fills its size with limit orders. */
   request: CryptoFuturesOrderRequest & { exchange: string };
   pricePrecision: number | undefined;
-  /** Of the position that it closes. */
+  /** The opening time of the position that the run closes, as given by the exchange. */
   cTime?: CryptoPosition["cTime"];
 }
 
 /**
- * Has an order follow the price of its own pair as a maker, whatever is shown meanwhile. False when another run
- * holds that side.
+ * Starts a maker run that fills the order's size with limit orders, which follow the price of the order's own pair.
+ * Returns false if another run is active for the same side.
  */
 export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun): boolean {
   const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;

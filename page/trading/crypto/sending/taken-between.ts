@@ -5,15 +5,16 @@ import { allPositions } from "../positions/position-figures";
 type Account = CryptoPositionsReply | null;
 
 /**
- * How much of an order the market took until it was cancelled, read from the account: not every exchange tells it of an
- * order that is gone. `rest`: what was left of the order at the first look. 0 while the account shows nothing of it.
+ * Returns how much of an order was filled until it was cancelled, from the account before and after the cancel. Not
+ * every exchange reports this for a cancelled order. `rest` is the unfilled amount before the cancel. Returns 0 if the
+ * account shows no fill.
  */
 export function takenBetween(before: Account, after: Account, order: CryptoOrderRequest, rest: number): number {
   const [held, now] = [holdingOf(before, order), holdingOf(after, order)];
   if (held === null || now === null) return 0;
   const grown = withoutDust(now - held);
   const isSpotSale = order.market === "spot" && order.side === "sell";
-  // A waiting sale holds its coins back: its cancel sets free what wasn't sold.
+  // An open sale reserves its coins, and the cancel releases the unsold ones. All others were sold.
   const taken = isSpotSale ? (grown > 0 ? rest - grown : 0) : Math.abs(grown);
   return Math.min(rest, Math.max(0, withoutDust(taken)));
 }

@@ -14,24 +14,24 @@ export const TPSL_PERCENT_OPTIONS = [25, 50, 75, 100] as const;
 export interface PositionTpslDialogProps {
   symbol: string;
   kind: "tp" | "sl";
-  /** Where the line was dragged to, or what to begin with. */
+  /** The price to start with, for example the price to which the user has dragged a line. */
   triggerPrice: number;
   position: CryptoPosition;
-  /** Null while unknown. */
+  /** Null while the pair's rules aren't known. */
   rule: TpslRule | null;
   exchange: string | null | undefined;
   onClose: () => void;
-  /** The exchange has it. */
+  /** Called when the exchange has accepted the stop or target. */
   onDone: () => void;
-  /** Lets the user choose between the two. */
+  /** Called when the user switches between stop and target. Without `onKind`, the user can't switch. */
   onKind?: (kind: "tp" | "sl") => void;
-  /** Stands above the form. */
+  /** Shown above the form. */
   children?: ReactNode;
 }
 
 const KINDS = ["sl", "tp"] as const;
 
-/** Asks at what price and for which share of a position a stop or target holds, and sends it. */
+/** Lets the user choose the price of a stop or target and the share of the position that it closes, and sends it. */
 export function PositionTpslDialog({ onClose, onKind, children, ...order }: PositionTpslDialogProps) {
   const t = useT();
   const { kind, rule, symbol, position, exchange } = order;

@@ -7,21 +7,24 @@ import type { TpslUnclearRecord } from "./tpsl-unclear";
 export type TpslRule = Pick<CryptoSymbolRule, "pricePrecision" | "quantityPrecision" | "sizeStep">;
 
 export interface TpslDraft {
-  /** Null for a text that is no whole number from 1 to 100. */
+  /** Null if the typed text isn't a whole number from 1 to 100. */
   percent: number | null;
-  /** As they are sent; null while there is nothing to send. */
+  /** The size and the trigger price in the form in which they are sent. Null if there is no valid value. */
   sizeText: string | null;
   triggerText: string | null;
-  /** What is really closed, in percent: steps may leave less than was asked for. */
+  /** The share of the position that is really closed, in percent. After rounding, this can be less than `percent`. */
   share: number | null;
-  /** Won or lost at the trigger, in USDT. */
+  /** The profit or loss at the trigger price, in USDT. */
   result: number | null;
-  /** What stays open. */
+  /** The size that stays open. */
   rest: number | null;
   isOverbooked: boolean;
 }
 
-/** What a stop or target for a share of the position comes to. One whose sending stayed unclear is sent as it was. */
+/**
+ * Calculates a stop or target for a share of the position. If the last attempt is `unclear`, its values are returned,
+ * because it may only be sent again unchanged.
+ */
 export function tpslDraft(
   percentText: string,
   triggerPrice: number,

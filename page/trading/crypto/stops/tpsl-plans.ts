@@ -12,19 +12,22 @@ import { settleUnclear } from "./tpsl-unclear";
 
 const feeds = new SharedSources(exchangeKey, openFeed);
 
-/** The take-profits and stop-losses that the exchange holds; null when it offers none. A failure says nothing. */
+/**
+ * Subscribes to the stops and targets that the exchange stores for positions. `listener` gets null if the exchange
+ * doesn't offer them. After a failure, the last list stays valid.
+ */
 export const subscribePositionTpsl = (
   listener: (plans: readonly PositionTpslPlan[] | null) => void,
   exchange: Exchange,
 ): (() => void) => feeds.subscribe(exchange, listener);
 
-/** Asks once, for whoever doesn't follow them. */
+/** Requests the stops and targets once, without a subscription. */
 export const readPositionPlans = (exchange: Exchange): Promise<PositionTpslPlan[]> =>
   soonOrFailed(unlessRefused(positionTpslApi.list(undefined, exchange?.trim()))).then(readable);
 
 /**
- * Asks anew, and answers whether the exchange has told the plans since: only then a line that was moved may show what is
- * there. Without an exchange it is the only one that is followed.
+ * Requests the stops and targets again. Resolves to true if a new list has arrived, so that a moved line can show its
+ * real price. Without `exchange`, the only subscribed exchange is used.
  */
 export async function refreshPositionTpsl(exchange?: Exchange): Promise<boolean> {
   const [only, second] = feeds.sources();
@@ -32,7 +35,10 @@ export async function refreshPositionTpsl(exchange?: Exchange): Promise<boolean>
   return (await source?.refresh()) ?? false;
 }
 
-/** Plans come without their position; null where that can't be told. `positions`: those of the plan's pair. */
+/**
+ * Returns the position that a stop or target belongs to, or null if that isn't certain. `positions` must contain only
+ * positions of the same pair.
+ */
 export function matchPositionForPlan<P extends Pick<CryptoPosition, "holdSide">>(
   plan: Pick<PositionTpslPlan, "holdSide" | "holdSideConfirmed">,
   positions: readonly P[],
@@ -45,12 +51,12 @@ export function matchPositionForPlan<P extends Pick<CryptoPosition, "holdSide">>
 export const kindOfPlan = ({ planType }: Pick<PositionTpslPlan, "planType">): "tp" | "sl" =>
   planType === "profit_plan" || planType === "pos_profit" ? "tp" : "sl";
 
-/** Of the price, as a target of a long position does and a stop of a short one. */
+/** Returns true for the target of a long position and the stop of a short one, whose triggers are above the price. */
 export const liesAbove = (kind: "tp" | "sl", holdSide: CryptoPosition["holdSide"]): boolean =>
   (kind === "tp") === (holdSide === "long");
 
 function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] | null) => void) {
-  /** Who waits for an answer that was asked for after their call. */
+  /** The `refresh` calls that need a new request. `asked` contains those that wait for the running request. */
   let waiting: ((isTold: boolean) => void)[] = [];
   let asked: typeof waiting = [];
   const settle = (isTold: boolean) => {
@@ -87,7 +93,7 @@ function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] 
   };
 }
 
-/** One odd entry must not cost the view of all the others. */
+/** Leaves out invalid entries, so that they don't hide the others. */
 function readable(answer: { plans?: PositionTpslPlan[] }): PositionTpslPlan[] {
   const plans = isRecord(answer) ? (answer.plans ?? []) : null;
   if (!Array.isArray(plans)) throw new Error("the plans can't be read");

@@ -3,15 +3,15 @@ import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/cry
 import { readJson, writeText } from "../../../state/storage/local-storage";
 import { isOpenedWith } from "../positions/position-figures";
 
-/** A stop or target that was sent, and of which nobody knows whether the exchange has it. */
+/** A stop or target that was sent, without a clear answer whether the exchange has it. */
 export interface TpslUnclearRecord {
-  /** Under which it was sent, and must be sent again. */
+  /** The key of the request. It must be used again, so that a repeated request doesn't create a second stop. */
   key: string;
   triggerPrice: number;
   pctStr: string;
   sizeStr: string;
   triggerPriceStr: string;
-  /** Of the position that it was for. */
+  /** When the position was opened, as given by the exchange. */
   cTime?: CryptoPosition["cTime"];
 }
 
@@ -24,10 +24,10 @@ export interface TpslPlace {
 
 type RecordPlace = Omit<TpslPlace, "position"> & { position: Pick<CryptoPosition, "holdSide"> };
 
-/** For when the storage has no room. */
+/** The same records in memory, because they can't be stored if the storage is full. */
 const inMemory = new Map<string, TpslUnclearRecord>();
 
-/** What was to protect an earlier position has nothing to do with this one: it is forgotten. */
+/** Returns the unclear stop or target of the position. A record for an earlier position is deleted. */
 export function readUnclear(place: TpslPlace): TpslUnclearRecord | null {
   const record = recordAt(place);
   if (!record) return null;
@@ -48,7 +48,10 @@ export function forgetUnclear(place: RecordPlace): void {
   writeText(keyOf(place), null);
 }
 
-/** The exchange has it: the next stop or target is another one, and must not be taken for a second try. */
+/**
+ * Call for each stop and target that the exchange has. If it matches the unclear one, the record is deleted, so that
+ * the next stop or target isn't sent as a repetition.
+ */
 export function settleUnclear(plan: PositionTpslPlan, kind: TpslPlace["kind"], exchange: TpslPlace["exchange"]): void {
   const place = { exchange, symbol: plan.symbol, position: plan, kind };
   const record = recordAt(place);

@@ -19,7 +19,7 @@ test.each([
   ["0", {}, null, null, false],
   ["101", {}, null, null, false],
   ["12.5", {}, null, null, false],
-])("%s % of a position with %o closes %s", (percent, change, sizeText, share, isOverbooked) => {
+])("a stop for %s % of a position with %o has the size %s", (percent, change, sizeText, share, isOverbooked) => {
   const draft = tpslDraft(percent, 110.19, { ...POSITION, ...change }, RULE, null);
   expect(draft).toMatchObject({ sizeText, share, isOverbooked, triggerText: "110.1" });
 });
@@ -27,7 +27,7 @@ test.each([
 let sent: { key: string | undefined; body: unknown }[];
 let answer: () => unknown;
 let markPrice: number;
-/** What the exchange says is open. */
+/** The open positions at the exchange. */
 let held: CryptoPosition[];
 const refuse = (status: number) => () => {
   throw status;
@@ -68,14 +68,14 @@ const confirm = () =>
   act(async () => void fireEvent.click(screen.getByRole("button", { name: t("chart.tpsl.confirm") })));
 const isLocked = () => screen.queryByText(t("chart.tpsl.retryLocked")) !== null;
 
-test("a stop that may be there is sent again to the letter, also after a reload", async () => {
+test("an unclear stop can only be sent again unchanged, even after a reload", async () => {
   answer = refuse(502);
   open();
   fireEvent.click(screen.getByRole("radio", { name: "50 %" }));
   await confirm();
   expect(isLocked()).toBe(true);
   cleanup();
-  // The line was dragged elsewhere meanwhile.
+  // The user has dragged the line to another price meanwhile.
   open(POSITION, 80);
   expect(isLocked()).toBe(true);
   answer = () => ({ ok: true });
@@ -88,7 +88,7 @@ test("a stop that may be there is sent again to the letter, also after a reload"
   expect(isLocked()).toBe(false);
 });
 
-test("a stop of unclear fate that the exchange turns out to have isn't sent again in place of the next one", async () => {
+test("after the exchange has listed an unclear stop, the next stop is sent as a new one", async () => {
   answer = refuse(502);
   open();
   await confirm();
@@ -107,7 +107,7 @@ test("a stop of unclear fate that the exchange turns out to have isn't sent agai
   expect([await told(91), await told(90)]).toEqual([true, false]);
 });
 
-test("a refusal frees the choice and the key; so does a position that was opened since", async () => {
+test("the next attempt has a new key and free values after a rejection, and for a later position", async () => {
   answer = refuse(403);
   open();
   await confirm();
@@ -127,7 +127,7 @@ test("a refusal frees the choice and the key; so does a position that was opened
 test.each([
   ["sl", 90, 89],
   ["tp", 110, 111],
-] as const)("a %s at %d that the price has passed by now isn't sent", async (kind, triggerPrice, now) => {
+] as const)("a %s at %d isn't sent if the price has already passed it", async (kind, triggerPrice, now) => {
   markPrice = now;
   open(POSITION, triggerPrice, kind);
   await confirm();
@@ -137,11 +137,11 @@ test.each([
 });
 
 test.each([
-  ["is closed", []],
-  ["has made room for another one of its side", [{ ...POSITION, size: 0.5, cTime: 8 }]],
-  ["was turned around", [{ ...POSITION, holdSide: "short" as const }]],
-  ["is one of another pair", [{ ...POSITION, symbol: "ETHUSDT" }]],
-])("no stop is sent when the position that it was for %s", async (_, now) => {
+  ["was closed", []],
+  ["was replaced by a later one of the same side", [{ ...POSITION, size: 0.5, cTime: 8 }]],
+  ["was replaced by one of the other side", [{ ...POSITION, holdSide: "short" as const }]],
+  ["was closed, while another pair has one", [{ ...POSITION, symbol: "ETHUSDT" }]],
+])("no stop is sent if its position %s", async (_, now) => {
   held = now;
   open();
   await confirm();
@@ -149,7 +149,7 @@ test.each([
   screen.getByText(t("cryptoTrade.err.closePositionChanged"));
 });
 
-test("a stop isn't sent any more when the computer has slept over the look at the price", async () => {
+test("a stop isn't sent if the computer slept while the price was checked", async () => {
   const { fetch } = serverOf({});
   const posts = vi.fn(fetch);
   vi.useFakeTimers({ toFake: ["Date"] });
@@ -169,7 +169,7 @@ test("a stop isn't sent any more when the computer has slept over the look at th
   expect(posts).not.toHaveBeenCalled();
 });
 
-test("a stop of unclear fate that the price has passed makes room for another one", async () => {
+test("an unclear stop that the price has passed can be replaced by a new one", async () => {
   answer = refuse(502);
   open(POSITION, 90);
   await confirm();
@@ -184,7 +184,7 @@ test("a stop of unclear fate that the price has passed makes room for another on
   expect(sent[1]?.key).not.toBe(sent[0]?.key);
 });
 
-test("a typed price is the one that is sent, unless its mark was mistaken for that of the thousands", async () => {
+test("a typed price is sent, unless its dot was probably meant as a thousands separator", async () => {
   answer = () => ({ ok: true });
   markPrice = 105_000;
   open({ ...POSITION, openPriceAvg: 105_000 }, 104_000);
@@ -207,7 +207,7 @@ test("a stop that the exchange doesn't confirm isn't shown as set", async () => 
   screen.getByText(t("cryptoTrade.err.exchangeError"));
 });
 
-test("a server that broke down over a stop may have set it, whatever it calls its fault", async () => {
+test("after a server error, a stop is unclear, no matter which error code the server sends", async () => {
   const fault = { status: 500, ok: false, data: { error: "exchange_error" } };
   const positions = { status: 200, ok: true, data: { futures: { positions: [{ ...POSITION, markPrice }] } } };
   installHost({ api: { fetch: async ({ method }) => (method === "POST" ? fault : positions) } });
@@ -217,7 +217,7 @@ test("a server that broke down over a stop may have set it, whatever it calls it
   screen.getByText(t("cryptoTrade.err.unknown"));
 });
 
-test("only an answer to a question after the change tells the plans for certain", async () => {
+test("a refresh succeeds only with the answer to a new request", async () => {
   const plans = vi.fn();
   answer = () => ({ ok: true, plans: [{ orderId: "1", triggerPrice: "90" }, "odd"] });
   const end = subscribePositionTpsl(plans, "okx");
@@ -236,7 +236,7 @@ test("only an answer to a question after the change tells the plans for certain"
   expect(await waiting).toBe(false);
 });
 
-test("a plan whose side is a guess belongs only to a lone position", () => {
+test("a stop whose side isn't confirmed is matched only if there is a single position", () => {
   const short = { ...POSITION, holdSide: "short" } as const;
   const plan = { holdSide: "short", holdSideConfirmed: false } as const;
   expect(matchPositionForPlan(plan, [POSITION])).toBe(POSITION);

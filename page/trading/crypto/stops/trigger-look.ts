@@ -11,36 +11,37 @@ type MeantPosition = Pick<CryptoPosition, "holdSide" | "cTime">;
 
 export interface AskedTrigger {
   exchange: string;
-  /** The exchange's pair. */
+  /** The exchange's name for the pair. */
   symbol: string;
   trigger: number;
-  /** The price has to rise to it. */
+  /** True if the price must rise to reach the trigger. */
   waitsForRise: boolean;
-  /** Of the position that it is to close. */
+  /** The position that the order closes. Undefined for an order that opens a position. */
   closes?: MeantPosition | undefined;
 }
 
 export interface TriggerFault {
   text: string;
-  /** The same trigger will never do again. */
+  /** Set if the price has already passed the trigger, so that this trigger can't be used any more. */
   isPassed?: true;
 }
 
 /**
- * Looks directly before a trigger is sent whether the price has passed it since it was asked for: the exchange would take a
- * stop for an order that waits on the other side, and the position had none. Null while it holds, else what to say.
+ * Checks an order with a trigger just before it is sent. If the price has already passed the trigger of a stop, the
+ * exchange would wait for the price to come back, and the position would have no protection. Returns why the order must
+ * not be sent, or null.
  */
 export async function triggerFault(asked: AskedTrigger): Promise<TriggerFault | null> {
   const { exchange, symbol, trigger, waitsForRise, closes } = asked;
   const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
-  // Closed meanwhile, on whatever device: the stop would wait for the next position of that side.
+  // The position was closed, perhaps on another device. The stop would wait and close the next position of this side.
   if (closes && isGone(closes, symbol, account)) return { text: t("cryptoTrade.err.closePositionChanged") };
   const price = await priceNow(account, symbol);
   if (price === null) return { text: t("trade.priceWaiting") };
   return isAhead(trigger, waitsForRise, price) ? null : { text: passedText(trigger, price), isPassed: true };
 }
 
-/** While nobody knows what is open, the position may be there. */
+/** Returns false if the positions aren't known, because the position may still be open. */
 const isGone = (position: MeantPosition, symbol: string, account: CryptoPositionsReply | null): boolean =>
   allPositions(account)?.every(
     (one) => one.symbol !== symbol || one.holdSide !== position.holdSide || !isOpenedWith(one, position),
@@ -54,7 +55,7 @@ export const passedText = (trigger: number, price: number): string =>
 
 const LIMIT_MS = 2000;
 
-/** Where there is a position the exchange tells its own price; else Bitget's is the nearest that can be had. */
+/** Returns the exchange's mark price if the pair has an open position. Otherwise, Bitget's price is the best guess. */
 async function priceNow(account: CryptoPositionsReply | null, pair: string): Promise<number | null> {
   const mark = account?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice;
   if (isPositive(mark)) return mark;

@@ -14,7 +14,7 @@ import { liesAbove } from "./tpsl-plans";
 import { forgetUnclear, noteUnclear, readUnclear, type TpslPlace, type TpslUnclearRecord } from "./tpsl-unclear";
 import { triggerFault } from "./trigger-look";
 
-/** After these the exchange may have the plan all the same. */
+/** After these errors, the exchange may still have the stop or target, so it may only be sent again unchanged. */
 export const RETRYABLE_TPSL_ERRORS: readonly string[] = [
   "exchangeUnreachable",
   "unknown",
@@ -26,30 +26,33 @@ export const RETRYABLE_TPSL_ERRORS: readonly string[] = [
 
 export interface TpslOrderInput extends TpslPlace {
   position: CryptoPosition;
-  /** Where the line was dragged to, or what to begin with. */
+  /** The price to start with, for example the price to which the user has dragged a line. */
   triggerPrice: number;
-  /** Null while unknown: nothing can be sent. */
+  /** Null while the pair's rules aren't known. Until then, nothing can be sent. */
   rule: TpslRule | null;
   onDone: () => void;
 }
 
 export interface TpslOrder {
   draft: TpslDraft;
-  /** As it stands in its field. */
+  /** The text in the price field. */
   priceText: string | null;
   setPriceText: (text: string) => void;
   percentText: string;
   setPercentText: (text: string) => void;
   isSaving: boolean;
-  /** What was sent may be there: only the very same can be sent again. */
+  /** True if the last attempt is unclear. Only the same stop or target can then be sent again. */
   isLocked: boolean;
-  /** Why the last attempt came to nothing. */
+  /** Why the last attempt has failed. */
   fault: string | null;
   canSend: boolean;
   send: () => Promise<void>;
 }
 
-/** One stop or target from the choice of its size to the exchange's word, under one key as long as nobody knows. */
+/**
+ * Handles a stop or target from the user's input to the exchange's answer. If the answer is unclear, the user can only
+ * send the same request again, with the same key.
+ */
 export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const { position, symbol, exchange, kind, triggerPrice, rule, onDone } = input;
   const [form, setForm] = useState(() => formOf(input));
@@ -73,12 +76,13 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
 
   const fail = ({ triggerPriceStr }: TpslUnclearRecord, why: string) => {
     change({ fault: why });
-    // The position has changed meanwhile, and the question went with it: he would believe in a stop that isn't there.
+    // The dialog is closed because the position has changed. Show the error elsewhere, so that the user doesn't rely on
+    // a stop that may not exist.
     if (!isSeen.current)
       toast.show({ text: `${kind.toUpperCase()} ${symbol} ${triggerPriceStr}: ${why}`, tone: "error" });
   };
   const send = async () => {
-    // Two presses in one frame see the same state.
+    // Also check `isSending`, because `canSend` is still true if the user presses twice in the same frame.
     if (!canSend || isSending.current || sizeText === null || triggerText === null) return;
     const pressedAt = steadyNow();
     isSending.current = true;
@@ -97,7 +101,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const trigger = Number(record.triggerPriceStr);
       const found = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise, closes: position });
       if (found?.isPassed && unclear) {
-        // It can't be sent again: held to it, nobody could protect the position any more.
+        // The unclear stop can't be sent again. Forget it, so that the user can protect the position with another one.
         forgetUnclear(input);
         change({ unclear: null });
       }
@@ -127,7 +131,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   return {
     draft,
     priceText: unclear || typedPrice === undefined ? triggerText : typedPrice,
-    // What was refused was another order.
+    // Remove the error, because it was about the price before this change.
     setPriceText: (next) => change({ typedPrice: next, fault: null }),
     percentText,
     setPercentText: (next) => change({ percentText: next, fault: null }),
@@ -142,7 +146,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
 interface TpslForm {
   kind: TpslPlace["kind"];
   unclear: TpslUnclearRecord | null;
-  /** Undefined until something was typed. */
+  /** Undefined until the user has typed a price. */
   typedPrice?: string;
   percentText: string;
   fault: string | null;
