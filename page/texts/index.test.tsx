@@ -21,7 +21,7 @@ const placeholders = (dictionary: object) =>
 beforeEach(() => setLanguage("de"));
 afterEach(cleanup);
 
-test("holds the same keys with the same placeholders in every language", () => {
+test("every language has the same keys with the same placeholders", () => {
   const german = placeholders(de);
   for (const dictionary of [en, fr, it, es]) expect(placeholders(dictionary)).toEqual(german);
 });
@@ -32,10 +32,10 @@ test.each([
   ["the default for a missing key", "account.bucket_xyz", "xyz", "xyz"],
   ["an empty default", "panelHelp.chart.sections.3.heading", { defaultValue: "" }, ""],
   ["a default with values", "no.such", { defaultValue: "{{a}} of {{b}}", a: 1, b: 0 }, "1 of 0"],
-  ["the key without a default", "no.such: key", undefined, "no.such: key"],
+  ["the key if there is no default", "no.such: key", undefined, "no.such: key"],
   ["the default for a group", "status.key", "?", "?"],
   [
-    "a value as given",
+    "a value with special characters unchanged",
     "no.such",
     { defaultValue: "<{{a}}|{{b}}>", a: "$10.00M $& $1 {{b}} $t(app.title)", b: "<&>/" },
     "<$10.00M $& $1 {{b}} $t(app.title)|<&>/>",
@@ -46,7 +46,7 @@ test.each([
     { defaultValue: "{{count}} {{context}}", count: 1, context: "male" },
     "1 male",
   ],
-])("looks up %s", (_, key, values, text) => {
+])("`t` returns %s", (_, key, values, text) => {
   expect(t(key, values)).toEqual(text);
 });
 
@@ -59,7 +59,7 @@ test("a mistyped key doesn't compile", () => {
   expect(t(`common.${part}`)).toBe("Abbrechen");
 });
 
-test("shows German for a language without a dictionary", async () => {
+test("German is used for a language without a dictionary", async () => {
   await setLanguage("en");
   expect(t("common.cancel")).toBe("Cancel");
   await setLanguage("pt");
@@ -71,7 +71,7 @@ test("shows German for a language without a dictionary", async () => {
   expect(currentLanguage()).toBe("de");
 });
 
-test("writes the day before the month, and hours up to 24, in every language", async () => {
+test("in every language, dates have the day before the month, and times have hours up to 24", async () => {
   const evening = new Date(2026, 8, 12, 18, 30).getTime();
   const today = new Date(2026, 8, 13).getTime();
   for (const language of SUPPORTED_LANGUAGES) {
@@ -84,7 +84,7 @@ test("writes the day before the month, and hours up to 24, in every language", a
   }
 });
 
-test("switches mounted views and the labels of the native menu", async () => {
+test("a new language changes mounted views and the labels of the native menu", async () => {
   const View = () => <p>{useT()("common.cancel")}</p>;
   render(<View />);
   expect(menuTexts()["menu.file"]).toBe("Datei");
@@ -98,9 +98,11 @@ test.each([
   ["EN-us", "en"],
   ["pt-BR", "en"],
   ["", "en"],
-])("takes %j of the browser for %s", (reported, language) => expect(detectBrowserLanguage(reported)).toBe(language));
+])("the browser's language %j selects %s", (reported, language) =>
+  expect(detectBrowserLanguage(reported)).toBe(language),
+);
 
-test("times are those of where the computer is now, not of where the first one was written", () => {
+test("times follow a change of the computer's time zone", () => {
   const zone = vi.spyOn(Date.prototype, "getTimezoneOffset").mockReturnValue(-60);
   const written = () => formatDateTime(Date.UTC(2026, 2, 4, 18, 30));
   expect(written()).toContain("19:30");

@@ -7,16 +7,16 @@ import { Spinner } from "./Spinner";
 type Native = Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title">;
 
 export interface ButtonProps extends Native {
-  /** "buy" and "sell" are for buttons that send an order; "danger" for what can't be taken back. */
+  /** "buy" and "sell": the button sends an order. "danger": the button does something that can't be undone. */
   variant?: "default" | "primary" | "danger" | "buy" | "sell" | "ghost";
   size?: "small" | "normal" | "large";
   icon?: ReactNode;
-  /** Turns a spinner in place of its words and takes no press. */
+  /** True while the button's action is running. The button is then disabled and shows a spinner. */
   busy?: boolean;
-  /** Highlights a button that switches something on. */
+  /** True if the button is switched on. Leave this out for a button that can't be switched on and off. */
   pressed?: boolean;
   fill?: boolean;
-  /** The tooltip; on a disabled button it says why it is off. */
+  /** The tooltip. If the button is disabled, the tooltip should say why. */
   title?: string;
   ref?: Ref<HTMLButtonElement>;
 }
@@ -62,7 +62,7 @@ const BusyMark = () => (
 );
 
 export interface IconButtonProps extends Native {
-  /** The button's name and tooltip. */
+  /** The tooltip, and the button's name for screen readers. */
   label: string;
   icon: ReactNode;
   size?: "small" | "normal" | "large";

@@ -33,7 +33,7 @@ export function Checkbox({ label, checked, onChange, disabled, hint, title, clas
 }
 
 interface ChoiceProps<T extends string | number> {
-  /** The name of the whole choice, for screen readers. */
+  /** The name of the group of options, for screen readers. */
   label: string;
   value: T | null;
   onChange: (value: T) => void;
@@ -44,11 +44,11 @@ interface ChoiceProps<T extends string | number> {
 
 export interface SegmentedProps<T extends string | number> extends ChoiceProps<T> {
   size?: "small" | "normal";
-  /** Shares the whole width among the options. */
+  /** True if the options together fill the whole width. */
   fill?: boolean;
 }
 
-/** A row of buttons of which exactly one is pressed. */
+/** Shows the options as a row of buttons. The button of the chosen option is highlighted. */
 export function Segmented<T extends string | number>(props: SegmentedProps<T>) {
   const { label, value, onChange, options, disabled, className, size = "normal", fill } = props;
   return (
@@ -76,7 +76,7 @@ export function Segmented<T extends string | number>(props: SegmentedProps<T>) {
 }
 
 export interface RadioGroupProps<T extends string | number> extends ChoiceProps<T> {
-  /** "cards" frames every option, for choices that need a sentence each. */
+  /** "list" (default): options below each other. "row": side by side. "cards": framed, for options with a hint. */
   look?: "list" | "row" | "cards";
 }
 
@@ -103,7 +103,7 @@ export function RadioGroup<T extends string | number>(props: RadioGroupProps<T>)
   );
 }
 
-// The kit takes only non-empty texts as values, so an option goes by its place.
+// Radix accepts only non-empty strings as values, so use the index of an option instead of its value.
 const indexOf = <T extends string | number>(options: readonly Option<T>[], value: T | null) => {
   const index = options.findIndex((option) => option.value === value);
   return index < 0 ? "" : String(index);

@@ -2,7 +2,7 @@ import { Field, type FieldProps, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
 
 export interface ColorFieldProps extends FieldProps {
-  /** "#rrggbb"; the fallback is shown for anything else. */
+  /** A colour such as "#12ab9f". For a value in any other form, the field shows `fallback`. */
   value: string | null | undefined;
   fallback?: string;
   onChange: (value: string) => void;
@@ -27,6 +27,6 @@ export function ColorField(props: ColorFieldProps) {
   );
 }
 
-/** The colour when it is "#rrggbb", the only form that the platform's colour picker takes, else the fallback. */
+/** Returns the colour if it has the form "#12ab9f", otherwise the fallback. Colour pickers accept no other form. */
 export const hexColorOr = (value: string | null | undefined, fallback: string): string =>
   value && /^#[0-9a-f]{6}$/i.test(value) ? value : fallback;

@@ -5,7 +5,7 @@ const SAID_MS = 2000;
 
 interface CopyButtonProps extends Omit<ButtonProps, "onClick"> {
   text: () => string;
-  /** Stands on it for a moment once the text is on the clipboard. */
+  /** The button's label for a short time after the text was copied. */
   copied: string;
 }
 

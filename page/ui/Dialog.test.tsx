@@ -8,11 +8,11 @@ afterEach(cleanup);
 const box = { offsetLeft: 300, offsetTop: 200, offsetWidth: 400, offsetHeight: 300 };
 
 it.each([
-  ["inside, far right", keepDialogInside, { x: 900, y: 0 }, { x: 292, y: 0 }],
-  ["inside, far up left", keepDialogInside, { x: -900, y: -900 }, { x: -292, y: -192 }],
-  ["reachable, far right", keepDialogOnScreen, { x: 900, y: 900 }, { x: 620, y: 420 }],
-  ["reachable, far up left", keepDialogOnScreen, { x: -900, y: -900 }, { x: -620, y: -200 }],
-])("keeps a dialog %s", (_, keep, offset, kept) => expect(keep(offset, 1000, 700, box)).toEqual(kept));
+  ["completely visible at the right", keepDialogInside, { x: 900, y: 0 }, { x: 292, y: 0 }],
+  ["completely visible at the top left", keepDialogInside, { x: -900, y: -900 }, { x: -292, y: -192 }],
+  ["partly visible at the bottom right", keepDialogOnScreen, { x: 900, y: 900 }, { x: 620, y: 420 }],
+  ["partly visible at the top left", keepDialogOnScreen, { x: -900, y: -900 }, { x: -620, y: -200 }],
+])("a dragged dialog stays %s", (_, keep, offset, kept) => expect(keep(offset, 1000, 700, box)).toEqual(kept));
 
 let stored: unknown;
 keepDialogPlaces({
@@ -36,7 +36,7 @@ beforeEach(() => {
   stored = { other: { x: 1, y: 2 } };
 });
 
-it("remembers where it was dragged, and forgets it on a double click", () => {
+it("a dialog opens where the user has dragged it, and a double click moves it back to the middle", () => {
   const { rerender } = render(show());
   const titleBar = () => screen.getByText("Design");
   drag(screen.getByRole("button", { name: "Close" }), 50, 50);
@@ -53,7 +53,7 @@ it("remembers where it was dragged, and forgets it on a double click", () => {
   expect(stored).toEqual({ other: { x: 1, y: 2 } });
 });
 
-it("lets go when it is closed while it is dragged", () => {
+it("closing a dialog ends its drag", () => {
   const { rerender } = render(show());
   fireEvent.pointerDown(screen.getByText("Design"), { button: 0, clientX: 10, clientY: 10 });
   rerender(show(false));
@@ -62,13 +62,13 @@ it("lets go when it is closed while it is dragged", () => {
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
 });
 
-it.each([undefined, [], null, { chart: { x: "far" } }])("opens in the middle with %j stored", (places) => {
+it.each([undefined, [], null, { chart: { x: "far" } }])("a dialog opens in the middle if %j is stored", (places) => {
   stored = places;
   render(show());
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
 });
 
-it("stays when a field in it takes Escape for itself", () => {
+it("a dialog stays open if one of its fields handles the Escape key", () => {
   const onClose = vi.fn();
   render(
     <Dialog open onClose={onClose} title="Layouts" closeLabel="Close">
@@ -82,7 +82,7 @@ it("stays when a field in it takes Escape for itself", () => {
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-it("gives the focus back to what had it when it opened", async () => {
+it("a closed dialog gives the focus back to the element that had the focus before", async () => {
   const page = (open: boolean) => (
     <>
       <button type="button">Symbols</button>
@@ -99,7 +99,7 @@ it("gives the focus back to what had it when it opened", async () => {
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText("Symbols")));
 });
 
-it("gives it back over a dialog that another one followed", async () => {
+it("the focus also returns if a second dialog has replaced the first one", async () => {
   const page = (title: string) => (
     <>
       <button type="button">Close all</button>
@@ -114,7 +114,7 @@ it("gives it back over a dialog that another one followed", async () => {
   screen.getByText("Close all").focus();
   for (const title of ["Loading", "Question", ""]) {
     rerender(page(title));
-    // The kit gives the focus back in a task of its own.
+    // Radix returns the focus in a separate task, so wait for that task.
     await new Promise((resolve) => setTimeout(resolve));
   }
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText("Close all")));

@@ -10,17 +10,22 @@ export interface DialogProps {
   open: boolean;
   onClose: () => void;
   title: ReactNode;
-  /** Name of the cross in the title bar. */
+  /** The name and tooltip of the close button in the title bar. */
   closeLabel: string;
-  /** A small button right behind the title. */
+  /** A small button directly after the title. */
   titleButton?: ReactNode;
   subtitle?: ReactNode;
   icon?: ReactNode;
-  /** Buttons at the bottom, the main one last. */
+  /** The buttons at the bottom. Put the main button last. */
   footer?: ReactNode;
   children: ReactNode;
   size?: "small" | "medium" | "large" | "wide";
-  /** What closes the dialog besides its own buttons: nothing, Escape, or Escape and a press beside it. */
+  /**
+   * What closes the dialog:
+   * - "button": only its own buttons.
+   * - "escape" (default): also Escape.
+   * - "anywhere": also Escape and a click outside the dialog.
+   */
   dismiss?: "button" | "escape" | "anywhere";
   className?: string;
 }
@@ -28,13 +33,13 @@ export interface DialogProps {
 export const Dialog = (props: DialogProps) => <Frame {...props} />;
 
 export interface MovableDialogProps extends DialogProps {
-  /** Tooltip of the title bar. */
+  /** The tooltip of the title bar. Should say that the dialog can be moved. */
   dragHint?: string;
-  /** Keeps the dialog's place under this id over restarts; without one it opens in the middle every time. */
+  /** Stores the dialog's position under this id, also over restarts. Without an id, the dialog opens in the middle. */
   positionId?: string;
 }
 
-/** A dialog that is dragged by its title bar and stays on the screen. */
+/** A dialog that the user can drag by its title bar, but not completely out of the window. */
 export function MovableDialog({ dragHint, positionId, ...dialog }: MovableDialogProps) {
   const { attach, titleBar } = useDialogPosition(positionId);
   return <Frame {...dialog} movable={{ attach, titleBar: { ...titleBar, title: dragHint } }} />;
@@ -57,7 +62,7 @@ function Frame(props: FrameProps) {
             className={classes(styles.dialog, styles[size], className)}
             {...(subtitle ? {} : { "aria-describedby": undefined })}
             onOpenAutoFocus={(event) => {
-              // The dialog itself, not its cross: a control that wants the focus has taken it by now.
+              // Focus the dialog instead of its first button. Not called if a field has `autoFocus`.
               event.preventDefault();
               (event.currentTarget as HTMLElement).focus();
             }}
@@ -86,12 +91,12 @@ function Frame(props: FrameProps) {
 }
 
 /**
- * For who works with the keyboard: what had the focus when a dialog opened has it again afterwards. The kit only knows
- * triggers of its own.
+ * Returns a handler that moves the focus back to the element that had it before the dialog opened, so that the user can
+ * go on with the keyboard. Radix does this only for dialogs that are opened by its own trigger component.
  */
 function useFocusReturn(open: boolean) {
   const former = useRef<{ wasOpen: boolean; focused: Element | null }>({ wasOpen: false, focused: null });
-  // While it is rendered: a field of the dialog takes the focus as soon as it is there.
+  // Read the focus during rendering, because a field in the dialog can take the focus as soon as it is mounted.
   if (open !== former.current.wasOpen) {
     const focused = open ? document.activeElement : former.current.focused;
     former.current = { wasOpen: open, focused };
@@ -100,7 +105,7 @@ function useFocusReturn(open: boolean) {
   return (event: Event) => {
     event.preventDefault();
     const { focused } = former.current;
-    // The dialog that this one followed is gone, and its buttons with it.
+    // If that element was in an earlier dialog that is closed now, focus the element from before all dialogs.
     const target = focused?.isConnected ? focused : behindDialogs;
     if (target instanceof HTMLElement) target.focus({ preventScroll: true });
   };
@@ -108,7 +113,7 @@ function useFocusReturn(open: boolean) {
 
 let behindDialogs: Element | null = null;
 
-/** A field that Escape sets back is marked so: the dialog around it stays. */
+/** Returns true if a field uses Escape itself, for example to restore its text. The dialog must then stay open. */
 const takesEscape = (target: EventTarget | null) =>
   target instanceof Element && target.closest("[data-takes-escape]") !== null;
 
@@ -120,14 +125,14 @@ export interface ConfirmDialogProps {
   cancelLabel: string;
   onConfirm: () => void;
   onCancel: () => void;
-  /** For what can't be taken back. */
+  /** True if the action can't be undone. The confirm button is then red. */
   danger?: boolean;
-  /** While the confirmed action runs: both buttons wait. */
+  /** True while the confirmed action is running. The user can't close the dialog during this time. */
   busy?: boolean;
   confirmDisabled?: boolean;
 }
 
-/** Asks before something happens; the focus starts on "cancel", so that a stray Enter does nothing. */
+/** Asks the user to confirm an action. "Cancel" gets the focus, so that an accidental Enter doesn't confirm. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { open, title, children, confirmLabel, cancelLabel, onConfirm, onCancel, danger, busy, confirmDisabled } =
     props;

@@ -3,17 +3,17 @@ import { classes } from "./classes";
 import styles from "./Field.module.css";
 
 export interface FieldProps {
-  /** Always given, so that every control has a name; `hideLabel` leaves it to screen readers. */
+  /** Also needed with `hideLabel`, because screen readers need a name for every control. */
   label: string;
   hideLabel?: boolean;
   hint?: ReactNode;
   error?: ReactNode;
-  /** "inline" puts the label left of the control. */
+  /** "stacked" (default): the label is above the control. "inline": the label is to the left of the control. */
   layout?: "stacked" | "inline";
   className?: string;
 }
 
-/** Parts the props of a control with a label into those of `Field` and those of the control itself. */
+/** Splits the props of a component into those for `Field` and those for the control inside it. */
 export function splitFieldProps<P extends FieldProps>(props: P): [FieldProps, Omit<P, keyof FieldProps>] {
   const { label, hideLabel, hint, error, layout, className, ...control } = props;
   return [{ label, hideLabel, hint, error, layout, className }, control];
@@ -30,7 +30,7 @@ interface Props extends FieldProps {
   children: (control: ControlProps) => ReactNode;
 }
 
-/** Label, hint and error around one control, tied together for screen readers. */
+/** Shows a control with its label, and its error or hint. Connects them for screen readers. */
 export function Field({ label, hideLabel, hint, error, layout = "stacked", className, children }: Props) {
   const id = useId();
   const note = error ?? hint;

@@ -5,11 +5,11 @@ import { fittingColumns, isCompactIn, textSizeIn, useRoom } from "./fitting-colu
 import { Table, type TableProps } from "./Table";
 
 export interface FittingTableProps<R> extends TableProps<R> {
-  /** The columns that can be missed first in a narrow place come first. */
+  /** The ids of the columns to hide if there isn't enough space, the least important column first. */
   spared: readonly string[];
 }
 
-/** A table that never scrolls sideways: a narrow place gets smaller text, then fewer columns. */
+/** A table that avoids horizontal scrolling: if space is short, the text gets smaller, and then columns are hidden. */
 export function FittingTable<R>({ columns, spared, className, ...table }: FittingTableProps<R>) {
   const [place, room] = useRoom();
   const shown = useMemo(() => {

@@ -1,7 +1,7 @@
 import { ArrowLeft, Check, Cloud, Info, type LucideIcon, Monitor, Search, TriangleAlert, X } from "lucide-react";
 import styles from "./Marked.module.css";
 
-/** Signs that texts begin with, and the icons in their place: fonts draw them each in its own way, or as an empty box. */
+/** The icons to show instead of these signs, because some fonts draw a sign differently or as an empty box. */
 const ICONS: Readonly<Record<string, LucideIcon>> = {
   "⚠": TriangleAlert,
   ℹ: Info,
@@ -14,7 +14,7 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   "←": ArrowLeft,
 };
 
-/** A text whose first sign, if it has one, is shown as an icon. */
+/** Shows a text. If the text begins with one of the signs in `ICONS`, the icon is shown instead of the sign. */
 export function Marked({ text }: { text: string }) {
   const [sign = ""] = text;
   const Icon = Object.hasOwn(ICONS, sign) ? ICONS[sign] : undefined;

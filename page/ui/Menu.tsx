@@ -9,18 +9,18 @@ export interface MenuItem {
   label: ReactNode;
   onSelect?: () => void;
   icon?: ReactNode;
-  /** Text at the right end, such as the keys that do the same. */
+  /** A text at the right end, usually the keyboard shortcut. */
   shortcut?: ReactNode;
-  /** Makes the item one that can be ticked. */
+  /** Shows the item as a checkbox. True if the checkbox is ticked. */
   checked?: boolean;
   disabled?: boolean;
   danger?: boolean;
-  /** Opens a further menu in place of an action. */
+  /** The entries of a submenu. An item with a submenu doesn't call `onSelect`. */
   items?: readonly MenuEntry[];
 }
 
 export type MenuEntry = MenuItem | { heading: ReactNode } | "separator" | false | null | undefined;
-/** A function is called each time the menu opens. */
+/** The entries, or a function that returns them. The function is called each time the menu opens. */
 export type MenuEntries = readonly MenuEntry[] | (() => readonly MenuEntry[]);
 
 export interface MenuProps {
@@ -46,7 +46,7 @@ export function Menu({ trigger, items, align = "start", side = "bottom", onOpenC
 }
 
 export interface ContextMenuProps {
-  /** One element; a right click on it, or the menu key, opens the menu. */
+  /** The element that the menu belongs to. A right click on the element or the menu key opens the menu. */
   children: ReactElement;
   items: MenuEntries;
   disabled?: boolean;
@@ -66,15 +66,15 @@ export const ContextMenu = ({ children, items, disabled }: ContextMenuProps) => 
 );
 
 export interface PointMenuProps {
-  /** Window coordinates; null while the menu is closed. */
+  /** Where to open the menu, in window coordinates. Null while the menu is closed. */
   at: { x: number; y: number } | null;
   items: MenuEntries;
   onClose: () => void;
 }
 
-/** A menu at a point, for canvases that find out themselves what was hit. */
+/** A menu that opens at any point, for example on a canvas, where the things that the user clicks aren't elements. */
 export function PointMenu({ at, items, onClose }: PointMenuProps) {
-  // The anchor can't take the focus back, so whatever had it before gets it.
+  // Remember the focused element, because the menu's invisible trigger can't get the focus back.
   const last = useRef({ open: false, focused: null as Element | null, pressedOutside: false });
   if (at && !last.current.open) last.current = { open: true, focused: document.activeElement, pressedOutside: false };
   if (!at) last.current.open = false;
@@ -84,7 +84,7 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
   });
   return (
     <DropKit.Root modal={false} open={at !== null} onOpenChange={(open) => !open && onClose()}>
-      {/* Inside a floating panel, window coordinates would count from that panel's corner. */}
+      {/* Render the trigger into `body`. In a floating panel, its position would count from the panel's corner. */}
       {createPortal(
         <DropKit.Trigger asChild>
           <span aria-hidden className={styles.point} style={{ left: at?.x, top: at?.y }} />
@@ -97,12 +97,12 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
           align="start"
           collisionPadding={6}
           loop
-          // The press that opened the menu ends on whatever has come under the pointer.
+          // Ignore the release of the right mouse button, because it would choose the entry under the pointer.
           onPointerUpCapture={(event) => event.button !== 0 && event.stopPropagation()}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
             const { open, focused, pressedOutside } = last.current;
-            // A press elsewhere has moved the focus already, and may have opened the menu again at its place.
+            // After a press outside the menu, leave the focus there. The press may also have opened the menu again.
             if (!open && !pressedOutside && focused instanceof HTMLElement) focused.focus({ preventScroll: true });
           }}
         >
@@ -113,7 +113,10 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
   );
 }
 
-/** Heard before anybody else: what lies on a canvas often keeps its presses to itself. */
+/**
+ * Calls `onPress` when the user presses outside all menus. Listens in the capture phase, because elements over a canvas
+ * often stop the propagation of the event.
+ */
 function usePressOutside(isOpen: boolean, onPress: () => void): void {
   const latest = useRef(onPress);
   latest.current = onPress;
@@ -127,7 +130,7 @@ function usePressOutside(isOpen: boolean, onPress: () => void): void {
   }, [isOpen]);
 }
 
-// Both kits offer the same parts under the same names.
+// Radix uses the same names for the parts of both kinds of menu, so the components below work with either kind.
 type Kit = typeof DropKit | typeof ContextKit;
 
 function Entries({ kit, items }: { kit: Kit; items: MenuEntries }) {

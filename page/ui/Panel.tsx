@@ -8,17 +8,17 @@ interface PartProps {
   className?: string;
 }
 
-/** The inside of a dock panel: header and toolbar keep their height, `PanelBody` takes the rest and scrolls. */
+/** The content of a panel. The header and the toolbar keep their height. `PanelBody` fills the rest and can scroll. */
 export const Panel = ({ children, className }: PartProps) => (
   <section className={classes(styles.panel, className)}>{children}</section>
 );
 
 export interface PanelHeaderProps {
-  /** Only what the panel's tab doesn't say already. */
+  /** Leave this out if it would only repeat the name on the panel's tab. */
   title?: ReactNode;
-  /** Grey text behind the title. */
+  /** A grey text after the title. */
   detail?: ReactNode;
-  /** Controls at the right end. */
+  /** Buttons and other controls at the right end. */
   actions?: ReactNode;
   className?: string;
 }
@@ -35,14 +35,14 @@ export const PanelHeader = ({ title, detail, actions, className }: PanelHeaderPr
   </header>
 );
 
-/** A strip of small controls; wraps when the panel is narrow. */
+/** A row of small controls. In a narrow panel, the controls wrap into several rows. */
 export const PanelToolbar = ({ label, children, className }: PartProps & { label: string }) => (
   <div role="toolbar" aria-label={label} className={classes(styles.toolbar, className)}>
     {children}
   </div>
 );
 
-/** Pushes what follows it in a toolbar to the right end. */
+/** Fills the free space in a toolbar, so that the controls after it are at the right end. */
 export const ToolbarSpace = () => <span className={styles.space} />;
 
 export const ToolbarSeparator = () => <span className={styles.separator} aria-hidden />;
@@ -75,8 +75,8 @@ export interface FormRowProps {
 }
 
 /**
- * Words in a column on the left, controls beside them, below them where a section is narrow. The controls carry their own
- * names.
+ * Shows a label on the left and its controls on the right, or below the label if the section is narrow. The label isn't
+ * connected to the controls, so each control needs its own name for screen readers.
  */
 export const FormRow = ({ label, hint, children }: FormRowProps) => (
   <div className={styles.formRow}>
@@ -95,7 +95,7 @@ interface DisclosureProps {
   onOpen?: () => void;
 }
 
-/** A part that can be folded away. It is made when it is first opened: a list may hold thousands. */
+/** A section that the user can open and close. Its content is rendered only after the first opening, to save time. */
 export function Disclosure({ title, children, open = false, onOpen }: DisclosureProps) {
   const [wasOpened, setOpened] = useState(open);
   const follow = ({ currentTarget }: SyntheticEvent<HTMLDetailsElement>) => {

@@ -4,16 +4,16 @@ import { classes } from "./classes";
 import styles from "./Popover.module.css";
 
 export interface PopoverProps {
-  /** The button that opens it. */
+  /** The button that opens the popover. */
   trigger: ReactElement;
-  /** What the popover is, for screen readers. */
+  /** The name of the popover, for screen readers. */
   label: string;
-  /** A function gets what closes the popover. */
+  /** The content, or a function that returns the content. The function can pass `close` to a button. */
   children: ReactNode | ((close: () => void) => ReactNode);
-  /** Left out, the popover keeps its own state. */
+  /** Opens or closes the popover from outside. Default: the popover opens and closes by itself. */
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
-  /** For what Escape does besides closing the popover. */
+  /** Called when Escape closes the popover, for example to close the dialog around the popover, too. */
   onEscape?: () => void;
   side?: "bottom" | "top" | "left" | "right";
   align?: "start" | "center" | "end";

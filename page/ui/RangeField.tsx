@@ -7,7 +7,7 @@ export interface RangeFieldProps extends FieldProps {
   min: number;
   max: number;
   step?: number;
-  /** The value as people read it; the number itself when absent. */
+  /** The value as shown to the user, for example "50%". Default: the number. */
   valueText?: string;
   disabled?: boolean;
   title?: string;

@@ -6,10 +6,10 @@ export interface Option<T extends string | number> {
   value: T;
   label: string;
   disabled?: boolean;
-  /** Shown under the label where there is room (radio cards), else as a tooltip. */
+  /** An explanation. `RadioGroup` shows it below the label; `Select` and `Segmented` show it as a tooltip. */
   hint?: string;
   icon?: ReactNode;
-  /** A list shows neighbours of the same group under its name. */
+  /** The heading that `Select` shows above neighbouring options of the same group. */
   group?: string;
 }
 
@@ -17,7 +17,7 @@ export interface SelectProps<T extends string | number> extends FieldProps {
   value: T | null;
   onChange: (value: T) => void;
   options: readonly Option<T>[];
-  /** Shown while the value is none of the options. */
+  /** Shown if `value` isn't one of the options. */
   placeholder?: string;
   disabled?: boolean;
   title?: string;
@@ -39,7 +39,7 @@ export function Select<T extends string | number>(props: SelectProps<T>) {
             if (option) onChange(option.value);
           }}
         >
-          {/* What shows the choice, in place of the browser's own, which breaks it into lines. */}
+          {/* Shows the chosen label on one line. The browser's own display would wrap a long label. */}
           <button
             type="button"
             className={styles.chosen}

@@ -2,7 +2,7 @@ import { classes } from "./classes";
 import styles from "./Spinner.module.css";
 
 export interface SpinnerProps {
-  /** Read out; without one the spinner is decoration beside a text that says the same. */
+  /** The text for screen readers. Leave it out if a visible text beside the spinner says the same. */
   label?: string;
   size?: "small" | "large";
 }

@@ -25,7 +25,7 @@ export function EmptyState({ title, hint, icon = <Inbox />, action }: EmptyState
   );
 }
 
-/** For what is on its way: a normal load is over before it shows. */
+/** Shows that something is loading. Appears only after 200 ms, so that it doesn't flash up during a quick load. */
 export const LoadingState = ({ title }: { title?: ReactNode }) => (
   <div className={classes(styles.state, styles.late)}>
     <Spinner />
@@ -38,7 +38,7 @@ export interface ErrorStateProps {
   detail?: ReactNode;
   onRetry?: () => void;
   retryLabel?: string;
-  /** One line high, for a place within a row. */
+  /** True if the message must fit into one line, for example in a toolbar. */
   inline?: boolean | undefined;
 }
 
@@ -71,7 +71,7 @@ export const Badge = ({ tone = "neutral", title, children }: BadgeProps) => (
   </span>
 );
 
-/** A small coloured point; the text beside it must say the same, or `label` does. */
+/** A small coloured dot. Not everyone can see its colour, so a text beside the dot or `label` must say the same. */
 export const Dot = ({ tone = "neutral", label }: { tone?: Tone; label?: string }) => (
   <span
     className={styles.dot}
@@ -83,13 +83,13 @@ export const Dot = ({ tone = "neutral", label }: { tone?: Tone; label?: string }
 export interface NoticeProps {
   tone?: Tone;
   icon?: ReactNode;
-  /** Buttons at the right end. */
+  /** Buttons to the right of the message. */
   actions?: ReactNode;
   children: ReactNode;
   className?: string;
 }
 
-/** A message inside a panel or dialog, as wide as its place. */
+/** A highlighted message inside a panel or dialog. For a message that disappears after some time, use `toast`. */
 export const Notice = ({ tone = "neutral", icon, actions, children, className }: NoticeProps) => (
   <div
     className={classes(styles.notice, className)}
@@ -104,7 +104,7 @@ export const Notice = ({ tone = "neutral", icon, actions, children, className }:
 
 export interface ProgressProps {
   label: string;
-  /** 0 to 1; unknown while absent. */
+  /** From 0 to 1. Leave it out while the progress is unknown. */
   value?: number;
   tone?: Tone;
 }

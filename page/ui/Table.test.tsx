@@ -28,7 +28,7 @@ const symbols = () =>
     .slice(1)
     .map((row) => row.firstChild?.textContent);
 
-it("sorts up, down and back, with empty values at the end", () => {
+it("clicks on a header sort the rows down, up and back, with empty values at the end", () => {
   render(<Table label="Deals" columns={columns} rows={deals} rowKey={(deal) => deal.id} />);
   const click = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
   click("Profit");
@@ -41,7 +41,7 @@ it("sorts up, down and back, with empty values at the end", () => {
   expect(symbols()).toEqual(["BTCUSD", "EURUSD", "XAUUSD"]);
 });
 
-it("is operated by keys and renders only the row that changed", () => {
+it("a table can be used by keyboard, and renders only the row that has changed", () => {
   const onActivate = vi.fn();
   const table = (rows: Deal[]) => (
     <Table label="Deals" columns={columns} rows={rows} rowKey={(deal) => deal.id} onActivate={onActivate} />
@@ -56,7 +56,7 @@ it("is operated by keys and renders only the row that changed", () => {
   expect(cell.mock.calls).toEqual([[changed]]);
 });
 
-it("leaves a press on a control inside a row to that control", () => {
+it("a double click on a button inside a row doesn't activate the row", () => {
   const onActivate = vi.fn();
   const close: Column<Deal> = { id: "close", header: "", cell: () => <button type="button">Close</button> };
   render(<Table label="Deals" columns={[close]} rows={deals} rowKey={(deal) => deal.id} onActivate={onActivate} />);
@@ -67,7 +67,7 @@ it("leaves a press on a control inside a row to that control", () => {
   expect(onActivate).toHaveBeenCalledWith(deals[0]);
 });
 
-it("opens the menu of the row under the pointer or, by key, of the cursor; elsewhere none", async () => {
+it("a right click on a row opens its menu, and the keyboard opens the menu of the selected row", async () => {
   const rowMenu = (deal: Deal) => [{ label: `Close ${deal.symbol}` }];
   render(<Table label="Deals" columns={columns} rows={deals} rowKey={(deal) => deal.id} rowMenu={rowMenu} />);
   const grid = screen.getByRole("grid");
@@ -82,7 +82,7 @@ it("opens the menu of the row under the pointer or, by key, of the cursor; elsew
   expect(menu()).toBe("Close XAUUSD");
 });
 
-it("never shows more columns than its place has room for, not even at first", () => {
+it("a table never shows more columns than fit into its width, not even at first", () => {
   vi.spyOn(HTMLElement.prototype, "clientWidth", "get").mockReturnValue(120);
   render(<FittingTable label="Deals" columns={columns} spared={["profit"]} rows={deals} rowKey={({ id }) => id} />);
   expect(screen.getAllByRole("columnheader").map(({ textContent }) => textContent)).toEqual(["Symbol"]);

@@ -9,25 +9,25 @@ import { useShownRows } from "./use-shown-rows";
 
 export interface TableProps<R> extends CursorProps<R> {
   label: string;
-  /** Keep the same list between renders: rows render again when it changes. */
+  /** Pass the same array at every rendering, because a new array makes all rows render again. */
   columns: readonly Column<R>[];
   rows: readonly R[];
-  /** Shown in place of the rows when there are none. */
+  /** Shown if there are no rows. */
   empty?: ReactNode;
   onSortChange?: (sort: Sort | null) => void;
   rowMenu?: (row: R) => MenuEntries;
   rowClass?: (row: R) => string | undefined;
-  /** A further line under a row, as high as it needs. Rows render again when the function changes. */
+  /** Returns more content to show below a row. Pass the same function every time, or all rows render again. */
   detail?: (row: R) => ReactNode;
-  /** As high as its rows, for a place that scrolls itself. */
+  /** True if the table is as high as all its rows, because an element around the table scrolls. */
   isInFlow?: boolean;
-  /** Its columns stand closer together. */
+  /** True if there is less space between the columns. */
   isTight?: boolean;
   hasSmallText?: boolean;
   className?: string | undefined;
 }
 
-/** Fills its place and scrolls, unless the place does; of a long list only the visible rows exist. */
+/** A table that the user can sort and scroll. If there are many rows, only the visible ones are rendered. */
 export function Table<R>(props: TableProps<R>) {
   const { label, columns, rows, rowKey, empty, selected, onSelect, onActivate, rowMenu, rowClass, detail } = props;
   const id = useId();
@@ -39,7 +39,7 @@ export function Table<R>(props: TableProps<R>) {
   const { first, count, before, after, head, measure, ...view } = useShownRows(sorted, rowKey, scroller);
   const { cursor, at, setCursor, onKeyDown } = useRowCursor(sorted, props, view);
 
-  // Rows keep their handlers, so that a change of one row renders that row alone.
+  // The handlers of the rows never change, so that a change of one row makes only that row render again.
   const handlers = useRef({ onSelect, onActivate });
   handlers.current = { onSelect, onActivate };
   const choose = useCallback((row: R, key: string) => {
@@ -66,7 +66,7 @@ export function Table<R>(props: TableProps<R>) {
       )}
       onContextMenuCapture={(event) => {
         const index = (event.target as Element).closest("[data-index]")?.getAttribute("data-index");
-        // The menu key means the row of the cursor; a press beside the rows means none.
+        // The menu key opens the menu of the row with the cursor. A right click outside the rows opens no menu.
         menuRow.current = sorted[index ? Number(index) : event.button === 2 ? -1 : at] ?? null;
         if (menuRow.current === null) event.preventDefault();
       }}
@@ -74,7 +74,7 @@ export function Table<R>(props: TableProps<R>) {
     >
       <table
         className={styles.table}
-        // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: one stop of the Tab key, the arrows move inside
+        // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: the user can select rows.
         role="grid"
         aria-label={label}
         aria-rowcount={sorted.length + 1}

@@ -46,10 +46,10 @@ export const Row = memo(function Row(props: RowProps) {
   );
 });
 
-/** In a row of boxes a bare text would be cut without a sign. */
+/** Puts a string into `Cut`, because a table cell would cut a long string without showing an ellipsis. */
 const Cell = ({ content }: { content: ReactNode }) => (typeof content === "string" ? <Cut>{content}</Cut> : content);
 
-/** A press on a control inside the row is meant for that control alone. */
+/** Returns true if the user clicked the row itself, not a control inside the row. */
 const isOnRow = ({ target }: MouseEvent) => !(target as Element).closest("button, input, select, textarea, a, label");
 
 interface HeadCellProps<R> {

@@ -7,21 +7,21 @@ import styles from "./Tabs.module.css";
 export interface Tab<T extends string> {
   value: T;
   label: ReactNode;
-  /** A number or mark behind the label. */
+  /** A number or an icon after the label. */
   badge?: ReactNode;
   disabled?: boolean;
   title?: string;
 }
 
 export interface TabsProps<T extends string> {
-  /** The name of the row, for screen readers. */
+  /** The name of the row of tabs, for screen readers. */
   label: string;
   value: T;
   onChange: (value: T) => void;
   tabs: readonly Tab<T>[];
-  /** What belongs to the chosen tab; only this is mounted. */
+  /** The content of the chosen tab. The caller must change the content together with `value`. */
   children?: ReactNode;
-  /** Buttons at the right end of the row. */
+  /** Buttons to the right of the tabs. */
   actions?: ReactNode;
   className?: string;
 }

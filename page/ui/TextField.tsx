@@ -9,7 +9,7 @@ type Native<E> = Omit<E, "value" | "onChange" | "prefix" | "className" | "size">
 export interface TextFieldProps extends FieldProps, Native<InputHTMLAttributes<HTMLInputElement>> {
   value: string;
   onChange: (value: string) => void;
-  /** An icon or a few characters inside the box. */
+  /** An icon or a short text inside the field, before the typed text. */
   prefix?: ReactNode;
   suffix?: ReactNode;
   inputRef?: Ref<HTMLInputElement>;
@@ -44,7 +44,7 @@ export interface SecretFieldProps extends TextFieldProps {
   hideSecretLabel: string;
 }
 
-/** A masked text with a button that shows it. */
+/** A field for a password or key. The typed text is hidden until the user presses the button in the field. */
 export function SecretField({ showLabel, hideSecretLabel, ...field }: SecretFieldProps) {
   const [shown, setShown] = useState(false);
   const label = shown ? hideSecretLabel : showLabel;

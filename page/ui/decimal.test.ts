@@ -12,14 +12,14 @@ it.each([
   ["1.234,50", "1234.50"],
   ["12,345,678.9", "12345678.9"],
   ["1 234,5", "1234.5"],
-  // Neither a thousand nor a decimal for certain, or no number at all.
+  // These texts can be read in more than one way, or aren't numbers.
   ["1.234.567", null],
   ["12,34.5", null],
   ["1.234'567,8", null],
   ["1e5", null],
   ["-", null],
   ["0.1 BTC", null],
-])("reads %j as %j", (text, plain) => expect(plainDecimal(text)).toBe(plain));
+])("the text %j is read as %j", (text, plain) => expect(plainDecimal(text)).toBe(plain));
 
 it.each([
   ["0.1", 0.2, 1, undefined, undefined, "0.3"],
@@ -27,8 +27,8 @@ it.each([
   ["0.02", 0.01, -10, 0.01, undefined, "0.01"],
   ["", 0.01, 1, 0.01, 50, "0.01"],
   ["5", 1e-8, 1, undefined, undefined, "5.00000001"],
-])("steps %j by %d x %d", (value, step, count, min, max, next) =>
+])("%j is changed by a step of %d, %d times", (value, step, count, min, max, next) =>
   expect(stepDecimal(value, step, count, min, max)).toBe(next),
 );
 
-it("writes small numbers out", () => expect([plainNumber(1e-7), plainNumber(1.5)]).toEqual(["0.0000001", "1.5"]));
+it("small numbers have no exponent", () => expect([plainNumber(1e-7), plainNumber(1.5)]).toEqual(["0.0000001", "1.5"]));

@@ -8,7 +8,7 @@ export interface Offset {
 type Box = Pick<HTMLElement, "offsetLeft" | "offsetTop" | "offsetWidth" | "offsetHeight">;
 type Rule = (offset: Offset, width: number, height: number, dialog: Box | null) => Offset;
 
-/** Where dialogs were left: id -> pixels away from the middle. */
+/** Stores the positions of dialogs. `places` maps a dialog's id to its distance from the middle, in px. */
 export interface DialogPlaces {
   read(): unknown;
   write(places: object): void;
@@ -16,7 +16,7 @@ export interface DialogPlaces {
 
 let places: DialogPlaces = { read: () => null, write: () => {} };
 
-/** Dialogs know no storage: the program says how their places are kept. */
+/** Call at the start of the page. `keeper` stores the positions, because `page/ui` can't use the page's storage. */
 export function keepDialogPlaces(keeper: DialogPlaces): void {
   places = keeper;
 }
@@ -27,7 +27,7 @@ const MIDDLE: Offset = { x: 0, y: 0 };
 
 const clamp = (value: number, a: number, b: number) => Math.min(Math.max(value, Math.min(a, b)), Math.max(a, b));
 
-/** Keeps the whole dialog inside the window. */
+/** Returns the offset, corrected so that the whole dialog is inside the window. */
 export const keepDialogInside: Rule = (offset, width, height, dialog) => {
   if (!dialog) return offset;
   const { offsetLeft: left, offsetTop: top } = dialog;
@@ -37,7 +37,10 @@ export const keepDialogInside: Rule = (offset, width, height, dialog) => {
   };
 };
 
-/** Lets a dialog hang over the edge, but enough of its title bar stays inside to take hold of it. */
+/**
+ * Returns the offset, corrected so that the user can still reach the title bar to drag the dialog. The rest of the
+ * dialog may be outside the window.
+ */
 export const keepDialogOnScreen: Rule = (offset, width, height, dialog) => {
   const box = dialog ?? { offsetLeft: width / 2, offsetTop: height / 2, offsetWidth: 0 };
   return {
@@ -47,8 +50,9 @@ export const keepDialogOnScreen: Rule = (offset, width, height, dialog) => {
 };
 
 /**
- * Dragging a dialog by its title bar. With an id the place is remembered and a double click forgets it; without one the
- * dialog starts in the middle at every opening. The offset is written straight to the element: a drag renders nothing.
+ * Lets the user drag a dialog by its title bar. A double click moves the dialog back to the middle. With an `id`, the
+ * position is stored; without an `id`, the dialog always opens in the middle. The position is written directly to the
+ * element, so that React renders nothing during a drag.
  */
 export function useDialogPosition(id?: string) {
   return useMemo(() => {
@@ -71,7 +75,7 @@ export function useDialogPosition(id?: string) {
     return {
       attach(next: HTMLElement | null) {
         element = next;
-        // One that Escape closed under the hand would hang on the pointer at its next opening.
+        // End a drag that Escape has interrupted, or the dialog would follow the pointer when it opens again.
         drag = null;
         window.removeEventListener("resize", replace);
         if (!next) return;
@@ -101,7 +105,10 @@ export function useDialogPosition(id?: string) {
   }, [id]);
 }
 
-/** Not on a control in the title bar, nor in a popover that one of them has opened. */
+/**
+ * Returns true if the event is on the title bar itself, and not on a control in the title bar, or in a popover that
+ * such a control has opened.
+ */
 const isOnGrip = ({ target, currentTarget }: MouseEvent<HTMLElement>) =>
   currentTarget.contains(target as Element) && !(target as Element).closest("button, input, select, a");
 
@@ -115,7 +122,7 @@ function placeOf(id: string): Offset {
   return Number.isFinite(at?.x) && Number.isFinite(at?.y) ? (at as Offset) : MIDDLE;
 }
 
-/** Reads the map again first, since another dialog may have been moved meanwhile. */
+/** Stores a dialog's position, or deletes it if `offset` is null. Keeps the positions of the other dialogs. */
 function writePlace(id: string, offset: Offset | null) {
   const { [id]: _, ...others } = readPlaces();
   places.write(offset ? { ...others, [id]: offset } : others);

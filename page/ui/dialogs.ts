@@ -1,2 +1,2 @@
-/** Whatever waits for an answer. A panel floating above the dock calls itself a dialog too, but says that it isn't modal. */
+/** Selects open dialogs and popovers, but not the dock's floating panels, which also have the role "dialog". */
 export const OPEN_DIALOGS = "[role=dialog]:not([aria-modal=false]), [role=alertdialog]";

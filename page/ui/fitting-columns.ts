@@ -3,12 +3,12 @@ import type { Column } from "./table-columns";
 
 const BASE_TEXT = 13;
 const PRESS = 24;
-/** It comes and goes with the rows; the columns stay. */
+/** The width to keep free for the scroll bar, so that the columns don't change when the scroll bar appears. */
 const SCROLL_BAR = 10;
 
 /**
- * The columns that a place of this width (in pixels at normal text size) has room for: half a number is a wrong one.
- * `spared`: what can be missed first comes first.
+ * Returns the columns that fit into `width` (in px at the normal text size), because a column that is cut off could
+ * show a wrong number. `spared` contains the ids of the columns that may be left out, the least important column first.
  */
 export function fittingColumns<R>(
   columns: readonly Column<R>[],
@@ -23,22 +23,22 @@ export function fittingColumns<R>(
   return left;
 }
 
-/** All in pixels at normal text size. */
+/** The space in an element. Both values are in px at the normal text size. */
 export interface Room {
   width: number;
-  /** The least width of a button, which doesn't shrink with the text. */
+  /** The minimum width of a button. Buttons don't shrink with the text, so small text makes this value larger. */
   press: number;
 }
 
-/** From here on figures have the normal size, and buttons their words. */
+/** Tables that are narrower than this show small text. */
 const ROOMY_WIDTH = 680;
 
 export const isCompactIn = ({ width }: Room): boolean => width < ROOMY_WIDTH;
 
-/** What a text's width is multiplied with. */
+/** Returns the text size relative to the normal size: 1, or less if there is little space. */
 export const textSizeIn = (room: Room): number => (isCompactIn(room) ? 11 / 13 : 1);
 
-/** The room in an element, in steps, so that dragging an edge renders little. */
+/** Measures the space in an element. Rounds the width to steps of 4 px, so that resizing a panel renders less often. */
 export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
   const ref = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Room>({ width: Number.POSITIVE_INFINITY, press: PRESS });
@@ -51,7 +51,7 @@ export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
       const press = Math.max(PRESS, (PRESS * BASE_TEXT) / text);
       setRoom((last) => (last.width === width && last.press === press ? last : { width, press }));
     };
-    // The observer tells it only after a first picture with all columns, wider than the panel.
+    // Measure now, because the observer reports only after the first frame, which would show too many columns.
     if (element.clientWidth > 0) measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);

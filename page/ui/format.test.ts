@@ -44,4 +44,4 @@ test.each([
   [formatAge(59_999), "59 s"],
   [formatAge(7_300_000), "2 h"],
   [formatAge(-5), "0 s"],
-])("%s", (shown, text) => expect(shown).toBe(text));
+])("a value is formatted as %s", (shown, text) => expect(shown).toBe(text));

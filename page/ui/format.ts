@@ -1,6 +1,6 @@
 import { decimalsOf } from "./decimal";
 
-/** One form for each kind of number. A dash stands for what isn't known. */
+/** The text for an unknown value. */
 const NONE = "—";
 const MINUS = "−";
 
@@ -8,53 +8,54 @@ type Maybe = number | null | undefined;
 
 const isKnown = (value: Maybe): value is number => typeof value === "number" && Number.isFinite(value);
 
-/** With the one minus sign, and none before a zero. */
+/** Works like `toFixed`, but writes a real minus sign instead of a hyphen, and never a minus sign before zero. */
 function fixed(value: number, decimals: number): string {
   const size = Math.abs(value).toFixed(decimals);
   return value < 0 && Number(size) !== 0 ? MINUS + size : size;
 }
 
-/** Money in every place: 1'234'567.89, −1'234.50. */
+/** Formats an amount of money, for example as "1'234'567.89" or "−1'234.50". */
 export function formatMoney(value: Maybe, decimals = 2): string {
   if (!isKnown(value)) return NONE;
   const [whole = "", ...cents] = fixed(value, decimals).split(".");
   return [whole.replace(/\B(?=(\d{3})+$)/g, "'"), ...cents].join(".");
 }
 
-/** Won or lost money, always with its sign: +1'250.00, −80.50. */
+/** Formats a profit or loss with its sign, for example as "+1'250.00" or "−80.50". */
 export function formatProfit(value: Maybe, decimals?: number): string {
   const text = formatMoney(value, decimals);
   return text === NONE || text.startsWith(MINUS) ? text : `+${text}`;
 }
 
-/** All decimals that a broker trades, and at least two: 0.10, 1.00, 0.005. */
+/** Formats a size in lots with all its decimals, but at least two, for example as "0.10" or "0.005". */
 export function formatLots(value: Maybe): string {
   if (!isKnown(value)) return NONE;
   return fixed(value, [2, 3, 4, 5, 6, 7].find((count) => Math.abs(Number(value.toFixed(count)) - value) < 1e-9) ?? 8);
 }
 
 /**
- * As the price axis of the charts writes it, in every language: a point before the decimals and no other mark, since a comma
- * means the decimals to one reader and the thousands to another. Without a number of digits, all that the price has.
+ * Formats a price like the price axis of the charts: with a decimal point, but without a thousands separator. This is
+ * the same in every language, because some users would read a comma as the decimal mark. `digits` is the number of
+ * decimals. Default: all decimals of the price.
  */
 export const formatPrice = (value: Maybe, digits?: number): string =>
   isKnown(value) ? fixed(value, digits ?? decimalsOf(value)) : NONE;
 
-/** The usual decimals of a price, and more where it needs them: a coin can be worth a fraction of a cent. */
+/** Returns how many decimals to show: `usual`, or more if the price is very small, as for some coins. */
 export const digitsOfPrice = (price: number, usual: number): number =>
   price > 0 && price < 1 ? Math.max(usual, TELLING_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
 
-/** With fewer, entry, stop and liquidation would read the same. */
+/** The significant digits of a small price. With fewer digits, the entry price and the stop could look the same. */
 const TELLING_DIGITS = 4;
 
-/** Coins or lots in the same form, since they stand beside prices: "1,000" would be one to many a reader. */
+/** Formats a size in coins or lots. Writes no thousands separator, because many users would read "1,000" as 1. */
 export const formatSize = (value: Maybe, most = 8): string =>
   isKnown(value) ? fixed(value, Math.min(most, decimalsOf(Number(value.toFixed(most))))) : NONE;
 
 export const formatPercent = (value: Maybe, decimals = 1): string =>
   isKnown(value) ? `${fixed(value, decimals)} %` : NONE;
 
-/** By how much something has changed: +1.23 %, −12.3 %. */
+/** Formats a relative change with its sign, for example as "+1.2 %" or "−12.3 %". */
 export const formatChange = (percent: Maybe, decimals?: number): string =>
   (isKnown(percent) && percent >= 0 ? "+" : "") + formatPercent(percent, decimals);
 
@@ -65,7 +66,7 @@ const UNITS = [
   [1000, "s"],
 ] as const;
 
-/** How old something is, in the largest unit that it fills: 12 s, 3 min, 2 h, 5 d. */
+/** Formats an age in one unit, rounded down: "12 s", "3 min", "2 h" or "5 d". */
 export function formatAge(ms: Maybe): string {
   if (!isKnown(ms)) return NONE;
   const [size, unit] = UNITS.find(([size]) => ms >= size) ?? ([1000, "s"] as const);
@@ -78,7 +79,7 @@ const SHORT_UNITS = [
   [1e3, "k"],
 ] as const;
 
-/** An amount where there is little room: 1.23M, 560k, 870, 0.012. `digits`: fewer for the narrowest places. */
+/** Formats an amount in a short form, such as "1.23M", "560k" or "0.012". With 2 `digits`, "1.23M" becomes "1.2M". */
 export function formatShort(value: Maybe, digits = 3): string {
   if (!isKnown(value)) return NONE;
   const size = Number(Math.abs(value).toPrecision(3));
@@ -88,5 +89,5 @@ export function formatShort(value: Maybe, digits = 3): string {
   return (value < 0 && text !== "0" ? MINUS : "") + text + letter;
 }
 
-/** The same in dollars: $1.23M, −$560k. */
+/** Works like `formatShort`, but adds a dollar sign, as in "$1.23M" and "−$560k". */
 export const formatUsdShort = (usd: Maybe, digits?: number): string => formatShort(usd, digits).replace(/\d/, "$$$&");

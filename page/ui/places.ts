@@ -2,16 +2,17 @@ import { type RefObject, useEffect, useSyncExternalStore } from "react";
 import { boxesMeet } from "./box";
 import { isWindowSeen, onWindowSight } from "./window-sight";
 
-/** How much of an element the user sees. */
+/** How much of an element is visible in the window. */
 type Sight = "nothing" | "a part" | "all";
 
-/** The parts of the page that show messages of their own or rest while nobody sees them, by what looks at each anew. */
+/** How much of each watched place is visible (see `watchPlace`). Each key is a function that checks its place again. */
 const sights = new Map<() => void, { place: string; sight: Sight }>();
 const listeners = new Set<() => void>();
 
 /**
- * Keeps track of whether a place is on the screen, from an element that fills it. A view in a hidden tab is still
- * mounted, as is one behind another window, and nobody sees what it says.
+ * Watches whether the user can see a part of the page, usually a panel. A mounted panel can still be in a hidden tab or
+ * behind a floating window. `place` is the id of this part, and `element` fills it. Returns a function that ends the
+ * watching.
  */
 export function watchPlace(place: string, element: Element): () => void {
   const watched: { place: string; sight: Sight } = { place, sight: "nothing" };
@@ -37,14 +38,15 @@ export function watchPlace(place: string, element: Element): () => void {
   };
 }
 
-/** A free window carries it, and its place in the stack as its `z-index`. Whoever moves one calls `lookAtPlaces`. */
+/** Give this attribute to every floating window. The window's `style` must also contain its `z-index`. */
 export const FREE_WINDOW = { "data-free-window": "" };
 
+/** Checks all places again. Call after a floating window was moved, resized, opened or closed. */
 export function lookAtPlaces(): void {
   for (const look of [...sights.keys()]) look();
 }
 
-/** What the windows in front of its own leave of it. */
+/** Returns how much of the element is visible behind the floating windows that are in front of it. */
 function sightOf(element: Element): Sight {
   const own = element.closest<HTMLElement>("[data-free-window]");
   if (!own) return "all";
@@ -66,7 +68,7 @@ const isSeen = (place: string, isEnough: (sight: Sight) => boolean) =>
 
 const isWhole = (place: string) => isSeen(place, (sight) => sight === "all");
 
-/** Whether all of it is seen: a message in a half-covered view may be missed. */
+/** Returns true if the user can see the whole place. In a partly covered place, the user could miss a message. */
 export const isPlaceShown = (place: string): boolean => isWhole(place) && isWindowSeen();
 
 const tellListeners = () => {
@@ -81,11 +83,11 @@ export function onPlacesChange(listener: () => void): () => void {
 
 export const usePlaceShown = (place: string): boolean => useSyncExternalStore(onPlacesChange, () => isWhole(place));
 
-/** Whether anything of it is seen: as long as it is, what it shows must be kept true. */
+/** Returns true if at least a part of the place is visible, so that its content must be kept up to date. */
 export const usePlaceInSight = (place: string): boolean =>
   useSyncExternalStore(onPlacesChange, () => isSeen(place, (sight) => sight !== "nothing"));
 
-/** The view fills this place. */
+/** Watches a place while the component is mounted. `ref` is the element that fills the place. */
 export function usePlace(place: string, ref: RefObject<Element | null>): void {
   useEffect(() => (ref.current ? watchPlace(place, ref.current) : undefined), [place, ref]);
 }

@@ -4,13 +4,13 @@ export interface Column<R> {
   id: string;
   header: ReactNode;
   cell: (row: R) => ReactNode;
-  /** "right" for numbers. */
+  /** Use "right" for numbers. Default: "left". */
   align?: "left" | "right" | "center";
-  /** Pixels at normal text size; grows with the text and takes its share of spare room. */
+  /** The minimum width in px at the normal text size. Columns share the remaining space. Default: 80. */
   width?: number;
-  /** Keeps the column at its width, for buttons and marks. */
+  /** True if the column always keeps its width, for example because it contains only buttons. */
   fixed?: boolean;
-  /** Makes the column sortable; rows without a value stay at the end. */
+  /** Returns the value to sort a row by. Rows without a value come last. Default: users can't sort by this column. */
   sortBy?: (row: R) => number | string | null | undefined;
   title?: string;
 }
@@ -20,9 +20,9 @@ export interface Sort {
   descending: boolean;
 }
 
-/** What a click on a column's head makes of the sorting: a third click gives the given order back. */
+/** Returns the sorting after a click on a column's header. The third click restores the original order. */
 export function nextSort<R>(sort: Sort | null, { id, align }: Column<R>): Sort | null {
-  // Numbers are mostly wanted with the largest on top.
+  // Sort numbers in descending order first, because users usually look for the largest ones.
   const downFirst = align === "right";
   if (sort?.column !== id) return { column: id, descending: downFirst };
   return sort.descending === downFirst ? { column: id, descending: !downFirst } : null;
@@ -30,7 +30,7 @@ export function nextSort<R>(sort: Sort | null, { id, align }: Column<R>): Sort |
 
 const BASE_TEXT = 13;
 
-/** The grid's tracks; `widths` holds the columns that were dragged to a width in pixels. */
+/** Returns the CSS value for `grid-template-columns`. `widths` are the widths in px that the user has chosen. */
 export function template<R>(columns: readonly Column<R>[], widths: Record<string, number>): string {
   return columns
     .map(({ id, width = 80, fixed }) => {

@@ -12,7 +12,7 @@ afterEach(() => {
 
 const texts = () => toast.list().map(({ text }) => text);
 
-it("takes a message away after its time, but leaves errors to be read", () => {
+it("a message disappears after its time, but an error stays", () => {
   toast.show({ text: "sent", tone: "success" });
   toast.show({ text: "refused", tone: "error" });
   toast.show({ text: "short", duration: 100 });
@@ -22,7 +22,7 @@ it("takes a message away after its time, but leaves errors to be read", () => {
   expect(texts()).toEqual(["refused"]);
 });
 
-it("gives a message that came while nobody saw the window its full time once somebody does", () => {
+it("a message that arrives while the window is hidden is shown for its full time afterwards", () => {
   setWindowSeen(false);
   toast.show({ text: "filled", tone: "success" });
   vi.advanceTimersByTime(60_000);
@@ -33,7 +33,7 @@ it("gives a message that came while nobody saw the window its full time once som
   expect(texts()).toEqual([]);
 });
 
-it("replaces a message of the same id in place, with a time of its own", () => {
+it("a message with the same id replaces the old one at its place, and gets its own time", () => {
   toast.show({ id: "run", text: "step 1" });
   toast.show({ text: "other", duration: null });
   vi.advanceTimersByTime(5000);
@@ -45,7 +45,7 @@ it("replaces a message of the same id in place, with a time of its own", () => {
   expect(texts()).toEqual(["step 2", "other"]);
 });
 
-it("shows a message at its place while that is seen, else over the page, where a failure waits to be read", () => {
+it("a message is shown in its panel, or over the page while the panel is hidden, where errors stay", () => {
   const overPage = () => toast.overPage(toast.list()).map(({ text }) => text);
   const hide = watchPlace("panel", document.body);
   toast.show({ text: "refused", tone: "error", place: "panel", duration: 5000 });
@@ -61,7 +61,7 @@ it("shows a message at its place while that is seen, else over the page, where a
   leave();
 });
 
-it("takes a place that a window in front lies over for one that nobody sees", () => {
+it("a message moves over the page while another window covers a part of its panel", () => {
   const addWindow = (z: number, left: number) => {
     const free = document.body.appendChild(document.createElement("section"));
     free.dataset.freeWindow = "";
@@ -79,7 +79,7 @@ it("takes a place that a window in front lies over for one that nobody sees", ()
     return toast.overPage(toast.list()).length > 0;
   };
   expect([isOverPage(1, 50), isOverPage(3, 50), isOverPage(3, 100)]).toEqual([false, true, false]);
-  // What is left of it must still be kept true.
+  // A panel that is only partly covered must still be updated.
   const { result } = renderHook(() => usePlaceInSight("panel"));
   const isInSight = (z: number, left: number) => {
     act(() => void isOverPage(z, left));

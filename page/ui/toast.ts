@@ -10,14 +10,17 @@ export interface ToastOptions {
   text: string;
   title?: string;
   tone?: "info" | "success" | "warning" | "error";
-  /** Milliseconds on screen; null stays until closed. An error stays, everything else 6 s, when absent. */
+  /** How long to show the message, in ms. Null: until the user closes it. Default: null for errors, otherwise 6000. */
   duration?: number | null;
-  /** Showing the same id again replaces the toast in place. */
+  /** A new message replaces an earlier message with the same id, at the same position. */
   id?: string;
   action?: ToastAction;
-  /** Shown there by `ToastsOf` while that place is on the screen, and over the page while it isn't. */
+  /**
+   * The id of the part of the page that the message belongs to, usually a panel (see `watchPlace`). While the panel is
+   * visible, `ToastsOf` shows the message there. While the panel is hidden, `Toaster` shows the message over the page.
+   */
   place?: string;
-  /** Says nothing anywhere else, as a question about what the place shows. */
+  /** True if `Toaster` must not show the message, for example because the message asks about something in its panel. */
   onlyThere?: boolean;
 }
 
@@ -38,7 +41,8 @@ function change(next: readonly ToastRecord[]) {
   for (const listener of listeners) listener();
 }
 
-// A message moves along with what is on the screen, and has its full time where it is read.
+// When a panel appears or disappears, its messages move between the panel and `Toaster`. Start the time of messages
+// without a running timer, because `expire` keeps an error until its panel is visible.
 onPlacesChange(() => {
   if (!toasts.some(({ place }) => place)) return;
   change([...toasts]);
@@ -48,9 +52,9 @@ onWindowSight(() => {
   for (const { id } of toasts) toast.resume(id);
 });
 
-/** Short messages over the page or at their own place, usable from anywhere; `Toaster` and `ToastsOf` show them. */
+/** Manages the short messages to the user. The components `Toaster` and `ToastsOf` display them. */
 export const toast = {
-  /** Answers the toast's id. */
+  /** Shows a message, and returns its id for `dismiss`. */
   show(options: ToastOptions): string {
     const record: ToastRecord = { tone: "info", ...options, id: options.id ?? `toast-${++counter}` };
     const known = toasts.some(({ id }) => id === record.id);
@@ -62,7 +66,7 @@ export const toast = {
     toast.hold(id);
     if (toasts.some((other) => other.id === id)) change(toasts.filter((other) => other.id !== id));
   },
-  /** Keeps a toast on screen while someone reads it. */
+  /** Stops the message's timer, so that the message stays while the user reads it. Call `resume` afterwards. */
   hold(id: string) {
     clearTimeout(timers.get(id));
     timers.delete(id);
@@ -70,7 +74,7 @@ export const toast = {
   resume(id: string) {
     toast.hold(id);
     const record = toasts.find((other) => other.id === id);
-    // Nobody looks at a hidden window.
+    // While the window is hidden, start no timer, because the user can't read the message.
     if (!record || !isWindowSeen()) return;
     const duration = record.duration === undefined ? (record.tone === "error" ? null : SHOWN_MS) : record.duration;
     if (duration !== null)
@@ -80,7 +84,7 @@ export const toast = {
       );
   },
   list: () => toasts,
-  /** Those that have no place on the screen. */
+  /** Returns the messages to show over the page: those without a panel, and those whose panel is hidden. */
   overPage: (all: readonly ToastRecord[]) =>
     all.filter(({ place, onlyThere }) => !place || (!onlyThere && !isPlaceShown(place))),
   subscribe(listener: () => void) {
@@ -91,6 +95,6 @@ export const toast = {
 
 function expire({ id, tone, place }: ToastRecord): void {
   toast.hold(id);
-  // What failed where nobody saw it waits to be read.
+  // Keep an error while its panel is hidden, because the user may not have read the error yet.
   if (tone !== "error" || !place || isPlaceShown(place)) toast.dismiss(id);
 }

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("shows the text of the hovered element after a moment, and never for one that is gone", () => {
+it("a tooltip appears after a moment, and never for an element that is gone", () => {
   const { unmount } = render(
     <button type="button" data-tooltip="Closes the position">
       <i>X</i>
@@ -30,7 +30,7 @@ it("shows the text of the hovered element after a moment, and never for one that
   expect(screen.queryByRole("tooltip")).toBeNull();
 });
 
-it("leaves a pressed button alone until the pointer returns to it: its outcome may stand there", () => {
+it("a pressed button has no tooltip until the pointer returns, because the tooltip could cover the outcome", () => {
   render(
     <button type="button" data-tooltip="An order is under way">
       Buy
@@ -49,7 +49,7 @@ it("leaves a pressed button alone until the pointer returns to it: its outcome m
   expect(hover(button)).toBe(true);
 });
 
-it("follows the focus that a key moves, not one that returns when a menu closes", () => {
+it("a tooltip appears when a key moves the focus, but not when a closing menu returns the focus", () => {
   render(
     <button type="button" data-tooltip="The account">
       Account
@@ -69,7 +69,7 @@ it("follows the focus that a key moves, not one that returns when a menu closes"
   expect(focused(() => fireEvent.keyDown(document.body, { key: "Enter" }))).toBe(false);
 });
 
-it("leaves what was said of a press at its button while the list slides on, until the pointer leaves", () => {
+it("a message about a press stays at its button while the list scrolls, until the pointer leaves", () => {
   render(<button type="button">Close</button>);
   const button = screen.getByRole("button");
   sayAt(button, "Another button was here before");

@@ -1,7 +1,7 @@
 /**
- * One tooltip for the whole page: it shows the `data-tooltip` of the element under the pointer or with the keyboard
- * focus, or the whole text of a `data-cut` that has no room for it. Hundreds of buttons and table cells so
- * carry a tooltip without a component or a listener of their own.
+ * Shows the tooltips of the whole page, so that buttons and table cells need no component or listener for them. A
+ * tooltip appears for the element under the pointer or with the keyboard focus. Its text is the attribute
+ * `data-tooltip`, or the whole text of an element with `data-cut`, if that text is cut off.
  */
 import { OPEN_DIALOGS } from "./dialogs";
 import styles from "./Tooltip.module.css";
@@ -13,15 +13,18 @@ const OWNERS = "[data-tooltip], [data-cut]";
 let bubble: HTMLElement | undefined;
 let owner: Element | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
-/** Whoever presses knows what it does, and looks for the outcome beside it: it says nothing more until the pointer returns. */
+/**
+ * The element that the user has pressed last. Its tooltip stays hidden until the pointer has left the element and
+ * returned, because the tooltip could cover the outcome of the press.
+ */
 let pressed: Element | null = null;
-/** What is said in place of the owner's own words. */
+/** The text from `sayAt`, which is shown instead of the element's own tooltip. */
 let said: string | null = null;
-/** The focus was moved by a key. Where it merely returns, as from a menu that closes, nobody looks for a tooltip. */
+/** True if the user moves the focus with a key. If the focus only returns from a closed menu, show no tooltip. */
 let isFocusMoving = false;
 
 if (typeof document !== "undefined") {
-  // Over what is being dragged it would only be in the way.
+  // Show no tooltip while a mouse button is held down, because the tooltip would be in the way during a drag.
   document.addEventListener("pointerover", ({ target, buttons }) => aim(buttons ? null : target, DELAY_MS), {
     passive: true,
   });
@@ -30,7 +33,7 @@ if (typeof document !== "undefined") {
   });
   document.addEventListener("focusout", hide);
   document.addEventListener("pointerdown", press, { capture: true, passive: true });
-  // What was said is for a hand that rests, also over a list that slides once more.
+  // Scrolling hides a tooltip. But the text from `sayAt` moves along with its button, so that the user can read it.
   document.addEventListener("scroll", () => (said ? show() : hide()), { capture: true, passive: true });
   document.addEventListener(
     "keydown",
@@ -42,7 +45,7 @@ if (typeof document !== "undefined") {
   );
 }
 
-/** At once, and until the pointer leaves or presses again. */
+/** Shows a text at an element at once, until the pointer leaves the element or the user presses again. */
 export function sayAt(element: Element, text: string): void {
   hide();
   owner = element;
@@ -53,7 +56,7 @@ export function sayAt(element: Element, text: string): void {
 function press({ target }: Event) {
   hide();
   isFocusMoving = false;
-  // Never what holds others: they have told nothing yet.
+  // Prefer the button to an element around it, so that the other buttons in that element still show their tooltips.
   pressed = target instanceof Element ? (target.closest("button") ?? target.closest(OWNERS)) : null;
 }
 
@@ -68,7 +71,7 @@ function aim(target: EventTarget | null, delay: number) {
   if (next && textOf(next)) timer = setTimeout(show, delay);
 }
 
-/** A name that is shown whole leaves the word to what stands around it. */
+/** Returns the tooltip's text. If a `data-cut` text isn't cut off, returns the tooltip of an element around it. */
 function textOf(element: Element): string | null {
   if (said) return said;
   if (element.hasAttribute("data-tooltip")) return element.getAttribute("data-tooltip");
@@ -85,7 +88,7 @@ function hide() {
   bubble?.remove();
 }
 
-/** What it says may end while it is read. */
+/** Updates or hides the open tooltip when the element's `data-tooltip` changes. */
 const changes =
   typeof MutationObserver === "undefined"
     ? undefined
@@ -98,7 +101,7 @@ function show() {
   bubble ??= Object.assign(document.createElement("div"), { id: "tooltip", role: "tooltip", popover: "manual" });
   bubble.className = styles.tooltip ?? "";
   bubble.textContent = text;
-  // Inside a modal dialog everything outside of it is hidden from screen readers.
+  // If the element is in a dialog, put the tooltip there, because screen readers ignore everything outside the dialog.
   (owner.closest(OPEN_DIALOGS) ?? document.body).append(bubble);
   bubble.showPopover?.();
   if (owner.getAttribute("aria-label") !== text) owner.setAttribute("aria-describedby", bubble.id);

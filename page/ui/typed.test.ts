@@ -14,9 +14,9 @@ it.each<[string, NumberRules, number | string]>([
   ["100 $", USD, "unreadable"],
   ["-1", USD, "tooSmall"],
   ["6", { max: 5 }, "tooLarge"],
-  // Coins and prices may have three decimals.
+  // Without a rule for the decimals, a number can have three decimals.
   ["0.125", { min: 0 }, 0.125],
-])("reads %j, where %j holds, as %j", (text, rules, meaning) => {
+])("the text %j with the rules %j is read as %j", (text, rules, meaning) => {
   const typed = readTyped(text, rules);
   expect(typed.is === "number" ? typed.value : typed.is === "fault" ? typed.why.art : typed.is).toBe(meaning);
 });

@@ -1,13 +1,13 @@
 import { plainDecimal, plainNumber } from "./decimal";
 
-/** What a typed text means. No owner of a field may turn one into another: a fault is neither empty nor an old value. */
+/** The meaning of a typed text. Always handle the three cases separately: never treat a "fault" like an empty field. */
 export type Typed =
   | { is: "empty" }
-  /** With its plain text ("1234.50"). */
+  /** `text` is the number without thousands separators and with a decimal point, for example "1234.50". */
   | { is: "number"; value: number; text: string }
   | { is: "fault"; why: NumberFault };
 
-/** `t(`typed.${art}`, fault)` says it. */
+/** Why a typed text was refused. `t(`typed.${art}`, fault)` returns the message for the user. */
 export interface NumberFault {
   art: "unreadable" | "twoMeanings" | "thousands" | "markMissing" | "whole" | "decimals" | "tooSmall" | "tooLarge";
   typed: string;
@@ -17,16 +17,16 @@ export interface NumberFault {
 export interface NumberRules {
   min?: number | undefined;
   max?: number | undefined;
-  /** The most that a number may have; without it, as many as one likes. */
+  /** The maximum number of decimals. Default: any number of decimals. */
   decimals?: number | undefined;
-  /** Of a price: the market's. What lies many times away from it has its mark in the wrong place, or none. */
+  /** The market price, if the field is for a price. Used to find prices with a wrong or missing decimal mark. */
   near?: number | null | undefined;
 }
 
-/** As it is shown and read again: the plain text of a number, a fault as it was typed. */
+/** Returns the text to store for a field. A refused text is returned as typed, so that the user can correct it. */
 export const typedText = (typed: Typed): string => (typed.is === "fault" ? typed.why.typed : numberText(typed));
 
-/** The number's plain text, and none of what is no number. */
+/** Returns the text of a valid number, otherwise an empty string. */
 export const numberText = (typed: Typed): string => (typed.is === "number" ? typed.text : "");
 
 export function readTyped(typed: string, { min, max, decimals, near }: NumberRules = {}): Typed {
@@ -38,7 +38,7 @@ export function readTyped(typed: string, { min, max, decimals, near }: NumberRul
   if (text === "") return { is: "empty" };
   if (text === null) return fault("unreadable");
   const value = Number(text);
-  // Nobody means 500 who writes "500.000" where a number has cents at the most.
+  // If at most two decimals are allowed, "500.000" can mean 500 or 500 thousand. So refuse such a text.
   if (decimals !== undefined && decimals < 3 && /^\d{1,3}[.,]\d{3}$/.test(typed.trim())) return fault("twoMeanings");
   if (decimals !== undefined && (text.split(".")[1]?.length ?? 0) > decimals)
     return decimals === 0 ? fault("whole") : fault("decimals", decimals);
@@ -50,8 +50,9 @@ export function readTyped(typed: string, { min, max, decimals, near }: NumberRul
 }
 
 /**
- * What went wrong with the mark of a typed price, far away from the market as it then lies: "112.208" with one for the
- * thousands while the market stands at 113,341, or "115340" without the decimal one while it stands at 1.15.
+ * Checks a typed price against the market price, and returns what is wrong with its decimal mark:
+ * - "thousands": "112.208" while the market price is 113,341. The user meant the point as a thousands separator.
+ * - "markMissing": "115340" while the market price is 1.15. The user forgot the decimal point.
  */
 function markSlip(plain: string, market: number): "thousands" | "markMissing" | null {
   if (/^\d{1,3}\.\d{3}$/.test(plain)) return Number(plain) * 100 < market ? "thousands" : null;

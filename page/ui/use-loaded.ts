@@ -1,17 +1,18 @@
 import { useEffect, useState } from "react";
 
-/** What has arrived once is there at once for everybody. */
+/** The loaded contents, by their `load` function. The next component gets the same content without waiting. */
 const arrived = new WeakMap<() => Promise<unknown>, unknown>();
 
 /**
- * What `load` brings; nothing while it is on its way, or without a `load`. Suspense would do the same and then hold the
- * content back for 300 ms more. A failure is thrown, so that the net around the caller can have it loaded again.
+ * Returns the content that `load` has loaded. Returns undefined while the content is loading, and without a `load`. If
+ * loading fails, throws the error to the error boundary around the component. When the boundary renders the component
+ * again, the content is loaded again. `Suspense` isn't used, because it can delay loaded content by another 300 ms.
  */
 export function useLoaded<T>(load: (() => Promise<T>) | undefined): T | undefined {
   const [arrival, setArrival] = useState<{ failure?: unknown }>({});
   const isMissing = load !== undefined && !arrived.has(load);
   useEffect(() => {
-    // By now it may be there for another caller: this one must still be told.
+    // If another component has loaded the content since the rendering, this component must still render again.
     if (!load || !isMissing) return;
     let shown = true;
     const show = (result: typeof arrival) => shown && setArrival(result);

@@ -2,23 +2,23 @@ import { type KeyboardEvent, useEffect, useState } from "react";
 
 export interface CursorProps<R> {
   rowKey: (row: R) => string;
-  /** The cursor goes where it does. */
+  /** The key of the selected row. If another row is selected, the cursor moves to that row. */
   selected?: string | null;
-  /** The keys have moved the cursor to a row. */
+  /** Called when the user moves the cursor to a row with the keyboard. */
   onMove?: (row: R) => void;
-  /** A click or Space. */
+  /** Called when the user clicks a row, or presses Space on it. */
   onSelect?: (row: R) => void;
-  /** A double click or Enter. */
+  /** Called when the user double-clicks a row, or presses Enter on it. */
   onActivate?: (row: R) => void;
 }
 
 interface View {
   scrollTo(index: number): void;
-  /** As many as fit below each other, the head included. */
+  /** Returns how many rows fit into the visible part of the table, counting the header as a row. */
   rowsInView(): number;
 }
 
-/** The one row that the keys mean; they move it from row to row. */
+/** Manages the table's cursor: the row that the keyboard acts on. The arrow keys and similar keys move the cursor. */
 export function useRowCursor<R>(
   rows: readonly R[],
   { rowKey, selected, onMove, onSelect, onActivate }: CursorProps<R>,
@@ -39,7 +39,7 @@ export function useRowCursor<R>(
     scrollTo(next);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    // Keys typed into a control inside a row are not for the table.
+    // Ignore keys that are pressed in a control inside a row.
     if (event.target !== event.currentTarget) return;
     const page = Math.max(1, rowsInView() - 2);
     const row = rows[at];

@@ -1,21 +1,21 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
-/** Up to this many rows are simply all there. */
+/** If a table has no more rows than this, all rows are rendered. */
 const FEW = 60;
 
-/** Which rows of a table exist just now, and the room that the others take before and after them. */
+/** Returns which rows of a table to render, and the total height of all rows before and after them. */
 export function useShownRows<R>(
   rows: readonly R[],
   rowKey: (row: R) => string,
   table: RefObject<HTMLDivElement | null>,
 ) {
   const [rowHeight, setRowHeight] = useState(24);
-  /** What else a place holds above the table that scrolls with it. */
+  /** The height in px of the content above the table that scrolls together with the table. */
   const [above, setAbove] = useState(0);
   const many = rows.length > FEW;
   const found = useRef<HTMLElement | null>(null);
-  /** Looked for once: each look has the browser work out the page's styles anew. */
+  /** Returns the element that scrolls the table. Stores the result, because the search is slow. */
   const scrollerOfTable = () => {
     if (!found.current?.contains(table.current)) found.current = scrollerOf(table.current);
     return found.current;
@@ -35,7 +35,7 @@ export function useShownRows<R>(
   });
   const visible = virtual.getVirtualItems();
 
-  // Row heights follow the text size, and so does the head.
+  // The height of the rows changes with the text size. The header has the same height, so measure the header.
   const head = useRef<HTMLTableRowElement>(null);
   useEffect(() => {
     const observer = new ResizeObserver(([entry]) => {
@@ -53,9 +53,9 @@ export function useShownRows<R>(
     before: Math.max(0, (visible[0]?.start ?? 0) - above),
     after: many ? virtual.getTotalSize() + above - (visible.at(-1)?.end ?? 0) : 0,
     rowHeight,
-    /** Goes to the table's head. */
+    /** The `ref` for the row of the table's header. */
     head,
-    /** For rows that differ in height; none while all of them exist. */
+    /** The `ref` for rows with different heights. Undefined if all rows are rendered. */
     measure: many ? virtual.measureElement : undefined,
     rowsInView: () => Math.floor((scrollerOfTable()?.clientHeight ?? 0) / rowHeight),
     scrollTo(index: number) {
@@ -67,7 +67,7 @@ export function useShownRows<R>(
 
 const topOf = (element: Element | null) => element?.getBoundingClientRect().top ?? 0;
 
-/** The table itself, or the place in whose flow it stands. */
+/** Returns the element that scrolls: the table itself, or an element around it. */
 function scrollerOf(table: HTMLElement | null): HTMLElement | null {
   let element = table;
   while (element && getComputedStyle(element).overflowY !== "auto") element = element.parentElement;

@@ -3,7 +3,10 @@ import { useSyncExternalStore } from "react";
 let isSeen = true;
 const listeners = new Set<() => void>();
 
-/** Only the host knows: the page goes on at full speed in the tray, and so `document.hidden` is never true. */
+/**
+ * Call when the window becomes visible or hidden. Only the main process knows this: `document.hidden` is never true,
+ * because the page keeps running at full speed while the window is hidden.
+ */
 export function setWindowSeen(seen: boolean): void {
   if (seen === isSeen) return;
   isSeen = seen;
