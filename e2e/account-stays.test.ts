@@ -38,7 +38,7 @@ test("whatever changes the layout of the screen, the next order goes to the chos
   await stays("opening a saved layout");
   const file = { schema: "brantel-workspace", config: { layoutName: "daytrader" } };
   const chooser = page.waitForEvent("filechooser");
-  // Wait for one answer, so that the browser knows that the test will choose the file.
+  // Wait for an answer of the page. By then, the browser knows that the test will choose the file.
   await page.evaluate(() => {});
   await shell.clickMenu("workspace.import");
   const buffer = Buffer.from(JSON.stringify(file));

@@ -76,7 +76,7 @@ function trade(world: World): void {
   };
   for (let number = 0; number < 150; number++) {
     const isGold = number < 30;
-    // Keep these positions close together, as after a day with small price changes.
+    // Move the price only a little, so that the gold positions have similar entry prices.
     if (isGold) world.market.move("XAUUSD", number % 2 ? 4 : -2.5);
     done(
       accounts.trade({

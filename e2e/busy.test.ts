@@ -4,7 +4,7 @@ import type { MenuView } from "../standins/electron/control";
 import { TWO_YEARS_OF_USE } from "./busy-world";
 import { launch } from "./harness";
 
-/** Menu commands that open neither a panel nor a dialog, or that would end what the test looks at. */
+/** Menu commands that the test skips: they open no panel or dialog, or they would sign out or change the layout. */
 const LEFT_OUT =
   /^(auth|updates|trade|theme|density|layout)\.|^workspace\.(import|export|new)|^chart\.(tf|draw|new|clear)/;
 

@@ -4,7 +4,7 @@ import type { Terminal } from "./terminal";
 
 const MINUTE = 60_000;
 
-/** Returns the countdown in the toolbar, because the pop-up contains the same words. */
+/** Returns the countdown in the toolbar, and not the one in the pop-up, which contains the same words. */
 const countdownOf = ({ page }: Terminal) => page.locator("[role=toolbar] [data-status]").first();
 
 /** Makes the page poll at once, as it does when the network comes back. */

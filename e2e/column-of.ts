@@ -1,4 +1,4 @@
-/** Runs in the page. Returns how many px from the chart's left edge this colour first appears, or null. */
+/** Runs in the page. Returns the distance from the chart's left edge to the first pixel of this colour, or null. */
 export function columnOf(chart: Element, colour: string): number | null {
   const value = Number.parseInt(colour.slice(1), 16);
   const wanted = [value >> 16, (value >> 8) & 255, value & 255];

@@ -13,7 +13,7 @@ interface Linked {
   passphrase?: boolean;
 }
 
-/** Opens Bitcoin's chart with the order panel and the positions. The accounts at these exchanges hold only money. */
+/** Opens Bitcoin's chart, the order panel and the positions. Accounts at `exchanges` have no positions or orders. */
 export async function openExchangeDesk(exchanges: string[], { closesAsMaker = false } = {}) {
   const makers = { "kestrova-maker-einstieg-v1": { state: { e: { aktivSchliessen: closesAsMaker } }, version: 0 } };
   const terminal = await launch({ connected: 0, exchanges, storage: { ...STORAGE, ...makers } });

@@ -136,8 +136,8 @@ test.each(Object.entries(ROADS))(
 );
 
 /**
- * Closes all messages about a success, because the test can't notice the same text a second time. The returned function
- * gives all texts that the page has shown since then.
+ * Closes all messages about a success, because the test can't notice the same text a second time. Returns a function
+ * that returns all texts that the page has shown since then.
  */
 async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
   const good = page.getByRole("status").filter({ hasText: SAYS_DONE }).filter({ hasNotText: STOPPED_RUN });
@@ -162,7 +162,7 @@ async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
   });
   return async () => {
     const texts = await page.evaluate(() => [...(globalThis as unknown as { told: Set<string> }).told]);
-    // Leave out the notice of the run, because its button turns into a question.
+    // Ignore the notice of a stopped maker run, because its text also changes when its button asks a question.
     return texts.filter((text) => !text.includes(STOPPED_RUN));
   };
 }

@@ -26,7 +26,7 @@ async function startRun({ noMakerRunner = false, losesAnswer = false }) {
   };
 }
 
-test("if the network sends the start of a run twice, only the wanted size is closed", async () => {
+test("if the network sends the start of a maker run twice, only the wanted size is closed", async () => {
   const { world, orders } = await startRun({ losesAnswer: true });
   const live = () => orders().filter(([, status]) => status === "live");
   await expect.poll(live).toEqual([[0.005, "live"]]);
@@ -73,7 +73,7 @@ test("after a reload, the page reports the outcome of an order that only the for
   expect(orders()).toEqual([[0.005, "filled"]]);
 });
 
-test("a run on the server continues while the user is signed out, and the user can stop it later", async () => {
+test("a maker run on the server continues while the user is signed out, and the user can stop it later", async () => {
   const { page, terminal, orders, notice } = await startRun({});
   await terminal.shell.clickMenu("auth.logout");
   await page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
@@ -87,7 +87,7 @@ test("a run on the server continues while the user is signed out, and the user c
 test.each([
   ["server", false],
   ["terminal", true],
-])("a run in the %s that is stopped while offline stops when the connection is back", async (_, noMakerRunner) => {
+])("a maker run in the %s that is stopped while offline ends when the connection is back", async (_, noMakerRunner) => {
   const { page, world, orders, notice } = await startRun({ noMakerRunner });
   const routes = ["maker-nachzieher", "order", "orders", "order-info"].map((route) => `${TRADE}/${route}`);
   for (const route of routes) world.server.fail(route, { drop: true });
@@ -125,14 +125,15 @@ test("while the server is silent, a chart keeps its positions in grey, and a clo
     .first()
     .waitFor();
   world.server.mend();
-  // After a minute, the close can't arrive any more. Pass it second by second, so that it doesn't look like a sleep.
+  // After a minute, the close can't arrive any more. Move the clock forward second by second, because the page would
+  // take a jump for a sleep of the computer.
   const didNotRun = page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/);
   const passSecond = () => page.clock.fastForward(1000).then(() => didNotRun.count());
   await expect.poll(passSecond, { interval: 0 }).toBe(1);
   expect(account.orders.all.map(({ size }) => size)).toEqual([0.01]);
 });
 
-test("a run can be closed at once from its notice, even if no panel shows its symbol any more", async () => {
+test("the notice of a maker run can close the position at once, even if no panel shows its symbol", async () => {
   const { page, world, section, orders, notice } = await startRun({});
   // The chart and the order panel switch to the new symbol, too.
   await page.getByRole("tabpanel", { name: "Watchlist" }).getByText("EURUSD").click();

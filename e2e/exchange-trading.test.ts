@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openExchangeDesk } from "./exchange-desk";
 
-test("a long is opened, protected and closed in every way, and the account is as the terminal says", async () => {
+test("a long position can be opened, protected and closed in every way, and its figures are correct", async () => {
   const desk = await openExchangeDesk([]);
   const { page, world, ticket, button, order, section, pill, link, accept, drag, openDraft } = desk;
   await link({ name: "Bitget", id: "bitget", passphrase: true });
@@ -180,7 +180,7 @@ test("at an untested exchange, the first order and the first close ask the user 
   await expect.poll(() => account.futures.positions).toEqual([]);
 });
 
-test("after a reload during a run, the page still shows the run and can stop it", async () => {
+test("after a reload during a maker run, the page still shows the run and can stop it", async () => {
   const { page, world, section } = await openExchangeDesk(["bitget"], { closesAsMaker: true });
   const account = world.server.crypto.account("bitget");
   const order = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };

@@ -80,7 +80,7 @@ test("the day's VWAP is the same for all price sources, even if the chart starts
   };
   for (const account of ["Nordwind Markets", "Bitget · Hauptkonto", "Südlicht Trading · Büro-PC"]) {
     await page.getByLabel("Kurs von").first().selectOption({ label: account });
-    // If the day started with the chart's first candle, the result would be wrong by about 70 dollars.
+    // A VWAP from the chart's first candle on, instead of from midnight on, would be wrong by about 70 dollars.
     await expect
       .poll(async () => Math.abs((await shownAverage()) - paid / volume), { message: account })
       .toBeLessThan(15);

@@ -12,7 +12,7 @@ test("the menu bar opens panels by mouse and keyboard, is translated, and only t
   await item("Offene Positionen").click();
   await panel("Positionen").waitFor();
 
-  // Without leaving the page, choose "Ansicht" and then "News" by their first letters.
+  // Open the menu "Ansicht" and choose "News" with the keyboard alone, by the first letters of their names.
   for (const key of ["Alt", "a", "Enter"]) await page.keyboard.press(key);
   // The pointer still rests on this menu item, but the keyboard must start with the first item.
   await expect.poll(() => item("Offene Positionen").evaluate((element) => element.matches(":hover"))).toBe(true);

@@ -8,7 +8,7 @@ const STATUS_POLL = 5_000;
 test.each([
   ["through the bridge on this computer", LOCAL, 0],
   ["through the server, to a slow computer elsewhere", REMOTE, 1500],
-])("buys with a fixed risk, drags the stop, closes half and then the rest: %s", async (_, account, delayMs) => {
+])("a user can buy with a fixed risk, drag the stop, and close in two steps: %s", async (_, account, delayMs) => {
   const terminal = await launch();
   const { page, world } = terminal;
   world.server.relay.delayMs = delayMs;
@@ -93,7 +93,7 @@ test("if the server's account data fails, the bridge's data is used for order si
   expect(bought()[0]?.slProfit).toBeGreaterThan(-0.0105 * before);
   await showsPosition();
 
-  // After this restart, the server's account data fails from the beginning.
+  // After this restart, the page has never had account data from the server.
   await terminal.restart();
   await showsBalance();
   await showsPosition();

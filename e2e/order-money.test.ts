@@ -38,8 +38,8 @@ async function openTicket(terminal: Terminal) {
       await expect.poll(() => ticket.getByText("(live)").count()).toBe(1);
     },
     /**
-     * Buys, and returns two amounts for the loss at the stop: `said` is the one on the button. `lost` is the one that
-     * the broker calculates, converted to the button's price.
+     * Buys, and returns the loss at the stop twice: `said` is the amount on the button, `lost` is the broker's amount,
+     * converted from the order's price to the price on the button.
      */
     async buyAt({ id }: Account) {
       // Stop the clock, so that the price can't change between the stop, the text on the button and the order.

@@ -128,7 +128,10 @@ test("a request reaches the server even if many other requests are still waiting
 
 type Members = Record<string, Record<string, (...args: unknown[]) => unknown>>;
 
-/** Repeats only `bridge.getStatus`, because a bridge that has just started connects to its server a moment later. */
+/**
+ * Sends the requests and checks their answers. Repeats only `bridge.getStatus`, because a new bridge program needs a
+ * moment to connect to its server.
+ */
 async function askFor(page: Page, requests: typeof REQUESTS): Promise<void> {
   for (const [member, args, answer] of requests) {
     const [group = "", name = ""] = member.split(".");

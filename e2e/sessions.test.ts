@@ -87,7 +87,7 @@ test.each([
   expect(await page.getByRole("tab").count()).toBeGreaterThan(0);
 });
 
-test("after the session has expired, the user can sign in again and go on where he was", async () => {
+test("after the session has expired, the user can sign in again, and the typed values are still there", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
   const { ticket } = await openTicket(terminal, LOCAL, "XAUUSD");

@@ -3,7 +3,7 @@ import de from "../page/texts/de.json";
 import type { Fault } from "../standins/http";
 import { launch } from "./harness";
 
-/** Faults where the server itself doesn't answer, but perhaps a gateway or a firewall in front of it. */
+/** Faults in which the server itself doesn't answer. At most, a gateway or a firewall answers in its place. */
 const FAULTS: Record<string, Fault> = {
   "never answers": { hang: true },
   "is behind a broken gateway": { status: 502, body: "<!doctype html><title>Bad Gateway</title>" },

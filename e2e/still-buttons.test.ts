@@ -27,7 +27,7 @@ const show = (id: string) => ({
 const choose = (name: string, label: string) => ({
   happen: async ({ page }: Terminal) => {
     const choice = page.getByRole("combobox", { name });
-    // A narrow chart has this choice only in a menu. Its header doesn't change then.
+    // Skip a choice that isn't visible. A narrow chart has it in a menu, so its header wouldn't change anyway.
     if (await choice.isVisible()) await choice.selectOption({ label });
   },
 });

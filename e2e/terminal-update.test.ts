@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { terminalInstaller } from "../standins/feed/programs";
 import { launch } from "./harness";
 
-test.runIf(process.platform === "linux")("installs only updates that the maker has signed", async () => {
+test.runIf(process.platform === "linux")("the terminal installs only updates that the maker has signed", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kestrova-update-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const program = join(folder, "Kestrova.AppImage");

@@ -30,7 +30,7 @@ export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"
 /** A fixed time on a Wednesday, between two bars. Every run has the same prices, so the same texts fit on a chart. */
 export const NOON = Date.UTC(2026, 8, 16, 12, 2);
 
-/** How far the computer's clock is ahead. Code that compares another clock with this one makes a test fail. */
+/** How far the computer's clock is ahead of the server's, so that tests fail if code compares the two clocks. */
 const AHEAD_MS = 600_000;
 
 /** One running program with its own simulated world. */
@@ -89,7 +89,7 @@ export class Terminal {
     const hostEnv = {
       ...this.world.env,
       BRANTEL_USERDATA: this.dataFolder,
-      // This variable would take precedence over every version in the data folder.
+      // Remove this variable, because it would take precedence over the version in the data folder.
       ...(bridgeVersion && { BRANTEL_BRIDGE_PATH: undefined }),
       ...env,
     };

@@ -80,7 +80,7 @@ test("over a weekend, drawings stay on their candles, and all views agree whethe
   await expect.poll(said).toMatchObject(OPEN);
   await expect.poll(async () => (await distances()).every(Number.isFinite)).toBe(true);
   const drawn = await distances();
-  // A restart can change the width of the candles a little. One hour is 15 px wide.
+  // A restart can change the width of the candles a little, so allow half an hour. One hour is 15 px wide.
   const isInPlace = async () => (await distances()).every((px, at) => Math.abs(px - (drawn[at] ?? 0)) < 8);
   const goTo = (time: string) => terminal.passTime(at(time) - world.clock.now());
 

@@ -161,7 +161,7 @@ test("the last change survives a quit, an impatient second quit and a shutdown o
     () => terminal.quit(),
     async () => void (await Promise.all([terminal.shell.quit(), terminal.quit()])),
     async () => {
-      // Windows doesn't wait for the page, so the page must have sent the change before.
+      // A shutdown of Windows doesn't wait for the page, so the page must send the change before it.
       await terminal.page.evaluate(() => void window.terminal?.storage.keep([["kept", "2"]]));
       terminal.shell.endSession().catch(() => {});
       await terminal.ended();

@@ -23,7 +23,7 @@ test("in every preset, all panels can be opened, and are at the same place after
     windows = await settled(() => windowsOf(terminal.page));
     expect(windows).toHaveLength(dock.flatMap(({ tabs }) => tabs).length - 1);
 
-    // The last changes are newer than the delay after which a store writes them.
+    // Reload at once. The stores write changes after a delay, so the page must write the last ones when it ends.
     await terminal.page.reload();
     await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
     await choose("Andocken");
@@ -43,7 +43,7 @@ test("the front tab is completely visible with its close button, however many ta
     await shell.clickMenu("chart.new");
     expect(await settled(() => cutFrontTabs(page))).toEqual([]);
   }
-  // The same holds for a tab that nobody has clicked since the start, when its title and those before it become longer.
+  // After the reload, the new symbol makes the tabs longer. The front tab must stay visible without a click on it.
   const choose = async (symbol: string) => {
     await page.getByRole("grid", { name: "Watchlist" }).getByText(symbol, { exact: true }).click();
     await page
@@ -171,7 +171,7 @@ test("a saved layout and an exported file restore the screen, and damaged files 
 
   const importFile = async (text: string) => {
     const chooser = page.waitForEvent("filechooser");
-    // Wait for one answer, so that the browser knows that the test will choose the file.
+    // Wait for an answer of the page. By then, the browser knows that the test will choose the file.
     await page.evaluate(() => {});
     await shell.clickMenu("workspace.import");
     await (await chooser).setFiles({ name: "w.json", mimeType: "application/json", buffer: Buffer.from(text) });

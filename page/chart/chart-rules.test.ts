@@ -85,7 +85,7 @@ test("labels name the source of a chart's prices", () => {
   ]);
 });
 
-test("names the three symbols with the most drawings or alerts, and their numbers", () => {
+test("a summary names the three symbols with the most drawings or alerts, and their numbers", () => {
   const symbols = [..."ABBCCCDDDD"].map((symbol) => ({ symbol }));
   expect(busiestSymbols(symbols)).toBe("D (4), C (3), B (2)");
 });

@@ -69,7 +69,7 @@ test("an answer that comes after closing is ignored, and the list is requested a
   expect(asked.mock.calls.flat()).toEqual(["First", "First", "Second", "Second"]);
 });
 
-test("accepts only listed names if free text isn't allowed, and takes the first account that has them", async () => {
+test("if free text isn't allowed, the picker accepts only listed names, and uses the first account with the name", async () => {
   answers.set("First", async () => listOf("GBPUSD"));
   answers.set("Second", async () => listOf("EURUSD"));
   const onSelect = vi.fn();
@@ -101,7 +101,7 @@ test("if a symbol isn't found in an incomplete list, the picker says that the li
   expect(sayings).toEqual([expect.stringContaining("Liste unvollständig."), "Keine Treffer."]);
 });
 
-test("passes on the typed name if free text is allowed", async () => {
+test("if free text is allowed, the picker passes on the typed name", async () => {
   const onSelectFree = vi.fn();
   show({ onSelectFree });
   await toggle();
@@ -110,7 +110,7 @@ test("passes on the typed name if free text is allowed", async () => {
   expect(onSelectFree).toHaveBeenCalledWith("XAU");
 });
 
-test("shows only the first 60 symbols of a long list", async () => {
+test("the picker shows only the first 60 symbols of a long list", async () => {
   answers.set("First", async () => listOf(...Array.from({ length: 250 }, (_, i) => `SYM${i}`)));
   show();
   await toggle();

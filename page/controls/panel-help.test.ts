@@ -2,14 +2,14 @@ import { expect, test } from "vitest";
 import { t } from "../texts";
 import { PANEL_HELP_FALLBACK, readHelpSections, resolvePanelHelp } from "./panel-help";
 
-test("reads all sections from the dictionary, and uses the built-in help for panels without texts", () => {
+test("a panel's help comes from the dictionary, or from the built-in texts if the dictionary has none", () => {
   const chart = resolvePanelHelp(t, "chart");
   expect(chart.sections.map((section) => section.items.length)).toEqual([3, 3, 3]);
   expect(resolvePanelHelp(t, "dom")).toEqual(PANEL_HELP_FALLBACK.get("dom"));
   expect(resolvePanelHelp(t, "nobody")).toEqual({ title: "nobody", intro: "", sections: [] });
 });
 
-test("leaves out a heading without items, and still reads the sections after it", () => {
+test("a heading without items is left out, but the sections after it are still read", () => {
   const texts: Record<string, string> = {
     "x.sections.0.heading": "A",
     "x.sections.1.heading": "B",

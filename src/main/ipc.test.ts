@@ -47,7 +47,7 @@ beforeEach(() => {
   steps = [];
 });
 
-test("registers every channel of the page API and no others", () => {
+test("every channel of the page API is registered, and no others", () => {
   registerWith();
   expect([...handlers.keys()].sort()).toEqual([...INVOKE_CHANNEL_NAMES].sort());
   expect(() => ensureWhitelisted("terminal:x")).toThrow("IPC channel not whitelisted: terminal:x");

@@ -36,32 +36,57 @@ test("a healthy computer gets no advice", async () => {
 });
 
 test.each<[string, Partial<SelfTestSources>, string, object]>([
-  ["refused server", answering({ status: 302 }), "lokal.server.a.test", { status: "fail", detail: "http=302" }],
-  ["slow server", failing(new Error("aborted")), "lokal.server.a.test", { status: "fail", detail: "timeout" }],
-  ["no server", failing(new Error("x")), "lokal.server.a.test", { status: "fail", detail: "unreachable" }],
-  ["no clock", answering({}), "lokal.uhr", { status: "uebersprungen", detail: "unknown", hinweisKey: "h.clock" }],
   [
-    "server clock ahead",
+    "a server that redirects",
+    answering({ status: 302 }),
+    "lokal.server.a.test",
+    { status: "fail", detail: "http=302" },
+  ],
+  ["a slow server", failing(new Error("aborted")), "lokal.server.a.test", { status: "fail", detail: "timeout" }],
+  ["an unreachable server", failing(new Error("x")), "lokal.server.a.test", { status: "fail", detail: "unreachable" }],
+  [
+    "an answer without the server's time",
+    answering({}),
+    "lokal.uhr",
+    { status: "uebersprungen", detail: "unknown", hinweisKey: "h.clock" },
+  ],
+  [
+    "a difference between the clocks",
     answering({ date: new Date(NOW + 45_000).toUTCString() }),
     "lokal.uhr",
     { status: "warn", detail: "drift=45s" },
   ],
-  ["feed without a version", answering({ text: "x" }), "lokal.feed.f.test", { status: "warn", detail: "http=200" }],
-  ["crashed bridge", { bridgeState: () => "crashed" }, "lokal.bridge.prozess", { status: "fail" }],
   [
-    "crashed bridge's version",
+    "an update feed without a version",
+    answering({ text: "x" }),
+    "lokal.feed.f.test",
+    { status: "warn", detail: "http=200" },
+  ],
+  ["a crashed bridge", { bridgeState: () => "crashed" }, "lokal.bridge.prozess", { status: "fail" }],
+  [
+    "the unknown version of a crashed bridge",
     { bridgeState: () => "crashed" },
     "lokal.bridge.version",
     { status: "uebersprungen", detail: "not_running" },
   ],
-  ["signed out", { statusLast: () => ({ state: "logged_out" }) }, "lokal.anmeldung", { hinweisKey: "h.login" }],
-  ["unknown sign-in", { statusLast: () => null }, "lokal.anmeldung", { status: "warn", hinweisKey: "h.server" }],
-])("%s", async (_name, sources, id, expected) => {
+  [
+    "a user who is signed out",
+    { statusLast: () => ({ state: "logged_out" }) },
+    "lokal.anmeldung",
+    { hinweisKey: "h.login" },
+  ],
+  [
+    "an unknown sign-in state",
+    { statusLast: () => null },
+    "lokal.anmeldung",
+    { status: "warn", hinweisKey: "h.server" },
+  ],
+])("the self-test reports %s", async (_name, sources, id, expected) => {
   const report = await pruefeLokal({ ...HEALTHY, ...sources });
   expect(rowOf(report, id)).toMatchObject(expected);
 });
 
-test("doesn't wait for a bridge that doesn't answer", async () => {
+test("the self-test doesn't wait for a bridge that doesn't answer", async () => {
   vi.useFakeTimers();
   const report = pruefeLokal({ ...HEALTHY, bridgeVersion: () => new Promise(() => {}) });
   await vi.advanceTimersByTimeAsync(2000);
@@ -69,11 +94,11 @@ test("doesn't wait for a bridge that doesn't answer", async () => {
   vi.useRealTimers();
 });
 
-test("rates the clock by the difference in whole seconds", () => {
+test("the computer's clock is rated by its difference in whole seconds", () => {
   expect([-29, 30, -120, null].map(bewerteUhr)).toEqual(["ok", "warn", "fail", "uebersprungen"]);
 });
 
-test("also checks the server at the other domain", () => {
+test("the self-test also checks the server at the other domain", () => {
   const product = `https://www.${HOSTS.productDomain}`;
   expect(serverHosts(product)).toEqual([product, `https://${HOSTS.makerDomain}`]);
   const maker = `https://${HOSTS.makerDomain}`;

@@ -22,7 +22,7 @@ test("the members use every channel exactly once", async () => {
   expect(host.eventNames().sort()).toEqual([...PUSH_CHANNEL_NAMES].sort());
 });
 
-test("hands over the row's arguments and no more", async () => {
+test("each member passes on only the arguments that its channel expects", async () => {
   const { invoke, terminal } = setUp();
   const loose = terminal as unknown as Record<string, Record<string, (...args: unknown[]) => unknown>>;
   loose.bridge?.scan?.("extra");
@@ -31,7 +31,7 @@ test("hands over the row's arguments and no more", async () => {
   expect(invoke.mock.calls.map(([, ...args]) => args)).toEqual([[], [{ id: 1 }], ["u", "r"]]);
 });
 
-test("each subscription stands for itself and sees the payload alone", () => {
+test("each subscription can be ended separately, and its listener gets only the payload", () => {
   const { host, terminal } = setUp();
   const callback = vi.fn(() => {
     throw new Error("a view's mistake");

@@ -12,6 +12,6 @@ test.each([
   ["file:///app/dist/index.html", false],
   ["about:blank", false],
   ["", false],
-])("own page: %s", (address, own) => {
+])("%s is the terminal's own page: %s", (address, own) => {
   expect(isOwnPage(address, PAGE)).toBe(own);
 });

@@ -12,7 +12,7 @@ test.each([
   ["s=; Max-Age=0", { value: "", expires: 0 }],
   ["s=1; Domain=brantel.test", undefined],
   ["; Path=/", undefined],
-])("parses the cookie '%s'", (line, expected) => {
+])("the cookie '%s' is parsed correctly", (line, expected) => {
   const cookie = parseSetCookie(line, URL_OF_ANSWER, NOW);
   if (expected) expect(cookie).toMatchObject(expected);
   else expect(cookie).toBeUndefined();

@@ -14,4 +14,4 @@ test.each([
   [{ ok: false, hinweis: "Wartung" }, { text: "Wartung" }],
   [{ ok: true }, "failed"],
   [null, "failed"],
-])("the answer %j contains no facts", (answer, refused) => expect(readCompass(answer)).toEqual({ refused }));
+])("the answer %j contains no compass", (answer, refused) => expect(readCompass(answer)).toEqual({ refused }));

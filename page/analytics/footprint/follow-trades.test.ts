@@ -88,7 +88,7 @@ test.each<[string, Records]>([
   ["to the millisecond", {}],
   ["in whole seconds", { inSeconds: true }],
   ["once a minute, in whole seconds", { inSeconds: true, every: MINUTE }],
-])("with records %s, each trade counts once, even if the stream was interrupted", async (_, kind) => {
+])("with trades recorded %s, each trade counts once, even if the stream was interrupted", async (_, kind) => {
   records = kind;
   const { end, listen, look } = follow("M1");
   await listen(100_300);
@@ -106,7 +106,7 @@ test.each<[string, Records]>([
   }
 });
 
-test("while the records fail, they are requested less and less often, and afterwards no trade counts twice", async () => {
+test("while requests for recorded trades fail, the pauses get longer, and afterwards no trade counts twice", async () => {
   isAway = true;
   const { end, listen, look } = follow("H1");
   await listen(10 * MINUTE);

@@ -124,9 +124,9 @@ const at = (price: number, buys: number, sells: number) => ({ price, buys, sells
 test.each([
   ["below and above the range", [at(90, 1, 0), at(120, 0, 1)], 110, 4, [0, 3]],
   ["on an edge", [at(105, 1, 0), at(110, 1, 0)], 110, 2.9, [1]],
-  ["in a bar of one price", [at(100, 1, 0), at(101, 1, 0)], 100, 20, [10]],
-  ["without bands", [at(104, 1, 0)], 110, -3, [0]],
-])("volume %s falls into a band", (_, volumes, high, count, expected) => {
+  ["in a bar with a single price", [at(100, 1, 0), at(101, 1, 0)], 100, 20, [10]],
+  ["if the number of bands is negative", [at(104, 1, 0)], 110, -3, [0]],
+])("volume is always counted in an existing band: %s", (_, volumes, high, count, expected) => {
   const filled = bucketTradesByPrice(volumes, 100, high, count).filter(({ volume }) => volume > 0);
   expect(filled.map(({ index }) => index)).toEqual(expected);
 });
@@ -156,7 +156,7 @@ test.each([
     [false, false, false],
   ],
   [
-    "too few, though nobody stood against them",
+    "none if the volume is too small, even without any opposite volume",
     [
       [0, 0],
       [20, 0],
@@ -167,7 +167,7 @@ test.each([
     [false, false],
   ],
   [
-    "across an empty band",
+    "none across an empty band",
     [
       [0, 100],
       [0, 0],
@@ -185,7 +185,7 @@ test.each([
     [false, false],
     [false, true],
   ],
-] as const)("an imbalance: %s", (_, bands, sellers, buyers) => {
+] as const)("imbalances between the bands: %s", (_, bands, sellers, buyers) => {
   const { askImb, bidImb } = analysis(bands as never) ?? {};
   expect([askImb, bidImb]).toEqual([sellers, buyers]);
   expect(analysis(bands as never, 1)).toEqual(analysis(bands as never));

@@ -48,11 +48,31 @@ test("without a source, the liquidations are unknown, not empty", () => {
 });
 
 test.each([
-  ["the server has told nothing yet", { points: null, toldAt: 0, isCurrent: false }, NOW - 5000, false],
-  ["nor in an hour of an open line", { points: null, toldAt: 0, isCurrent: false }, NOW - HOUR_MS, true],
-  ["the server tells each minute", { points: [], toldAt: NOW, isCurrent: true }, Number.POSITIVE_INFINITY, true],
-  ["it told once, and the line has been open since", { points: [], toldAt: NOW - 9, isCurrent: false }, NOW - 10, true],
-  ["it told before the line broke", { points: [], toldAt: NOW - 9, isCurrent: false }, NOW - 8, false],
+  ["no recorded liquidations have arrived yet", { points: null, toldAt: 0, isCurrent: false }, NOW - 5000, false],
+  [
+    "no records, but the live connection has been open for an hour",
+    { points: null, toldAt: 0, isCurrent: false },
+    NOW - HOUR_MS,
+    true,
+  ],
+  [
+    "the server sends its records every minute",
+    { points: [], toldAt: NOW, isCurrent: true },
+    Number.POSITIVE_INFINITY,
+    true,
+  ],
+  [
+    "the records arrived once, and the live connection has been open since then",
+    { points: [], toldAt: NOW - 9, isCurrent: false },
+    NOW - 10,
+    true,
+  ],
+  [
+    "the records arrived before an interruption of the live connection",
+    { points: [], toldAt: NOW - 9, isCurrent: false },
+    NOW - 8,
+    false,
+  ],
 ])("the last hour is only shown if it is known completely: %s", (_, recorded, openedAt, isKnown) => {
   expect(wholeSince(recorded, openedAt) <= NOW - HOUR_MS).toBe(isKnown);
 });

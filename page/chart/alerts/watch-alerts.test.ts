@@ -74,7 +74,7 @@ test.each<[string, "above" | "below", number[], number]>([
   ["is crossed in the other direction", "above", [2010, 1990], 0],
   ["was already passed at the first price", "above", [2010, 2020], 0],
   ["is crossed several times", "above", [1999, 2001, 1999, 2001], 1],
-])("fires at most once, and only in its direction: an alert that %s", async (_, direction, prices, times) => {
+])("an alert fires at most once, and only in its direction: the alert %s", async (_, direction, prices, times) => {
   AlertsStore.getState().addAlert("XAUUSD", 2000, direction);
   for (const each of prices) price(each);
   await vi.advanceTimersByTimeAsync(0);

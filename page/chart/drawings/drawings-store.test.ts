@@ -30,7 +30,7 @@ test.each<[string, unknown, boolean]>([
   ["a price that is NaN", { points: [{ time: 1, price: Number.NaN }] }, false],
   ["an unknown type", { type: "toString" }, false],
   ["no id", { id: "" }, false],
-])("recognises valid and invalid drawings: %s", (_, patch, valid) => {
+])("only valid drawings are accepted: %s", (_, patch, valid) => {
   expect(isValidDrawing({ ...LINE, id: "dw-1-1", createdAt: 1, ...(patch as object) })).toBe(valid);
 });
 

@@ -21,7 +21,7 @@ test.each([
   ["a pill at the upper edge is completely visible", [pill(2), pill(12)], [9, 29]],
   ["pills outside are hidden", [pill(-1), pill(201), pill(null), pill(Number.NaN)], [null, null, null, null]],
   ["at the lower edge, the upper pill makes room", [pill(180), pill(190)], [171, 191]],
-])("places pills: %s", (_, pills, places) => expect(layoutPriceLinePills(pills, 200)).toEqual(places));
+])("the places of pills: %s", (_, pills, places) => expect(layoutPriceLinePills(pills, 200)).toEqual(places));
 
 test.each([
   ["without covering the buttons", [pill(10), pill(190)], [59, 141]],
@@ -35,7 +35,7 @@ test.each([
     [{ ...pill(5), weight: 0 }, ...Array.from({ length: 10 }, () => ({ ...pill(5), weight: 1 }))],
     [null, ...Array.from({ length: 10 }, (_, at) => 9 + 20 * at)],
   ],
-])("places pills %s", (_, pills, places) =>
+])("pills are placed %s", (_, pills, places) =>
   expect(layoutPriceLinePills(pills, 200, { top: 50, bottom: 150 })).toEqual(places),
 );
 
@@ -128,7 +128,7 @@ test("the AI's pill doesn't cover the newest candles, and stays near its line", 
   expect(placesOf(both, 400, { hasNewestCandle: isOverBoth }).places).toEqual({ target: 135 });
 });
 
-test("says how many pills have no room, not counting those outside of the pane", () => {
+test("the chart says how many pills have no room, not counting those outside of the pane", () => {
   const levels = Array.from({ length: 30 }, (_, at): Level => [`position ${at}`, "entry", "position", 20 + at]);
   const { places, texts } = placesOf([...levels, ["far", "entry", "position", 900]], 220);
   expect([Object.keys(places).length, texts]).toEqual([10, ["+20"]]);

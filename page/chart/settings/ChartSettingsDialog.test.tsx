@@ -26,7 +26,7 @@ afterEach(() => {
   store().reset("a", "global");
 });
 
-test("shows every change at once, but stores it only when the user applies it", () => {
+test("a change in the dialog is visible at once, but is stored only when the user applies it", () => {
   store().apply("b", { bull: "#00ff00" }, "this");
   const { rerender } = render(<Chart open />);
   fireEvent.click(grid());

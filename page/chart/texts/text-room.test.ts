@@ -48,7 +48,7 @@ test("only texts of the user's own trades and drawings may cover the newest cand
   ]);
 });
 
-test("finds the candles in an area, and knows which are the newest", () => {
+test("the candles in an area are found, and the newest candles are recognised", () => {
   // The 100 candles are 10 px apart, and the last one is at x = 500. Each covers the prices 100 to 110, with 1 px per
   // unit.
   const bars = Array.from({ length: 100 }, (_, at): Candle => {

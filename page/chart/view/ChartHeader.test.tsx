@@ -76,7 +76,7 @@ test.each<[string, ChartPanelModel, string[], string[]]>([
     ["chart.streamDead"],
     ["chart.liveData"],
   ],
-])("shows the state of the prices: %s", (_, chart, shown, hidden) => {
+])("the header shows the state of the prices: %s", (_, chart, shown, hidden) => {
   render(<ChartHeader chart={chart} />);
   for (const key of shown) expect(screen.getByText(t(key))).toBeTruthy();
   for (const key of hidden) expect(screen.queryByText(t(key))).toBeNull();
@@ -94,7 +94,7 @@ test("missing candles are reported on the chart, because another row in the head
   expect(notices.textContent).toBe(t("bitgetRecovery.retrying"));
 });
 
-test("offers to switch to the account's name for the symbol", () => {
+test("the header offers to switch to the account's name for the symbol", () => {
   const account = { id: "mt5-1", broker: "Nordwind", platform: "mt5", state: "connected" } as Connection;
   const list = {
     ...account,
@@ -123,7 +123,7 @@ test.each([
   ["an exchange without candles", { ...crypto, market: { supported: false } }],
   ["a coin without candles", { ...crypto, overlay: { ...crypto.overlay, symbol: "DOGEUSD" } }],
   ["weekly candles of a remote account", { isElsewhere: true, overlay: { ...chartOf({}).overlay, timeframe: "W1" } }],
-])("says that there is no chart, and offers the automatic source: %s", (_, fields) => {
+])("the header says that there is no chart, and a notice offers the automatic source: %s", (_, fields) => {
   TradeSourceStore.getState().setViewSourceOverride("chart-main", "crypto-okx");
   const chart = chartOf({ ...fields, hasRealCandles: false } as Partial<ChartPanelModel>, { hasOverride: true });
   render(<ChartHeader chart={chart} />);

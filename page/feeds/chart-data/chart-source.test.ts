@@ -55,7 +55,11 @@ describe("where a chart's prices come from", () => {
     ["from the active account", { lists: [onA, onB] }, { at: "a", trades: "a" }],
     ["from the account chosen for the symbol", { lists: [onA, onB], binding: boundToB }, { at: "b", trades: "b" }],
     ["from the account chosen for the panel", { lists: [onA, onB], overrideId: "b" }, { at: "b", trades: "b" }],
-    ["from an account that calls it XAUUSD.m", { lists: [listOf("a", ["XAUUSD.m"])] }, { at: "a", as: "XAUUSD.m" }],
+    [
+      "from an account on which the symbol is called XAUUSD.m",
+      { lists: [listOf("a", ["XAUUSD.m"])] },
+      { at: "a", as: "XAUUSD.m" },
+    ],
     [
       "from an account with another name for the market",
       { symbol: "SPX500", lists: [onA, onB] },
@@ -71,18 +75,22 @@ describe("where a chart's prices come from", () => {
       { at: "c", as: "US500" },
     ],
     [
-      "from none, if the only account with the symbol is gone",
+      "from no account, if the only account with the symbol is gone",
       { symbol: "SPX500", connections: [mt("a")], lists: [onA, onB] },
       { at: null },
     ],
-    ["from none, if none lists the symbol", { symbol: "DOGEUSD", lists: [onA, onB] }, { at: null }],
+    ["from no account, if no account lists the symbol", { symbol: "DOGEUSD", lists: [onA, onB] }, { at: null }],
     // When a chart falls back to another account than the chosen one, orders must not go to that account.
     [
-      "from another account than the panel's, which gets no orders",
+      "from another account, which gets no orders, while the panel's account has an incomplete list",
       { lists: [onA, listOf("b", ["EURUSD"], false)], overrideId: "b" },
       { at: "a" },
     ],
-    ["from another account than the symbol's, which gets no orders", { lists: [onA], binding: boundToB }, { at: "a" }],
+    [
+      "from another account, which gets no orders, while the symbol's account has no list",
+      { lists: [onA], binding: boundToB },
+      { at: "a" },
+    ],
   ])("%s", (_, change, { at, as, trades = null }) => {
     const state = resolve(change);
     expect(state.viewConnectionId).toBe(at);

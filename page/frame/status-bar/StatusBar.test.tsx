@@ -22,7 +22,7 @@ afterEach(() => {
 const settle = (ms = 100) => act(() => vi.advanceTimersByTimeAsync(ms));
 const status = (state: ServerBridgeStatus["state"]) => ({ state, connections: [] }) as unknown as ServerBridgeStatus;
 
-test("shows the latest status from the server, and a problem with the key only while there is no connection", async () => {
+test("the status bar shows the server's latest status, and a problem with the key only while disconnected", async () => {
   const asked = later<ServerBridgeStatus>();
   const updates = pushChannel<ServerBridgeStatus>();
   const key = { ok: false, reason: "auth_required", handlungNoetig: true } as BridgeKeyStatus;
@@ -51,7 +51,7 @@ test("shows the latest status from the server, and a problem with the key only w
 test.each([
   ["key_refused", 1],
   ["key_blocked", 0],
-])("offers a new key only if it may help: %s", async (reason, buttons) => {
+])("the status bar offers a new key only if a new key may help: %s", async (reason, buttons) => {
   const key = { ok: false, reason, handlungNoetig: true } as BridgeKeyStatus;
   installHost({ bridge: { keyStatus: async () => key } });
   render(<StatusBar />);
@@ -95,7 +95,7 @@ test("prices count as fresh only while the checks succeed, but the account's fig
   expect(screen.queryByText("1'000.00")).toBeNull();
 });
 
-test("shows the active account and why it can't be used", async () => {
+test("the status bar shows the active account, and why that account can't be used", async () => {
   const connection: Connection = {
     id: "a",
     platform: "mt5",

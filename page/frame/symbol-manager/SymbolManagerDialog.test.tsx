@@ -43,7 +43,7 @@ const settle = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const choose = (name: RegExp) => fireEvent.mouseDown(screen.getByRole("tab", { name }));
 const search = (text: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
 
-test("finds one of thousands of symbols while the user types, and opens it on the account of the list", () => {
+test("the search finds one of thousands of symbols, and a click opens the symbol on the account of the list", () => {
   const onClose = vi.fn();
   render(<SymbolManagerDialog open onClose={onClose} />);
   expect(screen.getByRole("tab", { selected: true }).textContent).toBe("Near (5000)");

@@ -4,7 +4,7 @@ import { expect, it, vi } from "vitest";
 import { PANELS } from "../panels";
 import { PanelContent } from "./PanelContent";
 
-it("shows all panels of a kind, even if their code arrives while one of them is being mounted", async () => {
+it("all panels of a kind are shown, even if their code arrives while one of them is being mounted", async () => {
   let arrive = (_: () => string) => {};
   const code = new Promise<() => string>((resolve) => {
     arrive = resolve;

@@ -5,7 +5,7 @@ import { aggregateLiqBubbles, type LiqBubble, liqBubblesPath } from "./liq-bubbl
 const bars = [{ time: 100 }, { time: 200 }, { time: 300 }];
 const bubble = (t: number, usd: number, p: number, seite: LiqBubble["seite"] = "long") => ({ t, usd, p, seite });
 
-test("adds up the liquidations of each side within a candle, at their mean price", () => {
+test("the liquidations of each side within a candle are added up, at their mean price", () => {
   const bubbles = [
     bubble(99, 9, 9),
     bubble(900, 5, 50, "short"),

@@ -13,7 +13,7 @@ const daten = {
 };
 const read = (change: object) => readCycle({ ok: true, daten: { ...daten, ...change } });
 
-test("marks halvings, elections and highs, and leaves out invalid entries", () => {
+test("halvings, elections and highs are marked, and invalid entries are left out", () => {
   const { linien, punkte } = cycleMarkers(read({}), t);
   expect(linien.map(({ text, art }) => [art, text])).toEqual([
     ["halving", "Halving 2028 ~"],
@@ -43,6 +43,6 @@ test.each([
   expect(cycleSummaryLines(read(change), t)).toEqual(texts);
 });
 
-test("recognises both symbols of Bitcoin", () => {
+test("both symbols of Bitcoin are recognised", () => {
   expect(["BTCUSD.m", "XBTUSD", "ETHUSD"].map(isBitcoin)).toEqual([true, true, false]);
 });

@@ -86,7 +86,7 @@ test.each([
   expect(model({ formationen: [triangle], gebrochene: [{ ...channel, ...change }] }).broken).toHaveLength(count);
 });
 
-test("reads 32 broken channels at most, and writes one text for a break that two timeframes report", () => {
+test("at most 32 broken channels are read, and a break that two timeframes report has only one text", () => {
   const many = Array.from({ length: 40 }, (_, at) => ({ ...channel, id: at < 31 ? "" : `k${at}` }));
   expect(model({ gebrochene: many }).broken.map(({ id }) => id)).toEqual(["k31"]);
 

@@ -23,7 +23,7 @@ const pressEscape = () => fireEvent.keyDown(document.activeElement ?? document.b
 /** Returns the titles of all open dialogs, including those behind another dialog. */
 const names = () => screen.getAllByRole("heading", { level: 2, hidden: true }).map(({ textContent }) => textContent);
 
-test("finds indicators by name and description within the category", () => {
+test("the search finds indicators by name and description within the category", () => {
   const ids = (...search: Parameters<typeof findIndicators>) => findIndicators(...search).map(({ id }) => id);
   expect(ids("all", "RSI")).toEqual(expect.arrayContaining(["rsi", "mfi"]));
   expect(ids("volatility", "   ").sort()).toEqual(["atr", "bbw"]);

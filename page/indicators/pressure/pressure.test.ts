@@ -17,7 +17,7 @@ const minutes = (from: number, count: number): Candle[] =>
     volume: 5,
   }));
 
-test("marks a candle if its delta is in the top 10 % of the 200 candles before, but none of the first 50", () => {
+test("a candle is marked if its delta is in the top 10 % of the 200 candles before, but never one of the first 50", () => {
   const bars = minutes(0, 300);
   const deltas = bars.map((_, at) => (at === 10 ? 900 : (at % 100) + 1));
   deltas[260] = -95;
@@ -84,7 +84,7 @@ const wanted = () => asked.map(({ searchParams: q }) => `${q.get("symbol")} ${q.
 /** Returns the newest candles. */
 const lastMinutes = (count: number) => minutes(now - (count - 1) * MINUTE, count);
 
-test("loads the newest candles first, and then all older ones without a gap", async () => {
+test("the newest candles are loaded first, and then all older ones without a gap", async () => {
   const look = (count: number) => getTakerBuyData("XRPUSD", "M1", lastMinutes(count));
   const missing = (count: number) => lastMinutes(count).filter(({ time }) => !look(count)?.get(time)).length;
   expect(look(2500)).toBeNull();
@@ -118,7 +118,7 @@ test("candles from a time without requests are loaded later", async () => {
   expect(lastMinutes(1600).filter(({ time }) => !taker(1600)?.get(time))).toEqual([]);
 });
 
-test("waits five minutes after a rejected request, and requests no timeframe that the exchange lacks", async () => {
+test("a rejected request is repeated after five minutes, and a timeframe that the exchange lacks isn't requested", async () => {
   reply = () => ({ ok: false, rows: null });
   const bars = minutes(0, 2);
   for (const ms of [0, 60_000, 239_000, 2000]) {
@@ -132,7 +132,7 @@ test("waits five minutes after a rejected request, and requests no timeframe tha
   expect(asked).toHaveLength(2);
 });
 
-test("finds the exchange's candles by the times of an account's clock", async () => {
+test("the exchange's candles are found even if the account's clock differs from UTC", async () => {
   const ahead = 2 * 3600;
   now = 600_000 + 2 * MINUTE;
   const bars = minutes(600_000 + ahead, 3);

@@ -119,7 +119,7 @@ test("yesterday's deals don't count as today's, even if the broker's clock is ah
   render(<AccountPanel />);
   act(() => figures.send({ connection_id: "mt", balance: 1000, equity: 1000, profit: 0 } as BridgeAccountEvent));
   await settle(100);
-  // Without the server's time, new deals don't prove that the broker's clock is ahead: the computer's may be slow.
+  // Before the server's time is known, new deals don't prove that the broker's clock is ahead of the computer's.
   expect(AccountClockStore.getState().ofDeals).toEqual({});
   serverClock.hear(Date.now());
   await settle(60_000);

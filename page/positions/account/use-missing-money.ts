@@ -4,7 +4,7 @@ import { useConnections } from "../../state/accounts/broker-store";
 import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 
-/** Returns what a sum of these accounts lacks: the names of other accounts, and of parts whose value is unknown. */
+/** Returns the names of what the sum of `accounts` lacks: other connected accounts, and parts without a value. */
 export function useMissingMoney(accounts: readonly AccountRow[]): readonly string[] {
   const t = useT();
   const nameOf = useAccountName();

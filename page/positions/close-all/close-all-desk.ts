@@ -20,7 +20,7 @@ interface CloseAllState {
 
 const IDLE: CloseAllState = { step: "idle", total: 0, isHidden: false };
 
-/** The current step, from the command to the result. Until then, another command only shows the dialog again. */
+/** The dialog's state. If the user chooses the menu command again before the result, the same dialog reappears. */
 export const CloseAllStore = createStore<CloseAllState>(() => IDLE);
 const { getState, setState: go } = CloseAllStore;
 

@@ -21,7 +21,7 @@ export const closable = (rows: readonly MtPosition[]): CloseAllPosition[] =>
     ticket === null ? [] : [{ connectionId, ticket, symbol, profit, currency }],
   );
 
-/** Splits the positions. Those of accounts that aren't in the list now can't be closed (`blockedRemote`). */
+/** Splits the positions. A position can't be closed if its account isn't in `connections` (`blockedRemote`). */
 export function splitTradeablePositions(
   positions: readonly CloseAllPosition[],
   connections: readonly Pick<Connection, "id">[],

@@ -43,7 +43,7 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   tell([...outcomes.values()]);
 }
 
-/** Reports a close as unclear if it was running when the page ended. Returns the function that takes the outcome. */
+/** Reports that a close from before the reload is unclear. Call the returned function once the outcome is known. */
 export function resumeClosing({ sent, accountName = sent.account }: OpenCommand, tell: Tell): (found: Learned) => void {
   const { account, ticket = "", symbol, action } = sent;
   const one = {
@@ -62,7 +62,7 @@ function noteFor(tell: Tell): Note {
     const known = outcomes.get(key);
     // The position is closed, so any other outcome is outdated.
     if (known?.result === "done") return;
-    // The position has the outcome of a newer command. An older command matters only if it has closed the position.
+    // An older command's outcome doesn't replace a newer one's, unless the older command has closed the position.
     if (known && known.round > round && outcome.result !== "done") return;
     outcomes.set(key, { ...outcome, round });
     if (!isClosing) tell([...outcomes.values()]);
@@ -114,8 +114,8 @@ function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "i
 const LISTED_MS = 10_000;
 
 /**
- * A broker also refuses to close a position that was closed elsewhere in the meantime. This function changes the
- * outcome of such a position to "gone" once the position is missing in the account's next lists.
+ * Changes a position's outcome from "refused" to "gone" if the position is missing in the account's next lists. A
+ * broker also refuses a close if the position was already closed elsewhere.
  */
 function findGone(note: Note): void {
   if (![...outcomes.values()].some(({ result }) => result === "refused")) return;

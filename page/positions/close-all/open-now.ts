@@ -18,7 +18,7 @@ export function openNow(news: Pick<AccountNews, "positions" | "now">, connection
   };
 }
 
-/** How long to wait for the server. After that, the accounts on this computer can be closed without the server. */
+/** The longest wait for the server. Positions of accounts on this computer can also be closed without the server. */
 const PATIENCE_MS = 3000;
 
 /** Asks the server for new data. Resolves after the answer, a failure or `PATIENCE_MS`. */

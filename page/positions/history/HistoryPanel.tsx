@@ -33,7 +33,7 @@ export function HistoryPanel() {
   const connections = useConnections();
   const [chosenId, choose] = useState<string | null>(null);
   const [first] = connections;
-  // Keep the first account chosen, so that the panel doesn't switch accounts when the list changes its order.
+  // Store the first account as the choice, so that the panel keeps this account when the list's order changes.
   if (chosenId === null && first) choose(first.id);
   const account = connections.find(({ id }) => id === chosenId) ?? first;
   const { error, loading, refresh, ...told } = useDeals(account?.id ?? null);

@@ -56,7 +56,7 @@ export function sumDealProfitSince(deals: readonly BookedDeal[], sinceSeconds: n
   return toCents(traded.reduce((sum, deal) => sum + (deal.entry === 0 ? costOf(deal) : netOf(deal)), 0));
 }
 
-/** Returns a text that changes after every deal of the account, because the balance or the open lots change. */
+/** Returns a string that changes after every deal of the account, because the balance or the open lots change. */
 export function dealMark({ summaries, positions }: Pick<AccountNews, "summaries" | "positions">, id: string): string {
   const lots = positions.get(id)?.rows.map(({ volume }) => volume) ?? [];
   return [summaries.get(id)?.balance, ...lots].join(" ");

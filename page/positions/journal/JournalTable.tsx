@@ -104,7 +104,7 @@ function useColumns(
         width: 48,
         fixed: true,
         cell: (position) => {
-          // Without the position's old note, don't offer the editor, because saving would replace that note.
+          // If the position's old note isn't loaded, don't offer the editor, because saving would replace that note.
           const isKnown = (since: number) => position.eroeffnetMs >= since;
           if (!isKnown(notesSince)) return <span data-tooltip={t("tagebuch.notizenUnbekannt")}>…</span>;
           const own = index.matchJournalNotes(position, worldTime()).eigene;

@@ -11,7 +11,7 @@ const DEAL_SYNC_INTERVAL_MS = 60_000;
 const DEAL_SYNC_FULL_DAYS = 90;
 const DEAL_SYNC_RECENT_DAYS = 1;
 const DEAL_SYNC_PART_SIZE = 400;
-/** After a pause of up to this length, one day of deals is enough, even if the broker's clock is hours ahead. */
+/** If the last run was less than this ago, one day of deals is enough, even if the broker's clock is hours ahead. */
 const RECENT_ENOUGH_MS = 20 * 3_600_000;
 
 export interface JournalSyncReport {

@@ -41,7 +41,10 @@ export class JournalIndex {
     return during(this._screenshots, position, now).filter((picture) => this._belongsTo(picture, position));
   }
 
-  /** If several trades are close together, an automatic picture belongs to the one opened or closed nearest to it. */
+  /**
+   * Returns true if the picture belongs to this position. An automatic picture was taken when a position was opened or
+   * closed, so it belongs to the position for which that time is nearest.
+   */
   private _belongsTo({ ereignis, zeitMs }: JournalScreenshot, position: JournalPosition): boolean {
     const field = ereignis === "offen" ? "eroeffnetMs" : ereignis === "geschlossen" ? "geschlossenMs" : null;
     if (!field) return true;
@@ -111,7 +114,7 @@ export function formatJournalDuration(
   return minutes < 1440 ? `${formatSize(minutes / 60, 1)} h` : `${formatSize(minutes / 1440, 1)} d`;
 }
 
-/** Returns all words of the position's row and notes in lower case, for the search. */
+/** Returns the position's symbol, side, account and notes as one string in lower case, for the search. */
 export function searchText(position: JournalPosition, account: string, notes: PositionNotes): string {
   const written = [notes.eigene, ...notes.weitere].flatMap((note) =>
     note ? [note.notiz, ...note.tags.map((tag) => `#${tag}`)] : [],

@@ -77,7 +77,7 @@ function chartsOf(symbol: string): Element[] {
   });
 }
 
-/** Returns true if nothing covers the chart's middle and its newest bars, because the picture would show the cover. */
+/** Returns true if no dialog or window covers the chart's middle or newest bars, because it would be in the picture. */
 function isSeen(chart: Element): boolean {
   const { left, top, width, height } = chart.getBoundingClientRect();
   const panel = chart.closest("section") ?? chart;

@@ -24,8 +24,8 @@ export interface Journal {
   analysis: JournalAnalysis | null;
   index: JournalIndex;
   /**
-   * All notes since this time are known, in ms. Infinity if no notes are known. The notes of older positions can't be
-   * edited, because saving would replace a note that the user can't see.
+   * The time in ms since which all notes are known, or Infinity if no notes are known. The notes of older positions
+   * can't be edited, because saving would replace a note that the user can't see.
    */
   notesSince: number;
   /** Texts that say which older notes and pictures are missing because one answer couldn't hold them. */
@@ -57,7 +57,8 @@ export function useJournal(days: number, account: string): Journal {
     },
     reloads,
   );
-  // A note has the opening time of its position. Load the notes of all positions, so that none is replaced unseen.
+  // A note is dated with the opening time of its position. So go back to the oldest position, because the user could
+  // otherwise replace a note without having seen it.
   const noteDays = Math.max(days, periodSince(analysis.value?.positionen ?? []));
   const notes = useAnswer(
     `${noteDays} ${account}`,
@@ -101,13 +102,13 @@ export function useJournal(days: number, account: string): Journal {
 
 interface Newest<T> {
   rows: readonly T[];
-  /** Rows from before this time, in ms, didn't fit into the answer. -Infinity if nothing is missing. */
+  /** Older rows than this time, in ms, are missing, because the answer was full. -Infinity if nothing is missing. */
   since: number;
 }
 
 /**
- * Returns a function that loads the rows of the last `days` days, or of fewer days if one answer can't hold them. That
- * smaller number is kept for the account, so that the next request doesn't fail first.
+ * Returns a function that loads the rows of the last `days` days. If one answer can't hold them, the function loads
+ * fewer days, and begins with this smaller number at its next call.
  */
 function useNewest<T>(
   account: string,

@@ -191,7 +191,7 @@ type ChangeNotes = (change: (list: readonly JournalNote[]) => readonly JournalNo
 /** The notes to list. Null while they are being loaded, undefined if they couldn't be loaded. */
 type Listed = readonly JournalNote[] | null | undefined;
 
-/** Loads the latest notes about the symbol. Loads nothing for a position's own note, which is in the text field. */
+/** Loads the latest notes about the symbol. If the dialog edits the note of one position, loads no other notes. */
 function useNotes(request: NoteRequest): [Listed, ChangeNotes] {
   const [notes, setNotes] = useState<Listed>(null);
   useEffect(() => {

@@ -58,7 +58,7 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   );
 }
 
-/** The columns that a narrow panel leaves out, in this order. Side and volume go last: a close needs them most. */
+/** A narrow panel leaves out these columns, in this order. Side and volume come last, because a close needs them. */
 const SPARED = ["tp", "sl", "openPrice", "currentPrice", "profit", "side", "volume"];
 const TINY_WIDTH = 360;
 
@@ -75,7 +75,7 @@ const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLi
     cell: (line) => (isAccountLine(line) ? at === 0 && <AccountHeading line={line} /> : column.cell(line)),
   }));
 
-/** Returns a width that fits the symbol names, up to a limit, because a cut name could look like another symbol. */
+/** Returns a width at which most symbols aren't cut, because a cut symbol could look like another symbol. */
 const symbolWidth = (letters: number) => Math.min(130, Math.max(66, 12 + 9 * letters));
 
 function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): Column<MtPosition>[] {

@@ -116,7 +116,7 @@ interface NoPositionsProps {
   nameOf: (id: string) => string;
 }
 
-/** Says that there are no positions only if every account confirmed it. The sections of exchanges say it themselves. */
+/** Says "no positions" only if every account has confirmed it. Exchanges have their own sections, which say it. */
 function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }: NoPositionsProps) {
   const t = useT();
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;

@@ -9,7 +9,7 @@ import styles from "./ProfitSums.module.css";
 type OpenProfit = Pick<MtPosition, "symbol" | "profit" | "currency">;
 
 interface Props extends Told<OpenProfit> {
-  /** Those of the rows that are outdated. A sum that includes such a row is greyed out. */
+  /** The positions whose profit is outdated. A sum that includes such a profit is greyed out. */
   old?: readonly OpenProfit[];
 }
 

@@ -22,7 +22,7 @@ export class PositionBook {
   private _told: PositionsByAccount = new Map();
   private readonly _quotes = new Map<string, BidAsk & { at: number }>();
   private readonly _learned = new Map<string, Learned>();
-  /** Keeps the rows in the order in which the positions first appeared, because a new order would move the buttons. */
+  /** The place of each position's row in the table. A row keeps its place, so that its buttons don't move. */
   private readonly _places = new Map<string, number>();
   private _nextPlace = 0;
   private _shown = new Map<string, MtPosition>();
@@ -106,7 +106,7 @@ function learnedFactor(
   // After a partial close, the profit is smaller although the price didn't change, so learn the factor again.
   if (!last || last.volume !== volume) return { factor: Number.NaN, move: 0 };
   const move = Math.abs(price - last.price);
-  // Profits are rounded to cents, which matters least for a large price change. So keep the factor of the largest one.
+  // Profits are rounded to cents, so the largest price change gives the most exact factor. Keep that factor.
   if (move <= Math.max(1e-9, Math.abs(price) * 1e-6, last.move)) return last;
   return { factor: (profit - last.profit) / (price - last.price), move };
 }

@@ -20,7 +20,7 @@ import { formatPrice } from "../../ui/format";
 import { breakEvenStop, type Fault, partialLot, profitStop, signOf } from "./position-rules";
 
 interface DeskState {
-  /** The key of the position whose partial close is open, or null. The user types the lots there. */
+  /** The key of the position whose lot field for a partial close is open. Null if no lot field is open. */
   editing: string | null;
 }
 
@@ -44,7 +44,7 @@ export class PositionDesk {
     await this._moveStop(row, (terms) => breakEvenStop(sign, openPrice, currentPrice, terms));
   }
 
-  /** Moves the stop to between the entry price and the current price, so that a part of the profit is secured. */
+  /** Moves the stop between the entry price and the current price, so that a part of the profit is secured. */
   async secureProfit(row: MtPosition): Promise<void> {
     const { openPrice, currentPrice } = row;
     const sign = signOf(row);

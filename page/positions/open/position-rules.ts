@@ -48,7 +48,7 @@ export function partialLot(
 export const roundToVolumeStep = (lot: number, step: number): number =>
   step > 0 ? Number((Math.round(lot / step) * step).toFixed(8)) : lot;
 
-/** Returns half of the volume, as the first value of the lot field. Rounds down to the broker's steps if possible. */
+/** Returns half of the volume, as the initial value of the lot field. Rounds down to the broker's steps if possible. */
 export function halfOf(volume: number | null, step = 0): string {
   const known = positiveOrNull(volume);
   const half = known === null ? 0.01 : roundLots(known / 2, step);

@@ -7,7 +7,7 @@ export interface PositionSectionProps {
   versteckt: HiddenConnections;
 }
 
-/** A section below the MetaTrader positions. Each section reads its own data, so MetaTrader prices don't render it. */
+/** A section below the MetaTrader positions. It reads its own data, so MetaTrader prices don't render it again. */
 export interface PositionSection {
   id: string;
   /** Loads the section's code. Called when a panel first shows the section. */

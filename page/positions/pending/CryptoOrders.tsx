@@ -69,8 +69,8 @@ export function CryptoOrders({ panelId }: { panelId: string }) {
 }
 
 /**
- * Returns the chosen exchange. A single exchange is chosen automatically, but not as a replacement for a chosen
- * exchange that has disappeared. The user must notice that change, so the user chooses again.
+ * Returns the chosen exchange and a function to change it. If there is only one exchange, it is chosen automatically.
+ * But if the chosen exchange disappears, the user must choose again, because an automatic change could go unnoticed.
  */
 function useExchangeChoice(exchanges: readonly string[]): [string | null, (exchange: string | null) => void] {
   const [choice, setChoice] = useState<{ exchange: string | null; byItself: boolean }>({

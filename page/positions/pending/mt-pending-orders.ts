@@ -48,7 +48,10 @@ export interface PendingConnection {
 export type PendingConnections =
   { ok: true; verbindungen: readonly PendingConnection[] } | { ok: false; grund: "fehlt" | "form" | "id" };
 
-/** Reads the pending orders by account. Rejects a list with an invalid order, because a part could look complete. */
+/**
+ * Reads the pending orders by account. One invalid order makes its account's whole list invalid, because a list without
+ * that order would look complete.
+ */
 export function validateMtPendingConnections(data: unknown): PendingConnections {
   const refused = (grund: "fehlt" | "form" | "id") => ({ ok: false, grund }) as const;
   if (!isRecord(data) || data.connections == null) return refused("fehlt");

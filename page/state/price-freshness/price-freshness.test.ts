@@ -94,7 +94,7 @@ test.each<[string, Case, unknown[]]>([
     { check: { zustand: "unbekannt", alterS: null } },
     unconfirmed("server_unbestaetigt"),
   ],
-])("%s", (_, given, expected) => {
+])("the freshness of a price: %s", (_, given, expected) => {
   expect(judge(given)).toEqual(expected);
 });
 

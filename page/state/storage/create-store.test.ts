@@ -19,14 +19,14 @@ beforeEach(() => localStorage.clear());
 afterEach(() => vi.unstubAllGlobals());
 
 test.each([
-  ["nothing", null, {}],
-  ["no JSON", "{", {}],
-  ["no record", "5", {}],
-  ["a list and a record of another kind", { names: null, byPanel: [], count: 2 }, { count: 2 }],
-  ["a record in place of a number and of nothing", { count: { a: 1 }, note: { toString: 5 } }, {}],
-  ["an action's name", { add: "gone", note: "kept" }, { note: "kept" }],
-  ["fields that the store does not know", { later: true }, { later: true }],
-])("stored: %s", (_, value, expected) => {
+  ["nothing is stored", null, {}],
+  ["the stored text isn't JSON", "{", {}],
+  ["the stored value isn't a record", "5", {}],
+  ["two fields have a wrong type", { names: null, byPanel: [], count: 2 }, { count: 2 }],
+  ["records are stored instead of a number and of null", { count: { a: 1 }, note: { toString: 5 } }, {}],
+  ["a field has the name of an action", { add: "gone", note: "kept" }, { note: "kept" }],
+  ["the store doesn't know the field", { later: true }, { later: true }],
+])("a store starts with its valid stored fields, and with defaults for all others: %s", (_, value, expected) => {
   if (value !== null)
     localStorage.setItem(KEY, typeof value === "string" ? value : JSON.stringify({ state: value, version: 0 }));
   const store = makeStore();
@@ -34,7 +34,7 @@ test.each([
   expect(store.getState().add()).toBe("added");
 });
 
-test("what is stored is written at each change of it, and read anew over the defaults", () => {
+test("only real changes are written, and a reload uses the stored fields, with defaults for all others", () => {
   const store = makeStore();
   const storage = localStorage;
   const write = watchStorage((key, text) => storage.setItem(key, text));
@@ -50,7 +50,7 @@ test("what is stored is written at each change of it, and read anew over the def
   expect(write).toHaveBeenCalledTimes(1);
 });
 
-test("a full storage stops nothing, is told once, and gets what is missing as soon as there is room", () => {
+test("if the storage is full, the store works on, warns the user once, and is stored as soon as there is room", () => {
   const store = makeStore();
   const storage = localStorage;
   let isFull = true;
@@ -68,7 +68,7 @@ test("a full storage stops nothing, is told once, and gets what is missing as so
   expect([stored().state.count, store.isStored(), toast.list()]).toEqual([7, true, []]);
 });
 
-test("changes of a drag are written together, at the latest when the page goes", () => {
+test("changes within the delay are written together, at the latest when the page ends", () => {
   vi.useFakeTimers();
   const store = createPersistedStore({ key: KEY, writeDelayMs: 200 }, initial);
   store.setState({ count: 2 });
@@ -88,7 +88,7 @@ test("changes of a drag are written together, at the latest when the page goes",
   vi.useRealTimers();
 });
 
-test("what is never stored survives a new reading, and its changes write nothing", () => {
+test("fields that aren't stored keep their values during a reload of the store, and their changes write nothing", () => {
   const store = createPersistedStore({ key: KEY, stored: ({ count }) => ({ count }) }, initial);
   const storage = localStorage;
   const write = watchStorage((key, text) => storage.setItem(key, text));
@@ -100,7 +100,7 @@ test("what is never stored survives a new reading, and its changes write nothing
   expect(write).toHaveBeenCalledOnce();
 });
 
-test("a store that can't read its record begins with its defaults, says so, and leaves there what it can't read", () => {
+test("a store that can't read its record starts with the defaults, logs an error, and keeps the unread fields", () => {
   const told = vi.spyOn(console, "error").mockImplementation(() => {});
   localStorage.setItem(KEY, JSON.stringify({ state: { names: ["mine"], size: 5 }, version: 0 }));
   const merge = () => {
@@ -114,7 +114,7 @@ test("a store that can't read its record begins with its defaults, says so, and 
   expect(store.isStored()).toBe(false);
 });
 
-test("a damaged text is put aside, and its place is free for what comes", () => {
+test("a damaged text is moved to another key, so that the store can be stored again", () => {
   localStorage.setItem(KEY, '{"state":{"nam');
   const store = makeStore();
   expect(store.isStored()).toBe(false);

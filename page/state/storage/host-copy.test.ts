@@ -23,11 +23,11 @@ afterEach(() => {
 
 const BEFORE = { "terminal.last-write": "1" };
 test.each([
-  ["nothing is kept yet", { theme: "light" }, null, { theme: "light" }, [["theme", "light"]]],
-  ["the browser lost some", { ...BEFORE, theme: "old" }, { ...BEFORE, theme: "new", layouts: "2" }, null, []],
-  ["the browser lost all", {}, { ...BEFORE, layouts: "2" }, null, []],
+  ["there is no copy yet", { theme: "light" }, null, { theme: "light" }, [["theme", "light"]]],
+  ["the browser has lost some data", { ...BEFORE, theme: "old" }, { ...BEFORE, theme: "new", layouts: "2" }, null, []],
+  ["the browser has lost all data", {}, { ...BEFORE, layouts: "2" }, null, []],
   [
-    "a version without such a copy was used since",
+    "a version that makes no copy was used in the meantime",
     { "terminal.last-write": "2", theme: "newest" },
     { ...BEFORE, theme: "old", layouts: "2" },
     { "terminal.last-write": "2", theme: "newest" },
@@ -37,14 +37,17 @@ test.each([
       ["theme", "newest"],
     ],
   ],
-] as const)("%s", async (_, here, kept, expected, handed) => {
-  for (const [key, text] of Object.entries(here)) localStorage.setItem(key, text);
-  await startPage(kept);
-  expect({ ...localStorage }).toEqual(expected ?? kept);
-  expect(keep.mock.calls).toEqual([[handed]]);
-});
+] as const)(
+  "the page starts with the browser's data or the newer copy: %s",
+  async (_, here, kept, expected, handed) => {
+    for (const [key, text] of Object.entries(here)) localStorage.setItem(key, text);
+    await startPage(kept);
+    expect({ ...localStorage }).toEqual(expected ?? kept);
+    expect(keep.mock.calls).toEqual([[handed]]);
+  },
+);
 
-test("each change goes to the host, and the user hears of a full disk for as long as it is full", async () => {
+test("each change is sent to the main process, and a warning is shown as long as the disk is full", async () => {
   const { writeText } = await startPage({});
   const { toast } = await import("../../ui/toast");
   keep.mockResolvedValue(false);

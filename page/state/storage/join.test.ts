@@ -5,7 +5,7 @@ import { joinLists, joinValues } from "./join";
 
 const line = (id: string, price = 1) => ({ id, price });
 
-describe("lists", () => {
+describe("merging a list of this computer (here) with the server's list (there)", () => {
   const [a, b, c, d] = ["a", "b", "c", "d"].map((id) => line(id)) as [Line, Line, Line, Line];
   type Line = ReturnType<typeof line>;
   test.each<[string, Line[], Line[], Line[], Line[]]>([
@@ -28,7 +28,7 @@ describe("lists", () => {
   });
 });
 
-test("records are joined key by key, lists in them by their entries, and what lies deeper is one thing", () => {
+test("records are merged field by field, including nested records, and their lists entry by entry", () => {
   const base = { theme: "dark", charts: { main: [line("rsi")] }, account: { XAUUSD: { id: "1", broker: "A" } } };
   const ours = { theme: "light", charts: { main: [line("rsi"), line("ema")] }, account: { XAUUSD: { id: "2" } } };
   const theirs = {
@@ -46,43 +46,61 @@ test("records are joined key by key, lists in them by their entries, and what li
 });
 
 test.each([
-  ["here", {}, { main: [line("rsi"), line("ema")] }],
-  ["there", { main: [line("rsi"), line("ema")] }, {}],
-])("of a list that was cleared %s, only what the other side added stays", (_, ours, theirs) => {
+  ["on this computer", {}, { main: [line("rsi"), line("ema")] }],
+  ["on another computer", { main: [line("rsi"), line("ema")] }, {}],
+])("if a list was cleared %s, only the entries that the other side has added stay", (_, ours, theirs) => {
   expect(joinValues({ main: [line("rsi")] }, ours, theirs, 1)).toEqual({ main: [line("ema")] });
 });
 
-describe("settings", () => {
+describe("merging the settings of this computer (here) with the server's settings (there)", () => {
   const KEY = "brantel-x-v1";
   const text = (state: object, version = 0) => JSON.stringify({ state, version });
   test.each([
     ["changed here", text({ a: 1 }), text({ a: 2 }), text({ a: 1 }), text({ a: 2 })],
-    ["two fields", text({ a: 1, b: 1 }), text({ a: 2, b: 1 }), text({ a: 1, b: 2 }), text({ a: 2, b: 2 })],
     [
-      "written in another order",
+      "one field changed here, another one there",
+      text({ a: 1, b: 1 }),
+      text({ a: 2, b: 1 }),
+      text({ a: 1, b: 2 }),
+      text({ a: 2, b: 2 }),
+    ],
+    [
+      "a field changed there, while only the order of the fields changed here",
       text({ a: 1, b: 1 }),
       text({ b: 1, a: 1 }),
       text({ a: 2, b: 1 }),
       text({ a: 2, b: 1 }),
     ],
-    ["plain texts", "one", "two", "three", "two"],
-    ["of two versions", text({ a: 1 }), text({ a: 2 }), text({ b: 1 }, 1), text({ a: 2 })],
-    ["of a later version, unchanged here", text({ a: 1 }), text({ a: 1 }), text({ b: 1 }, 1), text({ b: 1 }, 1)],
+    ["a text that isn't a record changed on both sides", "one", "two", "three", "two"],
+    [
+      "changed on both sides, in two versions of the program",
+      text({ a: 1 }),
+      text({ a: 2 }),
+      text({ b: 1 }, 1),
+      text({ a: 2 }),
+    ],
+    [
+      "changed there by a later version, unchanged here",
+      text({ a: 1 }),
+      text({ a: 1 }),
+      text({ b: 1 }, 1),
+      text({ b: 1 }, 1),
+    ],
   ])("%s", (_, base, ours, theirs, expected) => {
     expect(joinSettings({ [KEY]: base }, { [KEY]: ours }, { [KEY]: theirs })).toEqual({ [KEY]: expected });
   });
 
   test.each([
-    ["was agreed on", { a: 1 }, { a: 2, size: "large" }],
-    ["is stored here", { a: 1 }, { a: 2 }],
-  ])("a setting that is newer than what %s comes from where it was made", (_, base, ours) => {
+    ["the last common state doesn't contain the setting", { a: 1 }, { a: 2, size: "large" }],
+    ["this computer has never stored the setting", { a: 1 }, { a: 2 }],
+  ])("a new setting that only the other computer has changed keeps that value: %s", (_, base, ours) => {
     createPersistedStore({ key: "brantel-zones-v1" }, () => ({ a: 1, size: "large" }));
     const bag = (state: object) => ({ "brantel-zones-v1": text(state) });
     const joined = joinSettings(bag(base), bag(ours), bag({ a: 1, size: "xxl" }))["brantel-zones-v1"];
     expect(JSON.parse(joined ?? "").state).toEqual({ a: 2, size: "xxl" });
   });
 
-  test("what one side lacks is no deletion: it may have been too large to send", () => {
+  test("a setting that one side lacks isn't deleted, because it may have been too large to send", () => {
     expect(joinSettings({ a: "1", b: "1" }, { a: "1" }, { b: "1" })).toEqual({ a: "1", b: "1" });
   });
 });

@@ -212,7 +212,7 @@ beforeEach(async () => {
   leaveSamples();
 });
 
-test("what a store has kept is there after the next start", async () => {
+test("after a restart, every store has its stored values", async () => {
   const errors = vi.spyOn(console, "error");
   await startPage();
   expect(errors).not.toHaveBeenCalled();
@@ -220,7 +220,7 @@ test("what a store has kept is there after the next start", async () => {
     if (typeof sample !== "string") expect(made.get(row)?.store.getState(), row).toMatchObject(sample.state);
 });
 
-test("no damage keeps a store from being read, nor costs more than the field that it is in", () => {
+test("a damaged value in storage affects no other field of its store", () => {
   const odd = [null, 5, "text", {}, [], true];
   for (const [row, sample] of ROWS) {
     const { store, options } = made.get(row) ?? {};
@@ -245,7 +245,7 @@ function pathsIn(value: unknown): string[][] {
   return Object.entries(value).flatMap(([key, inner]) => [[key], ...pathsIn(inner).map((path) => [key, ...path])]);
 }
 
-test("what a later version has added outlives a change made here, also in what goes to the server", async () => {
+test("fields that only a later version knows survive a change made here, also in the data for the server", async () => {
   const { joinSettings, travels } = await startPage();
   for (const [row, sample] of ROWS) {
     const { store, options } = made.get(row) ?? {};
@@ -280,13 +280,13 @@ function withAdded(value: unknown): unknown {
   return typeof value === "object" && value !== null ? { ...value, added: Object.values(value)[0] } : "added";
 }
 
-test("no name of a MetaTrader account goes to the user's other computers, where it is another account's", async () => {
+test("ids of MetaTrader accounts aren't synced, because another computer uses the same ids for other accounts", async () => {
   const { collectSyncedSettings, travels } = await startPage();
   expect(JSON.stringify(collectSyncedSettings())).not.toContain("mt5-");
   expect(travels("brantel-of-a-later-version-v1")).toBe(true);
 });
 
-test("the next user finds nothing of the former one's, who has it all again when he comes back", async () => {
+test("a new user sees no data of the previous user, who has all data again after the next sign-in", async () => {
   const { handStorageTo, belongsToUser } = await startPage();
   const before = stored();
   handStorageTo("bert");

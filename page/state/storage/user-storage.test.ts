@@ -39,7 +39,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test("wherever the program is killed while the storage changes hands, each user finds his own at the next start", () => {
+test("no user's data is lost if the program is killed at any moment of a change of users", () => {
   handStorageTo("bert");
   Store.setState({ drawing: "bert's" });
   const before = storage.texts;
@@ -55,7 +55,7 @@ test("wherever the program is killed while the storage changes hands, each user 
   }
 });
 
-test("without room to put a user's work aside, the next one neither sees nor changes it", () => {
+test("if there is no room to set a user's data aside, the next user neither sees nor changes that data", () => {
   storage.room = sizeOf(storage.texts) + 5;
   handStorageTo("bert");
   expect(drawing()).toBe("none");

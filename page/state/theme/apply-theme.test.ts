@@ -10,7 +10,7 @@ beforeEach(() => {
   applyTheme("dark", DARK_THEME);
 });
 
-it("sets the custom colours as CSS variables, and removes all of them for a built-in theme", () => {
+it("custom colours are set as CSS variables, and a built-in theme removes all of them", () => {
   applyTheme("custom", { ...LIGHT_THEME, bgBase: "#fedcba", accent: "#abc" });
   expect([...root.classList]).toEqual(["light", "theme-custom"]);
   expect(root.style.getPropertyValue("--c-bg-base")).toBe("#fedcba");
@@ -22,7 +22,7 @@ it("sets the custom colours as CSS variables, and removes all of them for a buil
   expect(root.style.length).toBe(0);
 });
 
-it("ignores colours that the user is still typing", () => {
+it("colours that the user is still typing are ignored", () => {
   const typed = { ...LIGHT_THEME, bgBase: "#0b0e1", chartBg: "rgb(", bullColor: "#123456" };
   applyTheme("custom", { ...typed, accent: "#abc" });
   applyTheme("custom", { ...typed, accent: "rgba(1,2,3,1)" });

@@ -40,7 +40,7 @@ beforeEach(() => {
 });
 
 describe("whether a connection trades a symbol", () => {
-  test("an incomplete list proves nothing", () => {
+  test("an incomplete symbol list doesn't prove that the account lacks a symbol", () => {
     const lists = { a: names("XAUUSD") };
     expect(isTradeableOn(mt("a"), " xauusd", lists)).toBe("ja");
     expect(isTradeableOn(mt("a"), "EURUSD", lists)).toBe("nein");
@@ -51,7 +51,7 @@ describe("whether a connection trades a symbol", () => {
     setSymbolListComplete("a", true);
   });
 
-  test("an exchange is asked through its pairs", () => {
+  test("an exchange trades the symbols of its pairs", () => {
     expect(isTradeableOn(bitget, "BTCUSD", {})).toBe("unbekannt");
     setCryptoCatalogue(["btcusdt"], null, "Bitget", false);
     expect(isTradeableOn(bitget, "BTCUSD", {})).toBe("ja");
@@ -61,7 +61,7 @@ describe("whether a connection trades a symbol", () => {
   });
 });
 
-describe("the trade panel's connection", () => {
+describe("the trade panel's account for a symbol", () => {
   const lists = { a: names("XAUUSD"), b: names("XAUUSD"), c: names("EURUSD") };
   const choose = (ids: string[], options: { bound?: string; target?: string; pending?: boolean } = {}) => {
     const connections = ids.map((id) => mt(id));
@@ -69,26 +69,31 @@ describe("the trade panel's connection", () => {
     return choice.art === "eindeutig" ? choice.treffer.connectionId : choice.art;
   };
   test.each([
-    ["the only one that lists it", ["a", "c"], {}, "a"],
-    ["two list it", ["a", "b"], {}, "frage"],
-    ["another can't be told yet", ["a", "new"], {}, "frage"],
-    ["bound", ["a", "b"], { bound: "b" }, "b"],
-    ["the target wins over the binding", ["a", "b"], { bound: "b", target: "a" }, "a"],
-    ["never another one than the bound", ["a", "c"], { bound: "c" }, "frage"],
-    ["lists still load", ["a"], { pending: true }, "unbekannt"],
-    ["none has been asked", ["new"], {}, "unbekannt"],
-    ["none lists it", ["c"], {}, "keine"],
+    ["is the only account that lists the symbol", ["a", "c"], {}, "a"],
+    ["must be chosen by the user if two accounts list the symbol", ["a", "b"], {}, "frage"],
+    ["must be chosen by the user while another account's list is unknown", ["a", "new"], {}, "frage"],
+    ["is the account that the user chose for the symbol", ["a", "b"], { bound: "b" }, "b"],
+    [
+      "is the account of a chart marked 'trade here', whatever was chosen for the symbol",
+      ["a", "b"],
+      { bound: "b", target: "a" },
+      "a",
+    ],
+    ["must be chosen by the user if the chosen account lacks the symbol", ["a", "c"], { bound: "c" }, "frage"],
+    ["is unknown while symbol lists are loading", ["a"], { pending: true }, "unbekannt"],
+    ["is unknown before any symbol list has arrived", ["new"], {}, "unbekannt"],
+    ["doesn't exist if no account lists the symbol", ["c"], {}, "keine"],
   ])("%s", (_, ids, options, expected) => expect(choose(ids, options)).toBe(expected));
 });
 
 test.each([
-  ["nobody", {}, null],
+  ["no account, because none was chosen", {}, null],
   ["the account chosen for the symbol", { boundId: "a" }, "a"],
-  ["the last answer", { remembered: { XAUUSD: "a" } }, "a"],
-  ["one whose list isn't there", { boundId: "new" }, null],
-  ["a marked chart's account", { targetId: "a", isMarked: true, boundId: "new" }, "a"],
-  ["an account, while a marked chart's isn't known", { isMarked: true, boundId: "a" }, null],
-])("while lists load, a ticket goes to whom the user has named: %s", (_, named, expected) => {
+  ["the account of the user's last answer", { remembered: { XAUUSD: "a" } }, "a"],
+  ["no account, because the chosen account's list is missing", { boundId: "new" }, null],
+  ["the account of a chart marked 'trade here'", { targetId: "a", isMarked: true, boundId: "new" }, "a"],
+  ["no account, because the account of a marked chart isn't known", { isMarked: true, boundId: "a" }, null],
+])("while symbol lists load, a ticket uses only an account that the user has chosen: %s", (_, named, expected) => {
   const nobody = { answeredId: undefined, targetId: undefined, awayId: undefined, boundId: undefined, heldId: null };
   const connections = [mt("a"), mt("b"), mt("new")];
   const symbolsByConnection = { a: names("XAUUSD"), b: names("XAUUSD") };
@@ -102,7 +107,7 @@ describe("a panel marked 'trade here'", () => {
   const bind = (symbol: string, connectionId: string) =>
     BrokerStore.getState().setBinding(symbol, { connectionId, broker: connectionId, platform: "mt5" });
 
-  test("trades on the connection that its symbol is bound to, or not at all", () => {
+  test("trades on the account chosen for its symbol, and blocks orders while that account is unavailable", () => {
     open([mt("a"), mt("b")], { a: names("XAUUSD"), b: names("XAUUSD") });
     BrokerStore.setState({ activeBroker: mt("a"), symbolNameSet: names("XAUUSD") });
     expect(resolvePanelTradeTarget("chart-main")).toEqual({ target: null, blocked: false });
@@ -115,13 +120,13 @@ describe("a panel marked 'trade here'", () => {
   });
 
   test.each([
-    ["its broker", "Nordwind Markets", "mt5", true],
-    ["its label", "hauptkonto", "mt5", true],
-    ["no broker yet", "MT5", "mt5", true],
-    ["nobody", "", "", true],
+    ["the account's broker", "Nordwind Markets", "mt5", true],
+    ["the account's label", "hauptkonto", "mt5", true],
+    ["no broker's name yet", "MT5", "mt5", true],
+    ["no broker or platform", "", "", true],
     ["another broker", "Bergstein Invest", "mt5", false],
     ["another platform", "Nordwind Markets", "mt4", false],
-  ])("is traded from while the binding names %s", (_, broker, platform, isMeant) => {
+  ])("trades only on an account that fits the stored choice, which has %s", (_, broker, platform, isMeant) => {
     const here = mt("mt5-1", { broker: "Nordwind Markets", label: "Hauptkonto" });
     open([here], { "mt5-1": names("XAUUSD") });
     BrokerStore.setState({ activeBroker: here, symbolNameSet: names("XAUUSD") });
@@ -130,7 +135,7 @@ describe("a panel marked 'trade here'", () => {
     expect(resolveTradeTarget()).toMatchObject({ blocked: !isMeant });
   });
 
-  test("blocks every order while the account chosen for it may list the symbol, also where nobody sees the chart", () => {
+  test("blocks all orders while it isn't known whether the account chosen for the panel lists the symbol", () => {
     const choose = (...listed: string[]) => open([mt("a"), mt("b")], { a: names("XAUUSD"), b: names(...listed) });
     bind("XAUUSD", "a");
     TradeSourceStore.getState().setTradeHere("chart-main", true);
@@ -145,7 +150,7 @@ describe("a panel marked 'trade here'", () => {
     expect(resolveTradeTarget().target?.connectionId).toBe("b");
   });
 
-  test("blocks nothing once the user has removed its account, and the next one with that id isn't meant", () => {
+  test("blocks nothing after its account was removed, and a new account with the same id gets no old choices", () => {
     open([mt("a"), mt("b")], { a: names("XAUUSD"), b: names("XAUUSD") });
     TradeSourceStore.getState().setTradeHere("chart-main", true);
     TradeSourceStore.getState().setViewSourceOverride("chart-main", "b");
@@ -157,7 +162,7 @@ describe("a panel marked 'trade here'", () => {
     expect(loadTradeChoices("trade")).toEqual({});
   });
 
-  test("one blocked panel blocks all, unless the panel used last has a target", () => {
+  test("blocks the orders of all panels if its account is missing, unless the last used panel has an account", () => {
     open([mt("a")], { a: names("XAUUSD") });
     bind("XAUUSD", "a");
     const source = TradeSourceStore.getState();
@@ -169,7 +174,7 @@ describe("a panel marked 'trade here'", () => {
     expect(resolveTradeTarget()).toEqual({ target: null, blocked: true });
   });
 
-  test("a view is drawn again only when the target is another one", () => {
+  test("renders other views again only if the account for orders has changed", () => {
     open([mt("a")], { a: names("XAUUSD") });
     bind("XAUUSD", "a");
     TradeSourceStore.getState().setTradeHere("chart-main", true);
@@ -188,7 +193,7 @@ describe("a panel marked 'trade here'", () => {
   });
 });
 
-test("a symbol load that is never released stops counting after 20 s", () => {
+test("a symbol list that never finishes loading counts as loading for only 20 s", () => {
   vi.useFakeTimers();
   const listener = vi.fn();
   const end = subscribeSymbolLoads(listener);

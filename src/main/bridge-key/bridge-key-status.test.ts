@@ -7,7 +7,7 @@ test.each([
   [{ ok: false, reason: "not_authenticated" }, "auth_required", null, true],
   [{ ok: false, reason: "rpc_failed", error: "key abc refused" }, "key_push_failed", null, false],
   [undefined, "key_push_failed", null, false],
-])("%j", (result, reason, status, handlungNoetig) => {
+])("the status of a failure contains the reason, but no secrets: %j", (result, reason, status, handlungNoetig) => {
   expect(baueKeyStatus(result, "retry", 5)).toEqual({
     ok: false,
     reason,

@@ -151,7 +151,7 @@ test.each([
   ],
   [{ status: 200, ok: true, data: { key: "x".repeat(15) } }, { reason: "no_key_from_server" }],
   [{ status: 200, ok: true, data: { key: `ü${"x".repeat(20)}` } }, { reason: "no_key_from_server" }],
-])("reports the reason for the server's answer %j", async (answer, expected) => {
+])("the status contains the reason for the server's answer %j", async (answer, expected) => {
   fixture.server.answer = answer;
   expect(await keys.handOver()).toEqual({ ok: false, ...expected });
   expect(fixture.manager.log).toEqual([]);
@@ -307,7 +307,7 @@ test.each([
   [{ status: 0, ok: false, error: "net::ERR_CONNECTION_RESET" }, 2],
   [{ status: 0, ok: false, error: "net::ERR_INTERNET_DISCONNECTED" }, Number.POSITIVE_INFINITY],
   [{ status: 429, ok: false }, Number.POSITIVE_INFINITY],
-])("requests at most two keys by itself if the answers may be lost: %j", async (answer, most) => {
+])("at most two keys are requested automatically if the answers may be lost: %j", async (answer, most) => {
   fixture.server.answer = answer;
   await keys.handOver();
   await wait(DAY);

@@ -13,19 +13,19 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test.each([
-  ["the fallback", FALLBACK, [FALLBACK, MAIN]],
+  ["the fallback address", FALLBACK, [FALLBACK, MAIN]],
   ["capitals and the default port", FALLBACK.replace("bridge.", "BRIDGE.").replace("/ws", ":443/ws"), [FALLBACK, MAIN]],
   ["an unknown host", "wss://elsewhere.test/ws", [MAIN, FALLBACK]],
   ["no encryption", FALLBACK.replace("wss:", "ws:"), [MAIN, FALLBACK]],
   ["another port", FALLBACK.replace("/ws", ":444/ws"), [MAIN, FALLBACK]],
   ["a query", `${FALLBACK}?to=elsewhere`, [MAIN, FALLBACK]],
   ["user information", FALLBACK.replace("wss://", "wss://me@"), [MAIN, FALLBACK]],
-  ["no text", null, [MAIN, FALLBACK]],
-])("a suggestion with %s", (_case, suggestion, expected) => {
+  ["no string", null, [MAIN, FALLBACK]],
+])("a suggested address is tried first only if the terminal knows the address: %s", (_case, suggestion, expected) => {
   expect(kandidatenFuer(suggestion)).toEqual(expected);
 });
 
-test("uses the first reachable address and remembers it for ten minutes", async () => {
+test("the first reachable address is used, and remembered for ten minutes", async () => {
   let reachable = [FALLBACK];
   const wahl = createBridgeServerWahl(async (url) => reachable.includes(url));
   const found = { url: FALLBACK, ausweich: true, geprueft: [MAIN, FALLBACK], quelle: "probe" };
@@ -41,7 +41,7 @@ test("uses the first reachable address and remembers it for ten minutes", async 
   expect(await wahl.waehleBridgeServerUrl(FALLBACK)).toMatchObject({ url: FALLBACK, ausweich: false });
 });
 
-test("returns the first address if none can be reached, and probes again next time", async () => {
+test("if no address can be reached, the first one is used, and all are tried again next time", async () => {
   const probed: string[] = [];
   const wahl = createBridgeServerWahl(async (url) => {
     probed.push(url);
@@ -58,6 +58,6 @@ test.each([
   ["answers at one address", [0, 401], true],
   ["is away behind a gateway that answers", [502, 503], false],
   ["can't be reached", [0, 0], false],
-])("the service %s", async (_case, answers, expected) => {
+])("the service counts as available only if the service itself answers: it %s", async (_case, answers, expected) => {
   expect(await isBridgeServerUp(async (url) => answers[BRIDGE_SERVER_URLS.indexOf(url)] ?? 0)).toBe(expected);
 });

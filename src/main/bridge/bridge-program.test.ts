@@ -27,7 +27,7 @@ const places = (more: Partial<ProgramPlaces> = {}): ProgramPlaces => ({
   ...more,
 });
 
-test("uses the first source that contains a bridge program", () => {
+test("the first source that contains a bridge program is used", () => {
   expect(resolveSpawn(places())).toEqual({ command: null, args: [], env: {}, version: null });
 
   place("bridge-client", "brantel_bridge", "__main__.py");
@@ -73,7 +73,7 @@ test.each([
   ["0.3.80", 0],
   // Without a version, nobody knows how old the program is.
   ["0.0.0", 0],
-])("logs an error if an earlier bridge was newer than version %s", (active, count) => {
+])("an error is logged if an earlier bridge was newer than version %s", (active, count) => {
   const errors: unknown[] = [];
   const log = { log: () => {}, error: (_scope: string, line: unknown) => errors.push(line) };
   const versions = { getActiveVersion: () => active, seedVersion: () => active, readHighwater: () => "0.3.80" };

@@ -7,7 +7,7 @@ function split(splitter: LineSplitter, ...pieces: string[]): string[] {
   return lines;
 }
 
-test("splits a stream into lines, however the stream is cut", () => {
+test("a stream is split into lines, however its chunks are cut", () => {
   const text = "one\r\n\r\ntwo\n\nthree\r\r\nfo";
   for (const size of [1, 2, 5, text.length]) {
     const splitter = new LineSplitter(100, 50);
@@ -55,7 +55,7 @@ test("a line that is far too long still contains the id of its request", () => {
   expect(answeredId('{"jsonrpc":"2.0","result":{"id":"7"')).toBeUndefined();
 });
 
-test("measures the length of a line in bytes", () => {
+test("the length of a line is measured in bytes", () => {
   expect(isOversized("x".repeat(MAX_LINE_BYTES))).toBe(false);
   expect(isOversized("ü".repeat(MAX_LINE_BYTES / 2 + 1))).toBe(true);
 });

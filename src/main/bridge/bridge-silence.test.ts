@@ -17,7 +17,7 @@ test.each<[string, Look[], number | null]>([
   ["silent with an order that was given up", [...times(5, silent("trade")), ...times(60, silent())], 13],
   ["whose broker takes twelve seconds for an order", [...times(12, silent("trade")), spoke, silent()], null],
   ["starting a MetaTrader that can't sign in", times(75, silent("connect")), null],
-  ["deaf to every question", times(100, silent()), 90],
+  ["that answers no request", times(100, silent()), 90],
   ["silent for long before it gets an order", [...times(14, silent("history")), ...times(14, silent("trade"))], 27],
   [
     "slow with an order, but alive",
@@ -26,7 +26,7 @@ test.each<[string, Look[], number | null]>([
       .flat(),
     null,
   ],
-])("a bridge %s", (_case, looks, expected) => {
+])("a bridge counts as hanging only after a long silence: a bridge %s", (_case, looks, expected) => {
   expect(hangsAt(looks)).toBe(expected);
 });
 

@@ -26,7 +26,7 @@ function start(options: Partial<StandaloneOptions> = {}) {
   return { started, spawn, child, lines };
 }
 
-test("starts the bridge with its own console, and logs a late failure", () => {
+test("at the quit, the bridge starts with its own console, and a late failure is logged", () => {
   const { started, spawn, child, lines } = start();
   expect(started).toBe(true);
   expect(spawn.mock.calls[0]?.slice(0, 2)).toEqual([
@@ -42,7 +42,7 @@ test("starts the bridge with its own console, and logs a late failure", () => {
   expect(lines.at(-1)).toBe("standalone-start beim Quit FEHLGESCHLAGEN (async): ENOENT");
 });
 
-test("before an installer, starts a copy of the program, so that the installer can replace the original", () => {
+test("before an installer runs, a copy of the bridge is started, so that the installer can replace the original", () => {
   const { spawn } = start({ installerFollows: true });
   expect(spawn.mock.calls[0]?.[2]).toMatchObject({ env: { BRANTEL_STANDALONE_BRIDGE: "C:\\data\\copy.exe" } });
 });
@@ -55,7 +55,7 @@ test.each<[string, Partial<StandaloneOptions>]>([
   ],
   ["outside Windows", { platform: "linux" }],
   ["for a second terminal", { env: { APPDATA: "C:\\data", BRANTEL_USERDATA: "D:\\second" } }],
-])("starts nothing %s", (_case, options) => {
+])("at the quit, no bridge is started %s", (_case, options) => {
   const { started, spawn } = start(options);
   expect(started).toBe(false);
   expect(spawn).not.toHaveBeenCalled();

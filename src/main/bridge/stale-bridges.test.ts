@@ -22,7 +22,7 @@ async function cleanUp(platform: NodeJS.Platform, list?: string) {
   return { isAlone, kills, lines };
 }
 
-test("ends each left-over bridge once, together with its child processes", async () => {
+test("each left-over bridge is ended once, together with its child processes", async () => {
   expect(await cleanUp("win32", "11\r\n11\r\n12\r\n\r\nxy\r\n")).toEqual({
     isAlone: true,
     kills: ["/F /T /PID 11"],
@@ -32,7 +32,7 @@ test("ends each left-over bridge once, together with its child processes", async
   expect(await cleanUp("darwin", "11")).toEqual({ isAlone: true, kills: [], lines: [] });
 });
 
-test("reports that a bridge may be left if it can't be ended, or if the list of processes can't be read", async () => {
+test("a left-over bridge is reported if ending it or reading the list of processes fails", async () => {
   expect(await cleanUp("win32", "13")).toMatchObject({ isAlone: false, kills: [] });
   expect(await cleanUp("win32")).toMatchObject({ isAlone: false, kills: [] });
 });

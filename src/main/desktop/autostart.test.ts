@@ -41,7 +41,7 @@ test("on Linux, the start at login isn't available", () => {
   expect(registered.size).toBe(0);
 });
 
-test("recognises a start at login only by the exact argument", () => {
+test("a start at login is recognised only by the exact argument", () => {
   runOn("linux");
   expect(launchedFromAutostart(["program", "--x", "--autostart"])).toBe(true);
   expect(launchedFromAutostart(["program", "--autostart-later"])).toBe(false);

@@ -10,8 +10,8 @@ test.each([
   ["another page", { method: "GET", frame: { url: "https://kestrova.test/login", parent: null } }, false],
   ["a frame", { method: "GET", frame: { url: PAGE_URL, parent: OWN } }, false],
   ["a page that is gone", { method: "GET", frame: null }, false],
-  ["a question beforehand", { method: "OPTIONS", frame: OWN }, false],
-])("an exchange's response to %s can be read: %s", (_, request, opened) => {
+  ["the browser before the page's own request", { method: "OPTIONS", frame: OWN }, false],
+])("only the terminal's page can read the response of an exchange: a request of %s", (_, request, opened) => {
   const onHeadersReceived = vi.fn();
   letPageReadExchanges({ webRequest: { onHeadersReceived } } as unknown as Session);
   const [filter, listener] = onHeadersReceived.mock.lastCall ?? [];

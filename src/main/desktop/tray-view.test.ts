@@ -22,7 +22,7 @@ test.each([
   [snapshot("starting", "disconnected"), "yellow", "Kestrova — Verbindung wird aufgebaut"],
   [snapshot("crashed", "connected", "connected"), "red", "Kestrova — Bridge abgestuerzt (Neustart laeuft)"],
   [snapshot("error", "disconnected"), "red", "Kestrova — Bridge konnte nicht gestartet werden"],
-])("the tray for %o", (given, color, tooltip) => {
+])("the tray's colour and tooltip are right for %o", (given, color, tooltip) => {
   expect([computeColor(given), tooltipFor(given)]).toEqual([color, tooltip]);
 });
 
@@ -32,14 +32,14 @@ test("if only the bridge can't reach the server, the tooltip doesn't call the se
   expect(tooltipFor(snapshot("crashed", "disconnected"), true)).toContain("abgestuerzt");
 });
 
-test("lists the first ten connections, and shows the id of a connection without a label", () => {
+test("the tray lists the first ten connections, and shows the id of a connection without a label", () => {
   const connections = [connection("not_found", ""), ...Array.from({ length: 11 }, () => connection("ea_required"))];
   const lines = connectionLines({ connections });
   expect(lines).toHaveLength(10);
   expect(lines.slice(0, 2)).toEqual(["  ∘ mt5-1", "  🟡 Konto"]);
 });
 
-test("builds a snapshot from the server's status", () => {
+test("without the bridge's own data, the tray shows the server's status", () => {
   const status = { state: "connected" as const, online: true, fetchedAt: 1, message: null };
   const connections = [{ id: "", broker: "b", platform: "", label: "A", status: "connected" }];
   const made = snapshotFromServer({ ...status, connections }, snapshot("starting", "connected"));

@@ -8,14 +8,18 @@ const LOADED = "did-finish-load";
 test.each([
   ["started into the tray", [LOADED], false],
   ["shown before its page listens", ["show", "focus", LOADED], true],
-  ["hidden, and its page loaded anew", ["show", LOADED, "hide", LOADED], false],
+  ["that is hidden while its page is loaded again", ["show", LOADED, "hide", LOADED], false],
   ["back from the taskbar", ["show", LOADED, "minimize", "restore"], true],
-  ["a full screen back from the taskbar, on Windows", ["show", LOADED, "minimize", "enter-full-screen", "focus"], true],
+  [
+    "in full screen that is back from the taskbar, on Windows",
+    ["show", LOADED, "minimize", "enter-full-screen", "focus"],
+    true,
+  ],
   ["on another desktop of macOS", ["show", LOADED, "focus", "hide"], false],
   ["behind a locked screen", ["show", LOADED, "lock-screen"], false],
   ["in the tray when the screen is unlocked", ["show", LOADED, "hide", "lock-screen", "unlock-screen"], false],
-  ["there again when the screen is unlocked", ["show", LOADED, "lock-screen", "unlock-screen"], true],
-])("a window %s", (_, events, seen) => {
+  ["that is visible again when the screen is unlocked", ["show", LOADED, "lock-screen", "unlock-screen"], true],
+])("the page knows whether the user can see its window: a window %s", (_, events, seen) => {
   const heard: unknown[] = [];
   const send = (_channel: string, state: unknown) => heard.push(state);
   const webContents = Object.assign(new EventEmitter(), { send });

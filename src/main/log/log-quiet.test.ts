@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test("counts frequent notifications and writes one line per minute", () => {
+test("frequent notifications are counted in one line per minute", () => {
   const counter = new LeiseZaehler(output);
   for (let i = 0; i < 3; i++) counter.merke("event.tick");
   counter.merke("event.account");
@@ -26,7 +26,7 @@ test("counts frequent notifications and writes one line per minute", () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("writes a warning at once, and its repetitions as one line with their count", () => {
+test("a warning is written at once, and its repetitions follow as one line with their count", () => {
   const throttle = new WiederholDrossel(output);
   for (let i = 1; i <= 5; i++) throttle.melde("a", `warning ${i}`);
   throttle.melde("b", "alone");
@@ -34,19 +34,19 @@ test("writes a warning at once, and its repetitions as one line with their count
   expect(lines).toEqual(["warning 1", "alone", "warning 5 (×5 in 60 s)"]);
 });
 
-test("never holds more than 200 keys, and writes the lines of further keys without a limit", () => {
+test("repetitions of at most 200 warnings are counted, and further warnings are written each time", () => {
   const throttle = new WiederholDrossel(output);
   for (let i = 0; i < 200; i++) throttle.melde(`k${i}`, "x");
   expect([throttle.melde("more", "x"), throttle.melde("more", "x")]).toEqual([true, true]);
   expect(lines).toHaveLength(202);
 });
 
-test("recognises a frequent notification only in compact JSON", () => {
+test("a frequent notification is recognised only in compact JSON", () => {
   expect(leiseMethode('{"jsonrpc":"2.0","method":"event.tick","params":{}}')).toBe("event.tick");
   expect(leiseMethode('{"method": "event.tick"}')).toBeNull();
 });
 
-test("replaces the lists in a bridge result by their lengths", () => {
+test("the log contains the lengths of the lists in a bridge result instead of the lists", () => {
   expect(ergebnisKurz({ bars: [1, 2], symbol: "X", ticks: 4 })).toEqual({ bars_anzahl: 2, symbol: "X", ticks: 4 });
   expect(ergebnisKurz([1])).toEqual([1]);
 });

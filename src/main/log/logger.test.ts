@@ -20,14 +20,14 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test("writes one line per call, with secrets masked in records and strings unchanged", () => {
+test("each call writes one line, with secrets masked in records and strings unchanged", () => {
   makeLogger().warn("bridge", "state:", { token: "S3", n: 1 }, undefined, 10n);
   expect(read()).toMatch(
     /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}] \[WARN] \[bridge] state: {"token":"\*{3}redacted\*{3}","n":1} {2}10\n$/,
   );
 });
 
-test("starts a new file when the old one is full, measured in bytes and not in characters", () => {
+test("a new log file starts when the old one is full, measured in bytes and not in characters", () => {
   const logger = makeLogger();
   logger.log("app", "first");
   writeFileSync(join(folder, "logs", "main.1.log"), "older");
@@ -40,7 +40,7 @@ test("starts a new file when the old one is full, measured in bytes and not in c
   expect(read("main.2.log")).toBe("older");
 });
 
-test("keeps all older files while another program blocks the current file", () => {
+test("all older log files are kept while another program blocks the current file", () => {
   const logger = makeLogger();
   logger.log("app", "first");
   for (const number of [1, 2, 3]) writeFileSync(join(folder, "logs", `main.${number}.log`), `copy ${number}`);
@@ -66,7 +66,7 @@ test("keeps all older files while another program blocks the current file", () =
   expect([read("main.1.log"), ...older()]).toEqual(["moved aside", "copy 0", "copy 1"]);
 });
 
-test("returns the last lines, and no lines before the first one was written", () => {
+test("the last lines can be read, and there are none before the first one was written", () => {
   const logger = makeLogger();
   expect(logger.tail(5)).toEqual([]);
   for (const line of ["one", "two", "x".repeat(400)]) logger.log("app", line);
@@ -76,7 +76,7 @@ test("returns the last lines, and no lines before the first one was written", ()
   expect(logger.tail(1)[0]).toHaveLength(300);
 });
 
-test("loses its lines if the folder can't be created, but throws no error", () => {
+test("if the log's folder can't be created, the lines are lost, but no error is thrown", () => {
   const file = join(folder, "file");
   writeFileSync(file, "");
   const logger = createLogger(

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { redact, redactText } from "./redact";
 
-test("masks the values of secret names and keeps the others", () => {
+test("the values of secret names are masked, and all others are kept", () => {
   const record = {
     bridge_key: "k",
     server_url: "wss://x",
@@ -21,7 +21,7 @@ test("masks the values of secret names and keeps the others", () => {
   });
 });
 
-test("shortens long strings, long lists and deep records", () => {
+test("long strings, long lists and deep records are shortened", () => {
   expect(redact({ text: "x".repeat(2500) })).toEqual({ text: `${"x".repeat(2000)}…(+500)` });
   expect(redact(Array(80).fill(1))).toHaveLength(50);
   expect(redact({ a: { b: { c: { d: { e: { f: 1 } } } } } })).toEqual({ a: { b: { c: { d: { e: { f: "…" } } } } } });
@@ -36,6 +36,6 @@ test.each([
   ['{"line":"{\\"secret\\":\\"S3\\",\\"n\\":1}"}', '{"line":"{\\"secret\\":\\"***redacted***\\",\\"n\\":1}"}'],
   ['{"tokens":["S3",["S3"]]}', '{"tokens":"***redacted***"'],
   ['{"symbol":"EURUSD","bid":1.1}', '{"symbol":"EURUSD","bid":1.1}'],
-])("masks secrets in raw text: %s", (raw, masked) => {
+])("secrets in raw text are masked: %s", (raw, masked) => {
   expect(redactText(raw)).toBe(masked);
 });

@@ -8,7 +8,7 @@ test.each([
   [{ status: 401, ok: false, data: { admin: true } }, false],
   [{ status: 0, ok: false, error: "timeout" }, false],
   [new Error("refused"), false],
-])("shows the link to the admin page only for an administrator: %o", async (answer: ApiFetchResult | Error, admin) => {
+])("only an administrator sees the link to the admin page: %o", async (answer: ApiFetchResult | Error, admin) => {
   const show = vi.fn();
   createAdminRole(async () => {
     if (answer instanceof Error) throw answer;

@@ -26,7 +26,7 @@ test.each([
   [{ url: url("/api/x"), method: "post", body: "x".repeat(262_145) }, "body too large"],
   [{ url: url("/api/x"), method: "PUT", body: "€".repeat(100_000) }, "body too large"],
   [{ url: `http://elsewhere.test${KEY_ROUTE}?a=1` }, `endpoint not exposed to renderer: ${KEY_ROUTE}`],
-])("rejects %j", async (request, message) => {
+])("an invalid request of the page is rejected: %j", async (request, message) => {
   await expect(apiFetch(request as ApiFetchRequest)).rejects.toThrow(message);
 });
 
@@ -50,7 +50,7 @@ test.each([
   ["to the key route", url(KEY_ROUTE)],
   ["to another host", "https://elsewhere.test/"],
   ["to plain http", url("/").replace("https", "http")],
-])("does not follow a redirect of a page request %s", async (_where, target) => {
+])("a redirect of a page request %s isn't followed", async (_where, target) => {
   const asked: string[] = [];
   const send = await loopbackNet((request, response) => {
     asked.push(request.url ?? "");
@@ -72,7 +72,7 @@ test("only a chart picture may be larger than other request bodies", async () =>
   for (const change of refused) await expect(apiFetch({ ...picture, ...change }, send)).rejects.toThrow("too large");
 });
 
-test("follows a redirect within the server", async () => {
+test("a redirect within the server is followed", async () => {
   const send = await loopbackNet((request, response) => {
     if (request.url === "/api/old") response.writeHead(307, { Location: "/api/new" }).end();
     else echo(request, response);
@@ -80,7 +80,7 @@ test("follows a redirect within the server", async () => {
   expect(await apiFetch({ url: url("/api/old") }, send)).toMatchObject({ ok: true, data: { path: "/api/new" } });
 });
 
-test("sends only harmless headers of the page, and adds its own headers", async () => {
+test("only harmless headers of the page are sent, and the main process adds its own headers", async () => {
   const send = await loopbackNet(echo);
   const headers = { Authorization: "x", Cookie: "x", "x-client-timeout-ms": "1", "X-Idempotency-Key": "7", accept: 3 };
   const request = { url: url("/api/ai/coach/"), method: "post", body: { a: 1 }, headers: headers as never };
@@ -136,7 +136,7 @@ test.each([
   ["/api/personal-journal/analyse", 2 * 1024 * 1024, true],
   ["/api/workspaces", 2 * 1024 * 1024, true],
   ["/api/crypto/trade/holdings", 2 * 1024 * 1024, true],
-])("accepts an answer of %s with %d bytes: %s", async (path, bytes, fits) => {
+])("an answer of %s with %d bytes is accepted: %s", async (path, bytes, fits) => {
   const send = await loopbackNet((_request, response) => response.writeHead(201).end(Buffer.alloc(bytes, "a")));
   const result = await apiFetch({ url: url(path) }, send);
   if (fits) expect(result).toMatchObject({ ok: true, data: null });
@@ -147,7 +147,7 @@ test.each([
   ["application/json", "{broken", { data: null, text: "{broken" }],
   ["text/plain", "über", { data: null, text: "über" }],
   ["image/png; v=1", "PNG", { data: { bild: "UE5H", contentType: "image/png" }, text: null }],
-])("reads a %s answer, and the server's time", async (type, body, expected) => {
+])("an answer of the type %s is read, and the server's time, too", async (type, body, expected) => {
   const headers = { "Content-Type": type, Date: "Mon, 05 Jan 2026 12:00:00 GMT" };
   const send = await loopbackNet((_request, response) => response.writeHead(500, headers).end(body));
   const answeredAt = Date.UTC(2026, 0, 5, 12);
@@ -179,8 +179,8 @@ test.each([
   ["signed in", 200, "u1", { authenticated: true, userId: "u1" }],
   ["signed in with an unusable id", 200, "x".repeat(129), { authenticated: true, userId: null }],
   ["signed out", 403, "u1", { authenticated: false }],
-  ["no answer to the question", 500, "u1", { authenticated: false, error: "status_500", hasSession: true }],
-])("%s", async (_case, status, id, expected) => {
+  ["the server reports an error", 500, "u1", { authenticated: false, error: "status_500", hasSession: true }],
+])("the result of a session check: %s", async (_case, status, id, expected) => {
   const send = await loopbackNet((request, response) => {
     if (request.url !== "/api/auth/session") return nothing(request, response.writeHead(status) as never);
     response.setHeader("Content-Type", "application/json").end(JSON.stringify({ user: { id } }));

@@ -65,7 +65,7 @@ test("a session cookie alone doesn't close the window, but the server is asked a
   expect(ask).toHaveBeenCalledTimes(3);
 });
 
-test("stops waiting for a confirmation after 5 s, and ignores the late answer", async () => {
+test("the sign-in window waits for a confirmation for at most 5 s, and ignores a late answer", async () => {
   const answers: ((status: { authenticated: boolean }) => void)[] = [];
   const { visit, ask, result } = open({ checkAuth: () => new Promise((resolve) => answers.push(resolve)) });
   visit("/");

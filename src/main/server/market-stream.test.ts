@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { scriptedNet } from "../testing/scripted-net";
 import { MarketStreams } from "./market-stream";
 
-test("forwards the prices of each list of instruments, and reports when the stream begins and ends", () => {
+test("the page gets the prices of each list of instruments, and hears when the stream begins and ends", () => {
   const net = scriptedNet();
   const pushed: unknown[] = [];
   const streams = new MarketStreams((_channel, event) => pushed.push(event), net.send);

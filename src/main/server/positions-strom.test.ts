@@ -16,7 +16,7 @@ function open() {
   return { net, pushed, stroeme };
 }
 
-test("forwards each record when it is complete, with the name of the exchange", () => {
+test("the page gets each record when the record is complete, with the name of the exchange", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte(" BitGet ");
   stroeme.starte("bitget");
@@ -33,13 +33,13 @@ test("forwards each record when it is complete, with the name of the exchange", 
   expect(pushed[1]).toEqual({ art: "orders", boerse: "bitget" });
 });
 
-test.each(["b", "x".repeat(25), "bit get"])("ignores the exchange name %s", (name) => {
+test.each(["b", "x".repeat(25), "bit get"])("the invalid exchange name %s is ignored", (name) => {
   const { net, stroeme } = open();
   stroeme.starte(name);
   expect(net.requests).toHaveLength(0);
 });
 
-test("reconnects slowly after a rejection, and quickly after a lost connection", () => {
+test("the stream reconnects slowly after a rejection, and quickly after a lost connection", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   for (const wait of [10_000, 18_000, 30_000, 30_000]) {
@@ -62,7 +62,7 @@ test("reconnects slowly after a rejection, and quickly after a lost connection",
   expect(net.requests).toHaveLength(before + 1);
 });
 
-test("if the connection fails, retries with growing waits and sends nothing to the page", () => {
+test("after failed connections, the stream waits longer and longer, and sends nothing to the page", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   for (const wait of [1000, 1800, 3240, 5832, 10498, 18896, 30_000, 30_000]) {
@@ -76,7 +76,7 @@ test("if the connection fails, retries with growing waits and sends nothing to t
   expect(pushed).toEqual([]);
 });
 
-test("ends a silent stream, but a heartbeat keeps the stream open", () => {
+test("a silent stream is ended, but a heartbeat keeps the stream open", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   const answer = net.last().respond(200);
@@ -91,7 +91,7 @@ test("ends a silent stream, but a heartbeat keeps the stream open", () => {
   expect(net.requests).toHaveLength(2);
 });
 
-test("reconnects if the server accepts the request but never responds", () => {
+test("the stream reconnects if the server accepts the request but never responds", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");
   vi.advanceTimersByTime(71_000);

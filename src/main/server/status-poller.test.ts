@@ -53,7 +53,7 @@ test.each([
   expect(heard).toHaveBeenCalledTimes(2);
 });
 
-test("waits for a slow server, and an old answer never replaces a newer one", async () => {
+test("a slow server gets enough time to answer, and an old answer never replaces a newer one", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const answers: ServerResponse[] = [];
   const poller = new StatusPoller(await loopbackNet((_request, response) => answers.push(response)));

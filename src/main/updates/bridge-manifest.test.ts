@@ -15,21 +15,31 @@ function decide(payload: Partial<BridgePayload>, artifact: object | null = ARTIF
 
 test.each<[string, Partial<BridgePayload>, object | null, object]>([
   ["the same version, written shorter", { version: "1.2", minTerminalVersion: "9" }, null, { reason: "uptodate" }],
-  ["an older one", { version: "1.1.9" }, ARTIFACT, { reason: "uptodate", active: "1.2.0", manifest: "1.1.9" }],
-  ["one that never got ready here", { version: "1.6.6" }, ARTIFACT, { update: false, reason: "known_bad" }],
-  ["one for a newer terminal", { minTerminalVersion: "0.4.0" }, null, { reason: "terminal_too_old", need: "0.4.0" }],
-  ["an unreadable minimum", { minTerminalVersion: "soon" }, ARTIFACT, { update: true }],
+  ["an older version", { version: "1.1.9" }, ARTIFACT, { reason: "uptodate", active: "1.2.0", manifest: "1.1.9" }],
+  ["a version that never got ready here", { version: "1.6.6" }, ARTIFACT, { update: false, reason: "known_bad" }],
+  [
+    "a version for a newer terminal",
+    { minTerminalVersion: "0.4.0" },
+    null,
+    { reason: "terminal_too_old", need: "0.4.0" },
+  ],
+  ["an unreadable minimum version of the terminal", { minTerminalVersion: "soon" }, ARTIFACT, { update: true }],
   ["no package for this machine", {}, null, { reason: "no_artifact_for_platform" }],
-  ["a hash in capitals", {}, { ...ARTIFACT, sha256: "A".repeat(64) }, { reason: "no_artifact_for_platform" }],
-  ["one byte too few", {}, { ...ARTIFACT, size: MIB - 1 }, { reason: "no_artifact_for_platform" }],
+  ["a hash in capital letters", {}, { ...ARTIFACT, sha256: "A".repeat(64) }, { reason: "no_artifact_for_platform" }],
+  ["a package that is one byte too small", {}, { ...ARTIFACT, size: MIB - 1 }, { reason: "no_artifact_for_platform" }],
   [
     "the largest package",
     { protocol: 2 },
     { ...ARTIFACT, size: 256 * MIB },
     { update: true, version: "1.3", protocol: 2 },
   ],
-  ["one byte too many", {}, { ...ARTIFACT, size: 256 * MIB + 1 }, { reason: "no_artifact_for_platform" }],
-])("decides about an offer with %s", (_case, payload, artifact, expected) => {
+  [
+    "a package that is one byte too large",
+    {},
+    { ...ARTIFACT, size: 256 * MIB + 1 },
+    { reason: "no_artifact_for_platform" },
+  ],
+])("the decision about an offered bridge: %s", (_case, payload, artifact, expected) => {
   expect(decide(payload, artifact)).toMatchObject(expected);
 });
 
@@ -45,6 +55,6 @@ test.each([
   expect(artifactUrl(url, BASE)).toBe(expected);
 });
 
-test("requests no feed outside the update hosts", async () => {
+test("a feed outside the update hosts is never requested", async () => {
   await expect(fetchManifest("https://elsewhere.test/")).rejects.toThrow("manifest_url_not_allowed");
 });

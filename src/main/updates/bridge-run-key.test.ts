@@ -12,7 +12,7 @@ test.each([
   ["of the shipped bridge", "C:\\Program Files\\Kestrova\\resources\\bridge\\Brantel-Bridge.exe", null],
   ["in another folder", "D:\\bridge\\0.3.77\\Brantel-Bridge.exe", null],
   ["without a version", `${ROOT}\\.staging\\Brantel-Bridge.exe`, null],
-])("reads the version from a path %s", async (_case, path, expected) => {
+])("a version is read only from a path in the folder of bridge updates: a path %s", async (_case, path, expected) => {
   const runKey = new BridgeRunKey({ platform: "win32", reg: async () => output(path) });
   expect(await runKey.version(ROOT)).toBe(expected);
 });

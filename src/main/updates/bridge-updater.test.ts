@@ -16,7 +16,7 @@ beforeEach(() => {
 
 const running = { getManager: () => ({ getState: () => "running" }) };
 
-test("installs a signed bridge that can be started", async () => {
+test("a signed bridge that can be started is installed", async () => {
   const program = join(tempFolder(), "program.cjs");
   writeFileSync(program, "console.log(process.argv[2], process.env.KESTROVA_BRIDGE_VERSION)");
   const { update, versions } = await bridgeWorld((options) => createFeed({ ...options, bridgeProgram: program }));
@@ -29,7 +29,7 @@ test("installs a signed bridge that can be started", async () => {
 test.each([
   ["bridge-manifest", "manifest_signature_invalid"],
   ["bridge-package", "sha256_mismatch"],
-] as const)("rejects the %s if one byte was changed", async (flipped, message) => {
+] as const)("the %s is rejected if one byte was changed", async (flipped, message) => {
   const { update, feed, versions, root } = await bridgeWorld(createFeed);
   await update("1.0.0");
   feed.faults.flipped = flipped;
@@ -85,10 +85,14 @@ test("a version that doesn't get ready is replaced by the version before it", as
 });
 
 test.each<[string, object, Partial<BridgeUpdateStatus>]>([
-  ["took it", { ok: true }, { phase: "updated" }],
-  ["is trading", { ok: false, reason: "busy_connections" }, { phase: "staged", reason: "busy_connections" }],
-  ["gives no reason", { ok: false }, { phase: "staged", reason: "busy" }],
-])("reports the status of an update while the running bridge %s", async (_case, result, expected) => {
+  ["has restarted with the update", { ok: true }, { phase: "updated" }],
+  [
+    "can't restart because it is trading",
+    { ok: false, reason: "busy_connections" },
+    { phase: "staged", reason: "busy_connections" },
+  ],
+  ["can't restart and gives no reason", { ok: false }, { phase: "staged", reason: "busy" }],
+])("the status of an update if the running bridge %s", async (_case, result, expected) => {
   const { update, updater, runKey } = await bridgeWorld(createFeed);
   updater.init({ ...running, requestRestart: async () => result as { ok: boolean } });
   runKey.version.mockResolvedValue("0.9.0");
@@ -106,7 +110,7 @@ test("the running bridge isn't restarted while a terminal update is ready", asyn
   updater.dispose();
 });
 
-test("reports each whole percent once", async () => {
+test("each whole percent of a download is reported once", async () => {
   const { update, updater } = await bridgeWorld(createFeed);
   const heard: BridgeUpdateStatus[] = [];
   updater.init({ broadcast: (status) => heard.push(status) });
@@ -124,7 +128,7 @@ test("reports each whole percent once", async () => {
 });
 
 test.each(["startup", "manual"] as const)(
-  "checks at most every half hour after %s, unless the user asks",
+  "after a check of the kind %s, the next one is half an hour later, unless the user asks",
   async (first) => {
     const { updater } = await bridgeWorld(createFeed);
     const heard = vi.fn();

@@ -48,7 +48,7 @@ test("a folder that was renamed to a higher version isn't valid", async () => {
   expect(versions.resolveManagedBinary()).toBeNull();
 });
 
-test("never starts a version that isn't newer than the shipped one", async () => {
+test("a version that isn't newer than the shipped one is never started", async () => {
   const { versions, seed } = await installed("0.3.79");
   seed("0.3.80");
   expect(versions.resolveManagedBinary()).toBeNull();

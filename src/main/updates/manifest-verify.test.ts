@@ -47,7 +47,7 @@ test.each([
   [envelope({ ...TERMINAL, size: 1.5 }), "manifest_size_invalid"],
   [envelope({ ...TERMINAL, size: "5" }), "manifest_size_invalid"],
   [envelope({ ...TERMINAL, sha512: SHA512.slice(0, -1) }), "manifest_sha512_invalid"],
-])("rejects the terminal manifest %s", (text, error) => {
+])("an invalid terminal manifest is rejected: %s", (text, error) => {
   expect(verifyTerminalManifest(text)).toEqual({ ok: false, error });
 });
 

@@ -69,7 +69,7 @@ async function start() {
   return { app, feed, updater, state, program: () => readFileSync(program) };
 }
 
-test.runIf(process.platform === "linux")("installs a checked update on demand", async () => {
+test.runIf(process.platform === "linux")("a checked update is installed on demand", async () => {
   const { app, updater, state, program } = await start();
   updater.checkNow();
   expect(await state("ready")).toEqual({ state: "ready", version: "2.0.0", releaseNotes: "Neu" });
@@ -79,7 +79,7 @@ test.runIf(process.platform === "linux")("installs a checked update on demand", 
   updater.dispose();
 });
 
-test.runIf(process.platform === "linux")("installs a checked update at the next normal quit", async () => {
+test.runIf(process.platform === "linux")("a checked update is installed at the next normal quit", async () => {
   const { app, updater, state, program } = await start();
   updater.checkNow();
   await state("ready");
@@ -89,7 +89,7 @@ test.runIf(process.platform === "linux")("installs a checked update at the next 
 });
 
 test.runIf(process.platform === "linux")(
-  "never runs an installer whose hash isn't in the signed manifest",
+  "an installer whose hash isn't in the signed manifest is never run",
   async () => {
     const { app, feed, updater, state, program } = await start();
     feed.faults.flipped = "installer";

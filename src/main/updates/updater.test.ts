@@ -98,7 +98,7 @@ test.each<[string, (world: Awaited<ReturnType<typeof start>>) => Promise<unknown
     },
     "manifest_http_503",
   ],
-])("rejects %s", async (_case, act, message) => {
+])("an update is rejected because of %s", async (_case, act, message) => {
   const world = await start();
   expect(await act(world)).toEqual({ state: "error", message: `Update-Verifikation fehlgeschlagen: ${message}` });
   expect(world.framework.setInstallAtQuit).not.toHaveBeenCalledWith(true);
@@ -176,7 +176,7 @@ test("a checked installer isn't run when a newer download may have replaced its 
   expect(framework.quitAndInstall).not.toHaveBeenCalled();
 });
 
-test("stops the bridge before the installation, but waits for at most 12 s", async () => {
+test("the installation waits until the bridge has stopped, but for at most 12 s", async () => {
   const { updater, framework, download } = await start();
   updater.setBeforeInstall(() => new Promise(() => {}));
   await download();
@@ -213,7 +213,7 @@ test("if the installer fails, the bridge starts again, and the feed isn't change
   expect(framework.quitAndInstall).toHaveBeenCalledTimes(2);
 });
 
-test("changes to the other feed once, and uses this feed for everything that follows", async () => {
+test("if a feed can't be reached, each check tries the other feed once", async () => {
   const { updater, framework, feeds, on } = await start();
   const failure = new Error("unreachable");
   framework.check.mockImplementation(async () => {

@@ -6,7 +6,7 @@ test.each([
   ["1.10", "1.9", 1],
   ["0.3.99", "0.3.206", -1],
   ["2", "1.9.9.9", 1],
-])("compares %s with %s: %d", (a, b, expected) => {
+])("version %s compared with %s gives %d", (a, b, expected) => {
   expect(cmpVersion(a, b)).toBe(expected);
   expect(cmpVersion(b, a)).toBe(expected === 0 ? 0 : -expected);
 });

@@ -26,13 +26,13 @@ test.each([
   [{ ...intent, bodyB64: "" }, "Whale-HTTP-GET darf keinen Body haben"],
   [{ ...challenge, bodyB64: null }, "ungueltiger Whale-HTTP-Body"],
   [{ ...challenge, bodyB64: Buffer.alloc(65_537).toString("base64") }, "ungueltiger Whale-HTTP-Body"],
-])("rejects %o", async (request, message) => {
+])("an invalid request is rejected: %o", async (request, message) => {
   const send = vi.fn();
   await expect(whaleFetch(request, send)).rejects.toThrow(new Error(message));
   expect(send).not.toHaveBeenCalled();
 });
 
-test("returns every response, but of its headers only the content type", async () => {
+test("every response is returned, but of its headers only the content type", async () => {
   const send = vi.fn(async () => new Response("{}", { status: 404, headers: { ...JSON_TYPE, "set-cookie": "a" } }));
   expect(await whaleFetch(intent, send)).toMatchObject({
     status: 404,
@@ -45,7 +45,7 @@ test("returns every response, but of its headers only the content type", async (
   );
 });
 
-test("limits the size of the response", async () => {
+test("a response that is too large is rejected", async () => {
   const answer = (bytes: number) => async () => new Response(Buffer.alloc(bytes));
   expect((await whaleFetch(health, answer(65_536))).status).toBe(200);
   await expect(whaleFetch(health, answer(65_537))).rejects.toThrow("Whale-HTTP-Antwort zu gross");

@@ -102,7 +102,7 @@ test.each([
 });
 
 test.each(["", "YQ", "YR==", "YQ==\n", "_-==", Buffer.alloc(65_537).toString("base64"), 5])(
-  "refuses to sign %j",
+  "invalid input isn't signed: %j",
   async (input) => {
     await keyErzeugen(encryption, folder);
     expect(() => signiere(encryption, folder, input)).toThrow("ungueltige Signier-Eingabe");

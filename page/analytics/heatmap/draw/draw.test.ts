@@ -23,7 +23,7 @@ const book = (minute: number, quantity: number) => ({
 const rows = bandRows({ low: 990, high: 1010 }, 1);
 const place = { time, maxCols: 10, prices: rangeOfRows(rows), rows: rows.effRows };
 
-it("shows the recorded volume at each time and price, and nothing where no book was recorded", () => {
+it("the heatmap shows the recorded volume at each time and price, and nothing where no book was recorded", () => {
   const cols = gridHeatmapFrames([book(1, 5), book(1.5, 7), book(3, 9)], place, rows, 3 * MINUTE);
   const at = (minute: number, price: number) => cellAt({ ...place, cols }, minute * MINUTE, price);
   // If a column contains two books, the later one counts. It is shown until the next book.
@@ -32,17 +32,17 @@ it("shows the recorded volume at each time and price, and nothing where no book 
   expect([at(0.5, 999.5), at(5.9, 999.5), at(7, 999.5)]).toEqual([0, 9 * 999, 0]);
 });
 
-it("merges price bands if there are more than 1200", () => {
+it("price bands are merged if there are more than 1200", () => {
   expect(bandRows({ low: 2910, high: 3090 }, 2)).toMatchObject({ rowMerge: 1, effRows: 90 });
   expect(bandRows({ low: 2910, high: 3090 }, 0.01)).toMatchObject({ rowMerge: 15, effRows: 1200 });
 });
 
-it("keeps each time in the same column while the window moves on", () => {
+it("each time stays in the same column while the window moves on", () => {
   const edges = [0, 20_000, 59_999].map((on) => steadyColumns({ t0: 60_000 + on, t1: 660_000 + on }, 10).time.t0);
   expect(edges).toEqual([60_000, 60_000, 60_000]);
 });
 
-it("sums the events of each cell, including the cells at the edges", () => {
+it("each cell contains the sum of its events, also at the edges", () => {
   const events = [
     { ts: 10 * MINUTE, price: 1010, usd: 5 },
     { ts: 0, price: 990, usd: 1 },
@@ -57,7 +57,7 @@ it("sums the events of each cell, including the cells at the edges", () => {
   ]);
 });
 
-it("finds the value that 99 % of the cells don't exceed, and ranks the cells", () => {
+it("the scale ends at the value that 99 % of the cells don't exceed, and ranks the cells", () => {
   const pool = new ColumnPool();
   const column = pool.take(0, 500);
   for (let row = 0; row < 500; row++) column.grid[row] = (row * 7919) % 500;
@@ -69,7 +69,7 @@ it("finds the value that 99 % of the cells don't exceed, and ranks the cells", (
   expect(heatScaleMax([])).toBe(0);
 });
 
-it("paints cells above the threshold fully bright, and buy and sell orders in different colours", () => {
+it("cells above the threshold are fully bright, and buy and sell orders have different colours", () => {
   const pool = new ColumnPool();
   const column = pool.take(1, 4, 1002);
   column.grid.set([1e6, 5e5, 0, 2e6]);
@@ -87,12 +87,12 @@ it("paints cells above the threshold fully bright, and buy and sell orders in di
   expect(rightColumn()).toEqual([kauf.lut[255], kauf.lut[56], kauf.lut[0], verkauf.lut[255]]);
 });
 
-it("formats ages", () => {
+it("ages are shown in minutes, hours or days", () => {
   expect([29_000, 90 * MINUTE, 120 * MINUTE, 2880 * MINUTE].map(formatAgeLabel)).toEqual(["0m", "-90m", "-2h", "-2d"]);
 });
 
 it.each([
-  ["free ones stay", [20, 60], 200, [20, 60]],
-  ["the lower one moves down", [20, 22, 60], 200, [20, 32, 60]],
-  ["at the end all move up, in their order", [80, 95, 96], 100, [76, 88, 100]],
-])("keeps zone labels apart: %s", (_, places, end, expected) => expect(apart(places, end)).toEqual(expected));
+  ["labels with enough space stay", [20, 60], 200, [20, 60]],
+  ["the lower of two near labels moves down", [20, 22, 60], 200, [20, 32, 60]],
+  ["at the lower edge, all labels move up and keep their order", [80, 95, 96], 100, [76, 88, 100]],
+])("labels of zones don't overlap: %s", (_, places, end, expected) => expect(apart(places, end)).toEqual(expected));

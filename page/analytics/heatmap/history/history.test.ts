@@ -19,7 +19,7 @@ const raw = (ts: number, mid = 100) => ({ ts, mid, b: [[mid - 1, 2]], a: [[mid +
 
 beforeEach(() => vi.useFakeTimers({ now: NOW }));
 
-it("reads only levels within 12 % of the price", () => {
+it("a frame contains only levels within 12 % of the price", () => {
   const levels = [[88, 1], [87.9, 1], [99, 0], ["98", "2"], [97], null];
   const frame = parseBandFrame({
     ts: 5,
@@ -38,7 +38,7 @@ it("reads only levels within 12 % of the price", () => {
   ]);
 });
 
-it("begins a window with the last earlier book, unless that book is too old", () => {
+it("a window begins with the last earlier book, unless that book is too old", () => {
   const at = (minute: number) => ({ ts: minute * MINUTE });
   const select = (holdMs?: number) =>
     selectWindowFrames([at(0), at(5)], [at(4)], 2 * MINUTE, 10 * MINUTE, holdMs).map(({ ts }) => ts / MINUTE);
@@ -46,14 +46,14 @@ it("begins a window with the last earlier book, unless that book is too old", ()
   expect(select(MINUTE)).toEqual([4]);
 });
 
-it("uses only the frames since the last break, because the server has the earlier ones", () => {
+it("only frames since the last break are used, because the server has the earlier ones", () => {
   const at = (minute: number) => ({ ts: minute * MINUTE });
   const slept = [at(0), at(1), at(480), at(481)];
   expect(sinceBreak(slept)).toEqual([at(480), at(481)]);
   expect([sinceBreak([]), sinceBreak(slept.slice(2))]).toEqual([[], slept.slice(2)]);
 });
 
-it("requests the time after the last frame once more, but not endlessly", () => {
+it("the time after the last frame is requested once more, but not endlessly", () => {
   const range = { from: NOW - 60 * MINUTE, to: NOW, resolution: "1m" } as const;
   const frame = (ts: number) => [parseBandFrame(raw(ts)) as BandFrame];
   const end = NOW - 20 * MINUTE;
@@ -62,7 +62,7 @@ it("requests the time after the last frame once more, but not endlessly", () => 
   expect(knownUpTo(range, frame(NOW - MINUTE))).toBe(NOW);
 });
 
-it("adds outer levels to the live book only from a recent server frame", () => {
+it("the live book gets outer levels only from a recent server frame", () => {
   const live = { b: flatLevels([[99, 1]]), a: flatLevels([[101, 1]]) };
   const outer = (ts: number) => ({
     ts,
@@ -84,7 +84,7 @@ it("adds outer levels to the live book only from a recent server frame", () => {
     expect(extendFrameWithOuterLevels(live, outer(ts), NOW)).toBe(live);
 });
 
-it("finds the newest missing period, and loads finer frames for a shorter window", () => {
+it("the newest missing period is loaded first, and a shorter window gets finer frames", () => {
   const window = { from: 0, to: 100 };
   expect(
     missingSpan(
@@ -103,7 +103,7 @@ it("finds the newest missing period, and loads finer frames for a shorter window
   expect(heatmapHistoryRange(createHeatmapView(360 * MINUTE, NOW), NOW, loaded)).toMatchObject({ resolution: "1m" });
 });
 
-it("tries the next symbol if the server has no bands, and distinguishes a failure from missing data", async () => {
+it("if a symbol has no bands, the next symbol is tried, and a failure doesn't count as missing data", async () => {
   const range = { from: NOW - 10 * MINUTE, to: NOW, resolution: "1m" } as const;
   const load = (answers: Record<string, unknown>) =>
     loadHeatmapHistory(range, {
@@ -122,7 +122,7 @@ it("tries the next symbol if the server has no bands, and distinguishes a failur
   expect(await load({ A: { ok: true }, B: { ok: true } })).toMatchObject({ outcome: "none", coveredFrom: range.from });
 });
 
-it("loads the rest if a load covered only a part of the period", async () => {
+it("if an answer covers only a part of the period, the rest is loaded, too", async () => {
   const asked: Span[] = [];
   const whole = { from: NOW - 100 * MINUTE, to: NOW };
   const keeper = new HistoryKeeper<BandFrame>({
@@ -144,7 +144,7 @@ it("loads the rest if a load covered only a part of the period", async () => {
   keeper.end();
 });
 
-it("retries a failed load only after the pause", async () => {
+it("a failed load is repeated only after a pause", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const load = vi.fn(async () => ({ items: [], readTo: 0, hasFailed: true }));
   const missing = () => ({ from: 0, to: NOW });
@@ -168,7 +168,7 @@ it("retries a failed load only after the pause", async () => {
   expect(load).toHaveBeenCalledTimes(2);
 });
 
-it("stops loading at the limit of items, until the view changes", async () => {
+it("loading stops at the limit of items, until the view changes", async () => {
   let window = { from: NOW - 1000 * MINUTE, to: NOW };
   const load = vi.fn(async ({ to }: Span) => ({
     items: Array.from({ length: 10 }, (_, at) => ({ ts: to - at * MINUTE })),

@@ -14,7 +14,7 @@ import { panHeatmapPrice, scaleHeatmapPrice, zoomHeatmapPrice } from "./price-ra
 const NOW = 1_000 * DAY_MS;
 const view = createHeatmapView(3_600_000, NOW);
 
-it("keeps the span within its limits, and the time under the pointer at its position", () => {
+it("the time span stays within its limits, and a zoom keeps the time under the pointer at its position", () => {
   expect([0, 60_000, 100 * DAY_MS].map((span) => createHeatmapView(span, NOW).spanMs)).toEqual([
     120_000,
     120_000,
@@ -26,7 +26,7 @@ it("keeps the span within its limits, and the time under the pointer at its posi
   expect([zoomed.followTime, t0 + 0.25 * (t1 - t0)]).toEqual([false, NOW - 0.75 * 3_600_000]);
 });
 
-it("moves no further back than the history, and follows the present once the view reaches it", () => {
+it("the view moves no further back than the history, and follows the present once the present is visible", () => {
   const past = panHeatmapTime(view, NOW, -100 * DAY_MS);
   expect(past).toMatchObject({ followTime: false, rightTs: NOW - 90 * DAY_MS });
   expect(panHeatmapTime(past, NOW, 200 * DAY_MS)).toMatchObject({ followTime: true, rightTs: NOW });
@@ -34,7 +34,7 @@ it("moves no further back than the history, and follows the present once the vie
   expect([panHeatmapTime(view, NOW, 0), resetHeatmapView(view)]).toEqual([view, view]);
 });
 
-it("never shows prices below 0", () => {
+it("the view never contains prices below 0", () => {
   const range = { low: 10, high: 110 };
   const of = ({ priceLow, priceHigh, autoPrice }: HeatmapView) => [priceLow, priceHigh, autoPrice];
   expect(of(zoomHeatmapPrice(view, range, 0.25, 1.25))).toEqual([0, 116.25, false]);
@@ -43,7 +43,7 @@ it("never shows prices below 0", () => {
   expect(zoomHeatmapPrice(view, null, 0.5, 2)).toBe(view);
 });
 
-it("recognises whether a point is on an axis or on the heatmap", () => {
+it("a point is recognised as on an axis, on the heatmap or outside", () => {
   const place = { width: 600, height: 400, heatW: 540, heatH: 370 };
   const regions = [
     [500, 100],
@@ -55,7 +55,7 @@ it("recognises whether a point is on an axis or on the heatmap", () => {
   expect(regions).toEqual(["priceAxis", "timeAxis", "timeAxis", "outside", "surface"]);
 });
 
-it("zooms with the wheel, moves with a drag, and resets after two clicks but not after a drag", () => {
+it("the wheel zooms the view, a drag moves the view, and a double click resets the view", () => {
   const element = document.createElement("canvas");
   let now = view;
   const setView = vi.fn((next: HeatmapView) => {

@@ -9,10 +9,10 @@ test.each([
   ['\u0001\n"\\/€\u007f', '"\\u0001\\n\\"\\\\/€\u007f"'],
   // Names are sorted by UTF-16 units, so the emoji comes before U+FB33.
   [{ "\ufb33": 1, "😀": 2 }, '{"😀":2,"\ufb33":1}'],
-])("writes %j in the standard form", (value, text) => expect(canonicalJson(value)).toBe(text));
+])("the standard JSON form of %j is %s", (value, text) => expect(canonicalJson(value)).toBe(text));
 
 test.each([[Number.NaN], ["\ud800"], [{ "\udc00": 1 }], [{ a: undefined }], [1n]])(
-  "throws for %o, which has no JSON form",
+  "a value without a JSON form causes an error: %o",
   (value) => expect(() => canonicalJson(value)).toThrow(),
 );
 
@@ -36,7 +36,7 @@ test.each([
   { tp_bp: 2001 },
   { symbol: "SOLUSDT" },
   { modus: "LIVE" },
-])("accepts an intent only if all its fields are valid: %o", (change) => {
+])("an intent is accepted only if all its fields are valid: %o", (change) => {
   const check = () => validateWhaleIntent({ ...intent, ...change });
   if (Object.keys(change).length === 0) expect(check()).toEqual(intent);
   else expect(check).toThrow(/^Ungueltige Intent-/);
@@ -47,7 +47,7 @@ test.each([
   ["ablauf_ts", "2026-01-01T00:00:00.000"],
   ["ablauf_ts", "2026-01-01T00:00:00.0000000000Z"],
   ["user_id", ""],
-])("doesn't accept a confirmation whose %s is %j", (field, value) => {
+])("a confirmation is rejected if its %s is %j", (field, value) => {
   const payload = {
     aktionstyp: "confirmation",
     nonce: "f".repeat(32),
