@@ -35,7 +35,7 @@ beforeEach(() => {
   for (const store of ALL) stateFrom(store as PersistedStore<unknown>, null);
 });
 
-test.each([null, 5, "text", []])("if %j is stored instead of the panels, the store starts empty", (damaged) => {
+test.each([null, 5, "text", [[]]])("if %j is stored instead of the panels, the store starts empty", (damaged) => {
   for (const store of ALL)
     expect(stateFrom(store as PersistedStore<unknown>, { byPanel: damaged, global: damaged })).toMatchObject({
       byPanel: {},

@@ -62,7 +62,7 @@ it("closing a dialog ends its drag", () => {
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
 });
 
-it.each([undefined, [], null, { chart: { x: "far" } }])("a dialog opens in the middle if %j is stored", (places) => {
+it.each([undefined, [[]], null, { chart: { x: "far" } }])("a dialog opens in the middle if %j is stored", (places) => {
   stored = places;
   render(show());
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
