@@ -86,7 +86,7 @@ const WithoutTicket = ({ panelId, children }: { panelId: string; children: React
   </Panel>
 );
 
-/** Shown after the session has ended. An exchange, or an account that only the server reaches, may trade the symbol. */
+/** Asks the user to sign in again, because an account that only the server can reach may trade the symbol. */
 function SessionEnded() {
   const t = useT();
   const signIn = <Button onClick={() => void AuthStore.getState().login()}>{t("news.relogin")}</Button>;

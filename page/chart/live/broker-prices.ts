@@ -50,8 +50,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   /** The number of prices that came while the account's clock was in doubt. */
   let waiting = 0;
 
-  /** When the account's clock was read, and when its bars must be read again. */
   let isReading = false;
+  /** When the account's clock was read, and when its bars must be read again. */
   let clockReadAt = Number.NEGATIVE_INFINITY;
   let barsDueAt = 0;
 
@@ -86,7 +86,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (!isElsewhere) barsDueAt = Math.min(barsDueAt, steadyNow() + SOON_MS);
   }
 
-  /** Reads the account's clock and bars if one of them is due, and ends the wait of the prices. */
+  /** Reads the account's clock and bars if they are due. Then shows the last price if prices were waiting for this. */
   async function readIfDue(): Promise<void> {
     const now = steadyNow();
     const clockAgainMs = account.isClockSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS;
@@ -102,9 +102,9 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     isReading = false;
 
     if (isStopped) return;
-    // The waiting prices came during a read without the clock, so read the clock now.
+    // These prices are waiting for the clock, but came while only the bars were being read. So read the clock now.
     if (waiting > 0 && !isClockDue) return readIfDue();
-    // On a closed market, a single price is old: a terminal that connects again repeats its last price.
+    // While the market is closed, ignore a single price: a terminal that connects again repeats its last price.
     if (waiting > 1 || (waiting > 0 && isOpen)) showPrice();
     waiting = 0;
   }
@@ -146,7 +146,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   };
 }
 
-/** Returns true if a clock may have changed since `readMs`. Clocks are changed on Sundays, on the hour. */
+/** Returns true if summer time may have begun or ended since `readMs`. This happens on Sundays, on the hour. */
 const mayClockHaveChanged = (readMs: number, nowMs: number): boolean =>
   new Date(nowMs).getUTCDay() === 0 && Math.floor(nowMs / 1000 / HOUR) > Math.floor(readMs / 1000 / HOUR);
 

@@ -53,7 +53,7 @@ export class FeedClock {
 
   /**
    * Used while the offset is unknown. Offsets are whole hours, so bars of up to one hour begin at the same moments on
-   * every account, and the time shows when a bar ends. But it doesn't show how old a loaded bar is, so a newly loaded
+   * every account. So the time in UTC shows when a bar ends, but not how old a loaded bar is. Therefore, a newly loaded
    * bar counts as the running one.
    */
   private _barByPhase(newest: number, now: number): number {

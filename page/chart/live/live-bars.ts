@@ -10,7 +10,7 @@ import { stepsToFollow } from "../price-chart/chart-view";
 import type { PriceChart } from "../price-chart/price-chart";
 
 const USER_PAUSE_MS = 8000;
-/** How often to draw price changes of less than a pixel. They change only the number, which takes longer to read. */
+/** How often to draw price changes of less than a pixel. Only the shown number changes, so this can be slower. */
 const FIGURE_EVERY_MS = 300;
 const NOTHING_LEFT_OUT = { steps: 0, end: Number.NaN };
 
@@ -42,7 +42,7 @@ export class LiveBars {
   private _hasPrice = false;
   private _isDirty = false;
   private _drawnPrice = 0;
-  /** How many bars the view should have moved while the user was using the chart, and its right end at that time. */
+  /** `steps` is by how many bars the view must still move after the user was busy. `end` is the view's right end. */
   private _leftOut = NOTHING_LEFT_OUT;
 
   constructor(private readonly _panel: LivePanel) {}
@@ -78,7 +78,7 @@ export class LiveBars {
     return bars[bars.length - 1];
   }
 
-  /** Call when live prices change the bar with this time. Live prices are means of bid and ask. */
+  /** Call when a live price changes the bar with this time. `renew` later replaces this bar and all newer ones. */
   holdsMeansFrom(time: number): void {
     const { meansSinceRef } = this._panel;
     if (time < meansSinceRef.current) meansSinceRef.current = time;
@@ -99,7 +99,7 @@ export class LiveBars {
   /**
    * Replaces the bars that live prices have changed with the account's own bars. The replaced bars lack everything that
    * was traded while no prices arrived, for example while the computer slept. Bars that the account doesn't have are
-   * removed.
+   * removed, unless they are newer than the account's newest bar.
    *
    * `now` is the time on the account's clock. Bars after `now` are removed too, because they come from before the clock
    * was set back. If `own` doesn't reach back to the older bars, which happens after days of sleep, the older bars are
@@ -153,7 +153,7 @@ export class LiveBars {
     this.draw();
   }
 
-  /** Draws the changed bars, if there are any: each write makes the chart library go through all bars. */
+  /** Draws the bars only if they have changed, because the chart library goes through all bars each time. */
   draw(): void {
     const chart = this._panel.chart();
     const newest = this.newest();

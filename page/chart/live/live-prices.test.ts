@@ -283,7 +283,7 @@ describe("prices of an account whose bridge runs on another machine", () => {
   ])("%s", async (_, timeframe, read, newest, ticks, begun) => {
     const { price, bars, times, stop } = chartOf(timeframe, newest, read, true);
     let value = 2;
-    // Both prices are ignored: the first may be old, and nobody knows when the price changed to the second.
+    // Both prices are ignored: the first may be old, and the second may have been sent late.
     await price(ticks[0] as string, value);
     await price(ticks[0] as string, ++value);
     for (const when of ticks) await price(when, ++value);

@@ -112,7 +112,7 @@ test("old candles that the user looks at stay in view while bars are added befor
   expect(inView()).toMatchObject({ first: 100, width: 200 });
 });
 
-test("the view doesn't move right after a press on the chart, and catches up with the next bar", async () => {
+test("after a press on the chart, the view stays still for a while, and then catches up with the next bar", async () => {
   await leaveRoom(MARGIN);
   lastInputMs = steadyNow();
   await begin(LOADED);

@@ -11,8 +11,8 @@ export const CLOSE_PERCENTS = [10, 25, 50, 75, 100] as const;
 export type ClosePercent = (typeof CLOSE_PERCENTS)[number];
 
 /**
- * Returns how an order waits at `price`. Purchases above the last price are stops, and those below it are limit orders.
- * For sales, it is the other way round.
+ * Returns the type that an order at `price` must have. Below the last price, purchases are limit orders, and sales are
+ * stops. Above the last price, it is the other way round. If the last price is unknown, returns "limit".
  */
 export function limitOrStop(seite: HoldSide, price: number, lastPrice: number): "limit" | "stop" {
   if (!(lastPrice > 0)) return "limit";
@@ -23,16 +23,16 @@ export function closeAmountForPercent(available: number, percent: number): numbe
   return available > 0 && percent >= 1 && percent <= 100 ? withoutDust((available * percent) / 100) : null;
 }
 
-/** Returns the start price of a draft if the user chose no price. The draft is a limit order there. */
+/** Returns the first price for a draft if the user chose no price. At this price, the draft is a limit order. */
 export const draftPrice = (seite: HoldSide, lastPrice: number): number =>
   lastPrice * (seite === "long" ? 0.995 : 1.005);
 
-/** Returns a key for a position. With its opening time, if the exchange reports one, later positions get other keys. */
+/** Returns a key for a position. If the exchange reports the opening times, a later position has another key. */
 export const positionKey = ({ holdSide, symbol, cTime }: CryptoPosition): string => `${holdSide}|${symbol}|${cTime}`;
 
 /**
- * Returns how the draft would wait. Closing a position works like an order on the opposite side. If the position is
- * unknown, the result is "limit".
+ * Returns the type that the draft's order must have. A close works like an order on the opposite side. If the position
+ * is unknown, returns "limit".
  */
 export function draftKindOf(
   draft: ChartOrderDraft,

@@ -11,7 +11,7 @@ import type { ChartMarket } from "./market-reads";
 export interface TradeLinesInput {
   market: ChartMarket;
   draft: ChartOrderDraft | null;
-  /** Says how the draft would wait at the exchange. Null while the market price is unknown. */
+  /** The type that the draft's order must have at its price. Null while the market price is unknown. */
   draftKind: "limit" | "stop" | null;
   /** The line that the user is dragging, and its current price. */
   moved: { id: string; price: number } | null;
@@ -42,7 +42,7 @@ export function tradeLines(input: TradeLinesInput): LineGroups {
   return { futuresOrders: [...orders, ...maker], draft: draft ? [draftLine(draft, input)] : [] };
 }
 
-/** The order's price may have changed, so it can't be moved. It can be cancelled, because only its id is needed. */
+/** Used while the orders can't be read. An order's price may have changed, so the user can't move the order's line. */
 const OLD = { dim: true, draggable: false } as const;
 
 function orderLine(line: ChartOrderLine | ChartPlanLine, input: TradeLinesInput): PriceLine {

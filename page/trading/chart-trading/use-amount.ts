@@ -11,7 +11,10 @@ export interface TypedAmount {
   setText(text: string): void;
 }
 
-/** Returns the amount for orders from charts, by exchange, symbol and unit. Trade panels use the same unit. */
+/**
+ * Returns the typed amount for orders from charts. Each exchange, symbol and unit has its own amount. The trade panels
+ * use the same unit.
+ */
 export function useAmount(exchange: string, symbol: string): TypedAmount {
   const connection = accountOf(exchange);
   const unit = orderSizeUnitFor(useOrderSizeUnits(), connection, "crypto") === "coin" ? "coin" : "usd";

@@ -8,7 +8,7 @@ import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "./market-reads";
 import { tradeLines } from "./trade-lines";
 
 interface ClosingOrders {
-  /** The last known rule of the pair, even if it can't be read now, because a stop must not wait for that. */
+  /** The last known rule of the pair. An old rule is good enough, because a new stop must not wait for the exchange. */
   rule: CryptoSymbolRule | null;
   /** Lines for orders that can be cancelled here, but not moved. */
   orders: readonly PriceLine[];
@@ -19,7 +19,10 @@ interface ClosingOrders {
   dropAsked: () => void;
 }
 
-/** Returns the orders that wait to close a position. The part that they reserve can't be closed in another way. */
+/**
+ * Returns the orders and stops that wait to close a position. Some orders reserve a part of the position. The user
+ * can't close this part in another way until the order is cancelled.
+ */
 export function useClosingOrders(panelId: string, exchange: string, position: CryptoPosition): ClosingOrders {
   const { symbol: pair, holdSide } = position;
   const rule = useRuleOf(exchange, pair, "futures");

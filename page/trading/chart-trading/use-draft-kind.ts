@@ -3,7 +3,7 @@ import { marketOf } from "../crypto/positions/pair-prices";
 import type { ChartDesk } from "./chart-desk";
 import { draftKindOf } from "./drafts";
 
-/** Returns how the draft would wait at its price, or null if the market price is unknown. */
+/** Returns the type that the draft's order must have at its price. Null without a draft or a market price. */
 export function useDraftKind(desk: ChartDesk, { exchangeRecord }: ChartOverlayProps): "limit" | "stop" | null {
   const draft = desk.state((state) => state.draft);
   const positions = exchangeRecord((record) => record.positions);

@@ -36,13 +36,13 @@ interface ComputerClock {
 }
 
 const CLOCKS: Record<string, ComputerClock> = {
-  "is on time": {},
+  "has the right time": {},
   "is 10 minutes ahead": { ahead: 10 * MINUTES },
   "is 10 minutes behind": { ahead: -10 * MINUTES },
-  "is put right by 10 minutes back": { ahead: 10 * MINUTES, change: () => setAhead(0) },
-  "is put right by 10 minutes on": { ahead: -10 * MINUTES, change: () => setAhead(0) },
+  "sets its clock back by 10 minutes": { ahead: 10 * MINUTES, change: () => setAhead(0) },
+  "sets its clock forward by 10 minutes": { ahead: -10 * MINUTES, change: () => setAhead(0) },
   "sleeps for 8 hours": { change: () => vi.setSystemTime(Date.now() + 8 * HOURS) },
-  "sleeps for 8 hours and counts them": {
+  "sleeps for 8 hours and counts the sleep in `performance.now`": {
     change: () => {
       vi.setSystemTime(Date.now() + 8 * HOURS);
       sleptOn += 8 * HOURS;
@@ -90,12 +90,12 @@ const mtOrder = () =>
   );
 
 const LOST: Record<string, LostCommand> = {
-  "an exchange's order that is listed late": { send: exchangeOrder, showsAfter: 50 },
-  "an exchange's order that never arrived": { send: exchangeOrder },
-  "a MetaTrader order that a slow broker fills": { send: mtOrder, showsAfter: 15 },
-  "a MetaTrader order that was closed again at once": { send: mtOrder, dealAhead: 0 },
-  "the same at a broker west of Greenwich": { send: mtOrder, dealAhead: -5 },
-  "a MetaTrader order that never arrived": { send: mtOrder },
+  "an order that an exchange lists late": { send: exchangeOrder, showsAfter: 50 },
+  "an order that never reached the exchange": { send: exchangeOrder },
+  "a MetaTrader order that a slow broker carries out": { send: mtOrder, showsAfter: 15 },
+  "a MetaTrader order whose position was closed immediately": { send: mtOrder, dealAhead: 0 },
+  "the same order at a broker whose clock is behind UTC": { send: mtOrder, dealAhead: -5 },
+  "a MetaTrader order that never reached the broker": { send: mtOrder },
 };
 
 const NO_ANSWER: ApiFetchResult = { status: 0, ok: false, error: "timeout" };
@@ -163,7 +163,7 @@ const says = (text: string) => texts().some((told) => told.endsWith(t(text, { co
 const ALL_S = 400;
 
 describe.each(Object.entries(LOST))("%s", (_, { send, showsAfter, dealAhead }) => {
-  test.each(Object.entries(CLOCKS))("is never told wrongly by a computer that %s", async (_, clock) => {
+  test.each(Object.entries(CLOCKS))("has its outcome reported correctly by a computer that %s", async (_, clock) => {
     setAhead(clock.ahead ?? 0);
     await pass(3);
     send();

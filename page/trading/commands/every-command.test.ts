@@ -43,7 +43,7 @@ const COMMANDS: { [K in ExchangeCommand["kind"]]: Record<string, Make<Extract<Ex
   order: {
     "opens a position": () => ({ kind: "order", request: { ...long, market: "futures", action: "open" } }),
     "closes a position": () => ({ kind: "order", request: { ...long, market: "futures", action: "close" } }),
-    "waits to open one": ({ price }) => ({
+    "waits to open a position": ({ price }) => ({
       kind: "order",
       request: { ...long, market: "futures", action: "open", orderType: "limit", price: price(0.9) },
     }),
@@ -59,16 +59,16 @@ const COMMANDS: { [K in ExchangeCommand["kind"]]: Record<string, Make<Extract<Ex
       kind: "plan",
       request: { ...long, action: "close", triggerPrice: price(0.9) },
     }),
-    "opens one at a stop": ({ price }) => ({
+    "opens a position at a stop": ({ price }) => ({
       kind: "plan",
       request: { ...long, action: "open", triggerPrice: price(1.1) },
     }),
   },
   cancel: {
-    "takes an order away": ({ orderId }) => ({ kind: "cancel", request: { ...pair, market: "futures", orderId } }),
+    "cancels an order": ({ orderId }) => ({ kind: "cancel", request: { ...pair, market: "futures", orderId } }),
   },
   cancelPlan: {
-    "takes a waiting stop away": ({ planId: orderId }) => ({ kind: "cancelPlan", request: { ...pair, orderId } }),
+    "cancels a waiting stop": ({ planId: orderId }) => ({ kind: "cancelPlan", request: { ...pair, orderId } }),
   },
   leverage: { "changes the leverage": () => ({ kind: "leverage", request: { ...pair, leverage: 7 } }) },
   movePlan: {
@@ -108,12 +108,12 @@ const losesAnswers: Line = (carryOut) => {
 const HOST_LIMIT_MS = WRITES["POST /api/crypto/trade/order"].answerMs;
 
 const LINES: Record<string, Line> = {
-  "is well": (carryOut) => carryOut(),
-  "is away for 2 s": isAwayFor(2000),
-  "is away for 8 s": isAwayFor(8000),
-  "is away for 3 minutes": isAwayFor(180_000),
+  "works normally": (carryOut) => carryOut(),
+  "can't reach the exchange for 2 s": isAwayFor(2000),
+  "can't reach the exchange for 8 s": isAwayFor(8000),
+  "can't reach the exchange for 3 minutes": isAwayFor(180_000),
   "loses its answers": losesAnswers,
-  "works it off 50 s after the host gave up": (carryOut) => {
+  "carries out the command 50 s after the main process stopped waiting": (carryOut) => {
     setTimeout(carryOut, HOST_LIMIT_MS + 50_000);
     return new Promise((resolve) => setTimeout(() => resolve(NO_ANSWER), HOST_LIMIT_MS));
   },
@@ -207,9 +207,9 @@ const saysNo = (said: { text: string } | undefined) => said?.text.endsWith(DID_N
 
 const commands = Object.values(COMMANDS).flatMap((rows) => Object.entries(rows) as [string, Make<ExchangeCommand>][]);
 
-describe.each(commands)("what %s", (_, make) => {
+describe.each(commands)("a command that %s", (_, make) => {
   test.each(Object.entries(LINES))(
-    "goes with its press, and its end is told truly, when the server %s",
+    "is sent in time, and its outcome is reported correctly, if the server %s",
     async (_, way) => {
       line = way;
       const command = make(held);
@@ -225,7 +225,7 @@ describe.each(commands)("what %s", (_, make) => {
     },
   );
 
-  test("isn't sent any more when the computer has slept over the last look", async () => {
+  test("isn't sent if the computer slept during the last check", async () => {
     await press(make(held), async () => {
       await readMeta("bitget", "BTCUSDT", "futures");
       vi.setSystemTime(Date.now() + 8 * 3_600_000);
@@ -236,10 +236,10 @@ describe.each(commands)("what %s", (_, make) => {
 });
 
 test.each<[string, Make<ExchangeCommand>]>([
-  ["coins that were bought", COMMANDS.order["buys coins"] as Make<ExchangeCommand>],
-  ["a purchase that waits", COMMANDS.order["waits to buy coins"] as Make<ExchangeCommand>],
-  ["a stop that the price has reached", COMMANDS.plan["opens one at a stop"] as Make<ExchangeCommand>],
-])("%s: not called undone by an exchange that doesn't find the order", async (_, make) => {
+  ["a purchase of coins", COMMANDS.order["buys coins"] as Make<ExchangeCommand>],
+  ["a waiting purchase", COMMANDS.order["waits to buy coins"] as Make<ExchangeCommand>],
+  ["a stop that the price has reached", COMMANDS.plan["opens a position at a stop"] as Make<ExchangeCommand>],
+])("%s isn't reported as not carried out because the exchange doesn't find the order", async (_, make) => {
   crypto.faults.cause("forgetOrder", true, 1000);
   // All reads fail for 30 s after the order, so the program can't check the order in time.
   line = (carryOut) => {
@@ -254,7 +254,7 @@ test.each<[string, Make<ExchangeCommand>]>([
   expect([ran.length, isOpen(), told.filter(saysNo)]).toEqual([1, true, []]);
 });
 
-test("a stop that never arrived is called undone, also when more was bought since", async () => {
+test("a stop that never arrived is reported as not carried out, even if the position has grown since", async () => {
   line = () => ({ status: 502, ok: false, data: { error: "exchange_unreachable" } });
   const more = { ...long, market: "futures", action: "open" } as const;
   setTimeout(() => crypto.account("bitget").order(more, "more"), 20_000);
@@ -262,7 +262,7 @@ test("a stop that never arrived is called undone, also when more was bought sinc
   expect([ran.length, isOpen(), told.filter(saysNo).length]).toEqual([0, false, 1]);
 });
 
-test("a stop whose price the exchange has cut is not called undone", async () => {
+test("a stop whose price the exchange has rounded isn't reported as not carried out", async () => {
   const path = "GET /api/crypto/trade/plan-order";
   const list = crypto.routes[path] as NonNullable<(typeof crypto.routes)[string]>;
   crypto.routes[path] = (call) => {
@@ -270,7 +270,7 @@ test("a stop whose price the exchange has cut is not called undone", async () =>
     const plans = body.plans.map((plan) => ({ ...plan, triggerPrice: Math.ceil(plan.triggerPrice / 10) * 10 - 10 }));
     return { ...answer, body: { ...body, plans } };
   };
-  await press((COMMANDS.plan["opens one at a stop"] as Make<ExchangeCommand>)(held));
+  await press((COMMANDS.plan["opens a position at a stop"] as Make<ExchangeCommand>)(held));
   expect([ran.length, isOpen(), told.filter(saysNo)]).toEqual([1, true, []]);
 });
 
@@ -281,8 +281,8 @@ const MT_COMMANDS: Record<CommandAction, (sending: Sending) => Promise<MtCommand
   modify: (sending) => modifyMtPosition({ ...sending, ticket: "7", sl: 1.1 }),
 };
 
-describe.each(Object.entries(MT_COMMANDS))("a MetaTrader %s", (_, send) => {
-  test.each([true, false])("is sent once, whatever comes of it (on this computer: %s)", async (local) => {
+describe.each(Object.entries(MT_COMMANDS))("the MetaTrader command '%s'", (_, send) => {
+  test.each([true, false])("is sent only once, even if no answer comes (on this computer: %s)", async (local) => {
     const trade = vi.fn(async () => ({ ok: false as const, error: "RPC timeout: method=trade" }));
     const fetch = vi.fn(async ({ method }: ApiFetchRequest) => ({ ...NO_ANSWER, method }));
     installHost({ api: { fetch }, bridge: { trade } });

@@ -5,7 +5,7 @@ const { leeren, alsText, schreib } = ProtokollStore.getState();
 
 beforeEach(() => leeren());
 
-test("keeps the newest entries, and goes on counting after it was cleared", () => {
+test("the log keeps the newest 500 entries, and continues to number them after it was cleared", () => {
   for (let count = 0; count <= PROTOKOLL_MAX_ENTRIES; count += 1) logProtokoll("klick", "here", `${count}`);
   const { eintraege } = ProtokollStore.getState();
   expect([eintraege.length, eintraege[0]?.text, eintraege.at(-1)?.text]).toEqual([500, "500", "1"]);
@@ -17,7 +17,7 @@ test("keeps the newest entries, and goes on counting after it was cleared", () =
   expect(ProtokollStore.getState().eintraege[0]?.nr).toBe(last + 1);
 });
 
-test("is sent on as lines, the oldest first, in columns that long names may burst", () => {
+test("the log as text begins with the oldest entry, and has columns, which a long name moves to the right", () => {
   const zeitMs = Date.UTC(2026, 1, 3, 4, 5, 6);
   schreib({ art: "order", wo: "bitget BTCUSDT long", text: "gesetzt", zahlen: { preis: 64000, rest: "0.5" }, zeitMs });
   schreib({ art: "fuellung", wo: "x".repeat(26), text: "gefuellt", zeitMs });

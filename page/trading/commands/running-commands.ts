@@ -1,7 +1,7 @@
 /*
  * Every command follows these steps, on any account:
  *
- * 1. `running-commands.ts`: While a command is running, no other command for the same symbol or position is sent.
+ * 1. `running-commands.ts`: A running command blocks other commands for the same symbol or position.
  * 2. `ask-first.ts`: If an earlier command may still be running, the user is asked before the next one is sent.
  * 3. `stored-commands.ts`: The command is stored before it is sent, so that a reloaded page still knows the command.
  * 4. `press.ts`: The command is sent within seconds after the press, or not at all.
@@ -18,7 +18,9 @@ import { createStore } from "../../state/storage/create-store";
 import { awakeNow } from "../../state/when";
 
 /**
- * What a command applies to. Only one command may run at a time for the same place. These fields are set:
+ * What a command applies to. A running command blocks other commands for the same place, see `isInTheWay`.
+ *
+ * These fields are set:
  *
  * - for a new order: `account` and `symbol`
  * - for a position at an exchange: `account`, `symbol` and `side`
@@ -56,8 +58,8 @@ interface CommandRegister {
 const NOTHING: CommandRegister = { running: new Map(), open: new Map(), pressed: new Map() };
 
 /**
- * The running and unclear commands of all panels. The panels share this store, so that no panel sends a command while
- * another panel's command for the same place is running.
+ * The running and unclear commands of all panels. The panels share this store, so that a running command also blocks
+ * the commands of other panels.
  */
 export const CommandsStore = createStore<CommandRegister>(() => NOTHING);
 
@@ -116,7 +118,7 @@ export function answerQuestions(place: CommandPlace): () => void {
   };
 }
 
-/** Must be longer than a second, because a key that is held down may start to repeat only then. */
+/** Presses within this time count as one. A key that is held down may need a second until it repeats. */
 const ONE_PRESS_MS = 1200;
 
 /** Returns true if this order's button or key was already pressed a moment ago. Both presses count as one order. */

@@ -3,7 +3,7 @@ import { toast } from "../../ui";
 import { ProtokollStore } from "./protocol-store";
 import { tellLearned, tellOutcome } from "./tell-outcome";
 
-test("of many orders that ran after all the newest two stay beside the ticket, and whatever failed; the log has all", () => {
+test("only the newest two successes stay beside the ticket, all failures stay, and the log contains every outcome", () => {
   const tell = (id: string, isThere = true) =>
     tellLearned({ id, panelId: "trade", text: id, isThere, where: "Nordwind EURUSD" });
   for (const id of ["1", "2"]) tell(id);
@@ -13,7 +13,7 @@ test("of many orders that ran after all the newest two stay beside the ticket, a
   expect(ProtokollStore.getState().eintraege.map(({ text }) => text)).toEqual(["4", "3", "failed", "2", "1"]);
 });
 
-test("what was refused can be read in peace, and a close that failed stays until it was", () => {
+test("a failure is shown longer than a success, and a failed close until the user closes the message", () => {
   const told = (result: "done" | "refused", isVital = false) => {
     tellOutcome({ id: "1", name: "Buy", panelId: "spot", isVital }, { result, message: "" }, { text: "" });
     return toast.list().find(({ place }) => place === "spot")?.duration;

@@ -10,8 +10,8 @@ export interface ToldCommand {
   /** The panel that sent the command. */
   panelId: string;
   /**
-   * The key of the position that the command was for, unique across all accounts. Undefined for an order. Each new
-   * message replaces the panel's last message about the same position. All orders of a panel share one message.
+   * The key of the position that the command was for, unique across all accounts. Undefined for an order. A panel has
+   * one message for each position, and one for all orders. Unclear and partly done commands have separate messages.
    */
   ticket?: string | undefined;
   /** True if a failure message must stay until the user closes it, for example when a position could not be closed. */
@@ -49,7 +49,7 @@ interface LearnedCommand extends Pick<ToldCommand, "id" | "panelId"> {
   where: string;
 }
 
-/** The ids of the success messages in each panel. Too many messages would push the ticket out of view. */
+/** The ids of the latest success messages, by panel id. Older ones are removed, so that the ticket stays in view. */
 const goodNews = new Map<string, string[]>();
 const GOOD_NEWS_SHOWN = 2;
 

@@ -13,7 +13,7 @@ test.each([
   expect(fillPositionClass(positionInBar(price, low, high))).toBe(place),
 );
 
-test("each entry has an arrow, which also marks the place of the price if the candle is known", () => {
+test("each entry has an arrow, and its text shows where in the candle the price was, if the candle is known", () => {
   const bar = { time: 100, open: 1, high: 110, low: 100, close: 1, volume: 1 };
   const side = (seite: "long" | "short", zeitMs: number): EntriesOfSide => ({
     seite,

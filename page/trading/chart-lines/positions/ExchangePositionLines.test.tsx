@@ -31,7 +31,7 @@ const chartOf = (connected: boolean) =>
   }) as unknown as ChartOverlayProps;
 
 test.each([true, false])(
-  "a chart says that nobody knows whether positions are open (connected: %s)",
+  "a chart says that the positions are unknown if they can't be read (connected: %s)",
   async (connected) => {
     vi.useFakeTimers();
     AuthStore.setState({ authenticated: true });

@@ -124,7 +124,7 @@ test.each<[string, Partial<TpslLinesInput>, [string, boolean, boolean]]>([
   ],
 ])("the line of a stop or target: %s", (_name, change, line) => expect(exits(change)).toEqual([line]));
 
-test("a plan isn't drawn if nobody knows which position it belongs to", () => {
+test("a plan isn't drawn if its position isn't certain", () => {
   expect(exits({ positions: [LONG, SHORT], plans: [{ ...PLAN, holdSideConfirmed: false }] })).toEqual([]);
 });
 

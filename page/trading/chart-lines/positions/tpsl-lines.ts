@@ -21,7 +21,7 @@ export const DRAFT_ID = "tpsl-draft";
 export interface TpslLinesInput {
   /** The positions of the pair that the plans belong to. */
   positions: readonly CryptoPosition[];
-  /** Null or undefined if the plans aren't loaded yet, or if the exchange doesn't offer any. */
+  /** Undefined until the plans are loaded, and null if the exchange doesn't offer any. */
   plans: readonly PositionTpslPlan[] | null | undefined;
   draft: DraftLevel | null;
   /** The prices to which plans are being dragged, by plan id. */
@@ -72,7 +72,7 @@ function planLine(plan: PositionTpslPlan, input: TpslLinesInput): PriceLine[] {
   return [{ ...line, onRemove, confirmRemove: true, ...(input.hasRule && !followsIndex && drag) }];
 }
 
-/** Returns the stop and target that the position itself contains. Used while the exchange's plans are unknown. */
+/** Returns the stop and target that the position itself contains. Used if there is no list of the exchange's plans. */
 function ownExits(position: CryptoPosition, input: TpslLinesInput): PriceLine[] {
   const { symbol, holdSide, stopLoss = 0, takeProfit = 0, size } = position;
   const lineAt = (kind: Kind, price: number) =>

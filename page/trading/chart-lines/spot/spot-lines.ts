@@ -45,7 +45,7 @@ export function spotLines(input: SpotLinesInput): PriceLine[] {
   return [{ ...own, id: "spot-average", price: average, kind: "holding", label }, ...lines];
 }
 
-/** Adds the profit of a sale compared with the average price, or the cost of a purchase. */
+/** Returns an order's label. It contains the cost of a purchase, or a sale's profit compared with the average price. */
 function orderLabel(order: SpotOrder, at: number, { average, price, money, t }: SpotLinesInput): string {
   const { side } = order;
   const size = openSizeOf(order);

@@ -8,7 +8,7 @@ import { withoutDust } from "../../crypto/decimal-text";
 export const SPOT_ORDER_SIDES = ["buy", "sell"] as const;
 export type SpotSide = (typeof SPOT_ORDER_SIDES)[number];
 
-/** Why the open orders are unknown. The key of the user's text is "cryptoLevelLines.abrufGrund." and this value. */
+/** Why the open orders can't be read. The message has the text key "cryptoLevelLines.abrufGrund.<value>". */
 export type OrdersFault =
   | "auth"
   | "nicht_verbunden"

@@ -33,7 +33,8 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: R
     freeMargin,
     manualLot: typedLots(form, terms),
   };
-  // Use the likely step first. Smaller lots are rounded to hundredths, which the broker may accept or reject.
+  // First try the step that the broker most likely uses. If the lots are too small for this step, round them to
+  // hundredths, which the broker may accept or reject.
   const inSteps = computeRiskLot(direction, { ...inputs, vstep: terms.likelyStep || inputs.vstep });
   const result = inSteps.adjust === "none" || inSteps.adjust === "margin" ? inSteps : computeRiskLot(direction, inputs);
   const { slPrice } = result;
@@ -67,7 +68,7 @@ export interface RiskLotInputs {
   shortSl: number | null;
   entryAsk: number;
   entryBid: number;
-  /** How much one lot loses when the price moves by 1.0. 0 while the value is being loaded, null if nobody knows it. */
+  /** How much one lot loses when the price moves by 1.0. 0 while the value is being loaded, null if it is unknown. */
   perLot: number | null;
   /** The distance of the take-profit, in multiples of the stop's distance. Null if the text isn't a positive number. */
   rr: number | null;
@@ -173,7 +174,7 @@ export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs)
   };
 }
 
-/** Takes the typed lots, because the risk of an order without a stop-loss is unknown. */
+/** Returns the typed lots, because lots can't be calculated without a stop or without the value of a price move. */
 const withoutStop = ({ manualLot }: RiskLotInputs): RiskLotResult => ({
   ...NOTHING,
   hasSl: false,

@@ -78,7 +78,10 @@ export function resolveTpPrice(
 
 const typedPrice = (text: string, market: number): number | null => numberAboveZero(text, levelRules("price", market));
 
-/** Amounts of money are counted from the price at which the order opens, and everything else from the shown price. */
+/**
+ * Returns the price at this distance from the middle of bid and ask. If the user typed an amount of money, the distance
+ * begins at the price at which the order opens.
+ */
 function priceAt({ entry, fill }: LevelBasis, mode: SlTpInputMode, sign: 1 | -1, distance: number | null) {
   if (distance === null || !(entry > 0)) return null;
   return positiveOrNull((mode === "currency" ? fill : entry) + sign * distance);
@@ -97,7 +100,10 @@ export function parseRiskReward(text: string): number | null {
   return won === null || lost === null ? null : won / lost;
 }
 
-/** Returns true if the level is on its side of the market: a purchase loses money below it, and a sale above it. */
+/**
+ * Returns true if the level is on the right side of the market price. A purchase has its stop below the price, and its
+ * target above the price. For a sale, it is the other way round.
+ */
 export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, market: number): boolean {
   const belongsBelow = isBuy === (level === "sl");
   return belongsBelow ? price < market : price > market;

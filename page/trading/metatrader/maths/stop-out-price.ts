@@ -11,7 +11,7 @@ export interface StopOutInputs {
   stopOutLevel?: number;
 }
 
-/** After a smaller move, the profit doesn't show how much money a move of the price is worth. */
+/** The smallest move since the entry, as a share of the price. After a smaller move, the estimate is too inaccurate. */
 export const STOP_OUT_MIN_MOVE = 0.0002;
 
 /** Estimates the price at which the broker would close the position, if nothing else changes the account's equity. */

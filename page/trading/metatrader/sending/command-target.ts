@@ -6,7 +6,7 @@ import type { MtCommandTarget } from "./mt-commands";
 export const targetOf = ({ id, local, platform }: Connection): MtCommandTarget | null =>
   platform === "crypto" ? null : { connectionId: id, local: local === true, platform };
 
-/** Returns null if the account isn't in the list. Then nobody knows whether the account is local or on the server. */
+/** Returns null if the account isn't in the list, because only the list says whether the account is local. */
 export function targetById(connectionId: string): MtCommandTarget | null {
   const connection = BrokerStore.getState().connections.find(({ id }) => id === connectionId);
   return connection ? targetOf(connection) : null;

@@ -13,16 +13,22 @@ export interface SentCommand {
   ticket?: string;
   /** The new price of a stop or target. Only set for the action "modify". */
   level?: { kind: "sl" | "tp"; price: number };
-  /** The lots of each position before the command, by ticket. Null if unknown, or changed by another command since. */
+  /**
+   * The lots of each position before the command, by ticket. Null if they are unknown, or if another command may have
+   * changed them in the meantime.
+   */
   before: Readonly<Record<string, number>> | null;
 }
 
-/** What was found out later about an unclear command. `filled` is in lots. Null if the command's position is gone. */
+/**
+ * What was found out later about an unclear command. `filled` is in lots. Null if the outcome doesn't matter any more,
+ * because the position is gone.
+ */
 export type Learned = { ran: boolean } | { filled: number } | null;
 
 interface Traced {
   sent: SentCommand;
-  /** The number of equal orders that were carried out. Their new positions don't belong to this command. */
+  /** How many other orders with the same side and size were carried out. Their positions aren't this order's result. */
   others: number;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */
   isPartly?: boolean | undefined;
@@ -69,7 +75,10 @@ export const placesInTheWay = (sent: Aim): CommandPlace[] => [
   ...(sent.ticket === undefined ? [] : [placeOf({ account: sent.account, symbol: sent.symbol })]),
 ];
 
-/** Returns true if the deal may be the command's result. On a netting account, an order can also close a position. */
+/**
+ * Returns true if the deal may be the command's result. Doesn't check whether the deal opened or closed a position,
+ * because on a netting account, an order can do both.
+ */
 export function isDealOf({ action, symbol, side, size }: SentCommand, deal: Record<string, unknown>): boolean {
   const hasBought = (side === "buy") === (action === "order");
   return deal.symbol === symbol && deal.type === (hasBought ? 0 : 1) && Number(deal.volume) <= size;

@@ -389,7 +389,7 @@ test("the result of a second close isn't taken for the result of the first", asy
     [expect.stringContaining("Timeout — keine Bestätigung"), "second half"],
     expect.stringContaining("läuft vielleicht noch"),
   ]);
-  // If the unclear close still runs, an order against the position would be too much.
+  // The unclear close may still run, and an order against the position would then open the opposite position.
   expect(asks()).toBe(true);
   await close("the rest");
   await vi.advanceTimersByTimeAsync(1000);

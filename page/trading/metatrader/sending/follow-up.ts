@@ -12,16 +12,17 @@ import { foundIn, isDealOf, type Learned, placeOf } from "./command-traces";
 import { serverCommandResult } from "./mt-commands";
 import { changeCommand, type OpenCommand, openCommand } from "./open-commands";
 
-/** By command id: the function that ends the search for the outcome. */
+/** The functions that end the search for a command's outcome, by command id. */
 const followUps = new Map<string, () => void>();
 
 /**
- * How long a trading program may take to carry out what it got before its bridge process ended. This must be long
- * enough for a slow broker on a busy market: after "not carried out", the user sends the order again.
+ * How long MetaTrader may still need to carry out commands after their bridge process has ended. Later, a command
+ * without a result counts as not carried out, and the user may send the order again. So this time must be long enough
+ * for a slow broker on a busy market.
  */
 const SETTLED_MS = 20_000;
 
-/** The pauses between requests for the deals. They grow, because late deals rarely show the outcome. */
+/** The first and the longest pause between two requests for the deals. Each pause is twice as long as the last one. */
 const [FIRST_PAUSE_MS, SLOWEST_MS] = [500, 5 * 60_000];
 
 /** Checks a command until its outcome is known, in the server's results and in the account's positions and deals. */
@@ -114,13 +115,14 @@ export const currentBridge = async (): Promise<{ run?: string; hasOthers?: boole
   (await window.terminal?.bridge?.getState?.().catch(() => undefined)) ?? {};
 
 /**
- * Returns true if the deals, too, say that the command wasn't carried out. The positions alone aren't enough for an
- * order, whose position may already be closed again, or for a partial close, whose effect another order may hide.
+ * Call if the positions show no result of the command. Returns true if the command certainly wasn't carried out. For an
+ * order or a partial close, the deals must confirm this: the new position may already be closed again, and another
+ * order may hide the effect of a partial close.
  */
 const isMissingInDeals = async (command: OpenCommand): Promise<boolean> =>
   command.sent.action === "modify" || command.sent.action === "close" || (await isInDeals(command)) === false;
 
-/** Returns whether a deal may be the command's result. Undefined if the list of deals is incomplete. */
+/** Returns true if a deal may be the command's result. Undefined if none was found, but the list is incomplete. */
 async function isInDeals({ sent, at }: OpenCommand): Promise<boolean | undefined> {
   const days = 2 + Math.floor((worldTime() - at) / DAY_MS);
   const { rows, missing, error } = await loadHistoryDeals(sent.account, days);

@@ -34,7 +34,7 @@ export interface MtCommandOutcome extends CommandOutcome {
   ok: boolean;
   success: boolean;
   via: "local" | "server";
-  /** Set if nobody knows whether the command was carried out. */
+  /** Set if the outcome is unclear. */
   unknown?: true;
 }
 
@@ -68,7 +68,7 @@ export function placeMtOrder({ symbol, side, volume, sl, tp, ...sending }: MtOrd
 
 export interface MtClose extends Sending {
   ticket: string;
-  /** In lots. Default: the whole position. For a calculated volume, use `closeMtPartial`. */
+  /** In lots. Default: the whole position. To close a part, use `closeMtPartial`, which checks the volume. */
   volume?: number | undefined;
 }
 
@@ -228,7 +228,7 @@ function answerOf(
   return outcome(result, via, isOffline(error) ? OFFLINE : mtResultText(answer, texts.refused));
 }
 
-/** Shows what the broker said, and adds that the outcome is unknown, because the text isn't a rejection. */
+/** Returns the message for an unclear outcome: the broker's text, if there is one, and that the outcome is unknown. */
 function unclearText(said: string | null | undefined, { unknown }: Pick<OperationTexts, "unknown">, lost: string) {
   if (!said) return unknown;
   return isLostAnswer(said) ? lost : `${said} · ${unknown}`;

@@ -20,7 +20,7 @@ export interface OpenCommand {
   panelId: string;
   /** When the command was sent, by the server's clock. */
   at: number;
-  /** The number of equal orders that were carried out. Their new positions don't belong to this command. */
+  /** How many other orders with the same side and size were carried out. Their positions aren't this order's result. */
   others: number;
   /** The price to which a later command has moved the same stop or target. */
   movedOnTo?: number | undefined;
@@ -88,7 +88,7 @@ export function noteCarriedOut(id: string): void {
   );
 }
 
-/** Returns `open` with the changes that are needed because the other command was carried out. */
+/** Returns `open`, changed so that the result of the other command isn't taken for the result of `open`. */
 function beside({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;
   if (done.account !== sent.account || done.symbol !== sent.symbol) return open;

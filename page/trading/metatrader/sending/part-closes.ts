@@ -2,7 +2,7 @@ import { ticketKey } from "../../../state/accounts/mt-position";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { createStore } from "../../../state/storage/create-store";
 
-/** By ticket key: the volume of a position before a part of it was closed. */
+/** The volume that each position had before a part of it was closed, by ticket key. */
 export const PartClosesStore = createStore<{ before: ReadonlyMap<string, number | null> }>(() => ({
   before: new Map(),
 }));
@@ -19,7 +19,10 @@ export function markPartClosed({ connectionId, ticket }: PositionId, volume: num
   }, COMMAND_SHOWN_MS);
 }
 
-/** Returns true if the list still shows the old volume after a partial close. Half of it could be the whole rest. */
+/**
+ * Returns true if the list still shows the volume from before a partial close. Then don't close another part, because
+ * half of the old volume could be all that is left.
+ */
 export const isVolumeOutdated = (
   { before }: { before: ReadonlyMap<string, number | null> },
   key: string,

@@ -29,12 +29,13 @@ export interface ClosePress {
   panelId: string;
   /** True if the user has read that an earlier close may still run, and wants to close anyway. */
   isWanted?: boolean | undefined;
-  /** Called when the user decides this. */
+  /** Called when the user wants to close despite a warning. Must repeat the call with `isWanted`. */
   onWanted: () => void;
 }
 
 /**
- * Closes a position, and shows the outcome. Resolves to true if the position was closed, or may have been closed.
+ * Closes a position, and shows the outcome. Resolves to false if this call certainly closed nothing, for example
+ * because the user is asked first.
  *
  * Call this function, `closePositionPart` and `movePositionLevel` within `whileFree`. Then the list of positions
  * contains the result before another command for the position can start.
@@ -182,7 +183,7 @@ function aimOf(position: PositionId, { action, level, size }: PositionCommand): 
   };
 }
 
-/** Returns true if the position is closed. The line that the user pressed can be older than the list of positions. */
+/** Returns true if the position is closed. Check this before a close, because the pressed line can be outdated. */
 export function hasGone(position: PositionId): boolean {
   const { positions, now } = accountNewsNow();
   return isCurrent(positions.get(position.connectionId)?.toldAt, now) && !heldPosition(position);

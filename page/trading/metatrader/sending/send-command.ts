@@ -84,9 +84,10 @@ const onTheirWay = new Set<string>();
 const TOO_LATE_MS = 86_400_000;
 
 /**
- * Continues to check the commands whose outcome was unknown when the page ended. `tellers` is for panels that show one
- * message for many commands. It contains a function for each panel id. The function gets a command, and returns the
- * function for what is found out later.
+ * Continues to check the commands whose outcome was unknown when the page ended, and shows a message about each one.
+ *
+ * Some panels show one message for many commands instead. For these panels, `tellers` contains a function, by panel id.
+ * The function gets a command, and returns a callback for the command's outcome.
  */
 export function resumeCommands(tellers: Readonly<Record<string, (command: OpenCommand) => Teller>> = {}): void {
   for (const [id, command] of Object.entries(OpenCommandsStore.getState().commands)) {
@@ -106,7 +107,7 @@ function pursue(id: string, onLearned?: Teller): void {
   const command = openCommand(id);
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;
-  // Don't ask before the next change of a stop or target, because that change replaces this one.
+  // An unclear change of a stop or target needs no warning, because the user's next change replaces it anyway.
   if (isPartly) askAboutRest(id, sent, t("trade.partlyDone", { command: name }));
   else if (sent.action !== "modify") leaveOpen(id, placesInTheWay(sent), t("trade.mayStillRun", { command: name }));
   followUp(id, (found) => {
@@ -126,7 +127,10 @@ function pursue(id: string, onLearned?: Teller): void {
   });
 }
 
-/** Asks before the next order or partial close. A new close of the whole position simply closes what is left. */
+/**
+ * Call after a command was carried out only in part. From now on, the user is asked before the next order or partial
+ * close. After a close of the whole position, no question is needed, because a new close simply closes what is left.
+ */
 function askAboutRest(id: string, sent: SentCommand, warning: string): void {
   if (sent.action === "order" || sent.action === "part") leaveOpen(id, [placeOf(sent)], warning);
 }

@@ -32,7 +32,7 @@ export function LevelDistanceLine({ level, text, input, prices, terms, direction
   const distance = levelDistance(mid, price, terms);
   const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);
   const isStop = level === "sl";
-  // A typed price, too, can differ from the price that is sent, because that is rounded to the broker's price step.
+  // Even a typed price can differ from the sent price, which is rounded to the broker's price step.
   const isOther = input.mode !== "price" || Number(plainDecimal(input.value)) !== price;
   return (
     <div className={styles.distance}>

@@ -459,7 +459,7 @@ test("while an order may still run, the next one asks first, and only the order 
   expect(orders).toHaveLength(3);
 });
 
-test("a click and a shortcut at once are one order, and a rejected order can be sent again at once", async () => {
+test("a click and a shortcut right after it send only one order, and a rejected order can be sent again immediately", async () => {
   await open("classic");
   await price(1.1);
   fireEvent.click(buy());
@@ -942,7 +942,7 @@ test("a message says if the chosen account replaces the one that was used before
   screen.getByRole("heading", { name: "Broker B" });
 });
 
-test("choosing the ticket's own account again doesn't hand its orders to the account of a marked chart", async () => {
+test("if the ticket's own account is chosen again, the account of a chart marked 'trade here' doesn't replace it", async () => {
   const show = (state: string) =>
     act(() => BrokerStore.getState().setConnections([account("A"), { ...account("B"), state }]));
   show("unavailable");
@@ -971,7 +971,7 @@ test.each([
   expect(screen.queryByRole("button", { name: "Konto wechseln" })).toBeNull();
 });
 
-test("a new account with the id of a removed one gets none of its orders", async () => {
+test("if a new account has the id of a removed account, the ticket asks again which account to use", async () => {
   const show = (...ids: string[]) => act(() => BrokerStore.getState().setConnections(ids.map(account)));
   show("A", "B");
   await open("classic");

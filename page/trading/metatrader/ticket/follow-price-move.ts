@@ -15,7 +15,7 @@ import { type ContractFacts, priceMoveValue, steadyMoveValue } from "../maths/pr
 import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 
 const RATES_EVERY_MS = 30_000;
-/** While the account's currency is unknown, nothing else can be read. So check soon whether the currency has come. */
+/** Without the account's currency, no exchange rate can be read. So check soon whether the currency is known. */
 const CURRENCY_WITHIN_MS = 3000;
 /** Older deals aren't used, because exchange rates were different then. */
 const DEALS_DAYS = 30;

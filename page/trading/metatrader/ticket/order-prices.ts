@@ -15,7 +15,7 @@ import type { PriceMoveValue } from "../maths/price-move-value";
  * the same values. Another account or symbol starts with new, empty values.
  */
 export interface OrderPrices {
-  /** Null before the first price, and after neither the symbol nor its account has sent anything for a while. */
+  /** Null until the first price arrives, and again after the symbol and its account have sent nothing for a while. */
   quote: BidAsk | null;
   /** The last quotes that were shown, including `quote`, and since when each was shown. */
   lately: readonly { quote: BidAsk; since: number }[];
@@ -49,9 +49,9 @@ export const moneySign = ({ currency }: OrderPrices): string => (!currency || cu
 
 /** No price is shown for this time after the account or symbol changed, so that a click under way sends nothing. */
 export const NO_TICKET_MS = 300;
-/** The number of quotes that can be shown within `NO_TICKET_MS`, and one more. */
+/** How many quotes to keep: all that can be shown within `NO_TICKET_MS`, and the one before them. */
 const SHOWN_LATELY = NO_TICKET_MS / BEAT_MS + 1;
-/** Older answers of the server aren't used. They may have been requested by another view, long ago. */
+/** The server's prices are ignored if they were requested longer ago than this, for example by another view. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
 /** Returns the quote that the user had read before the click. A newer quote was not visible long enough. */

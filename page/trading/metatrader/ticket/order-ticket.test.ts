@@ -93,7 +93,7 @@ test.each([
     );
 });
 
-test("if nobody knows what a price move is worth, the typed lots are used, and the stop is sent", () => {
+test("if the value of a price move is unknown, the typed lots are used, and the stop is sent", () => {
   const form = { ...TICKET.form, linesShown: true, longSl: 1.09 };
   const size = (moveValue: null | undefined) =>
     sizeByRisk("long", { ...TICKET, form, prices: { ...TICKET.prices, moveValue } });

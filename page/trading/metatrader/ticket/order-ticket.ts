@@ -82,7 +82,10 @@ export function draftText(text: string, grid: PriceGrid): string {
   return level === null || level === Number(text) ? text : typedPrice(level, grid.digits);
 }
 
-/** Returns the text key of the error if the level would close the position at once, or with a loss for a target. */
+/**
+ * Returns the text key of the error if the level is on the wrong side of the price, or if a stop is too close to the
+ * price. A target within the spread is on the wrong side, because the position would close with a loss.
+ */
 export function levelFault(
   level: "sl" | "tp",
   price: number | null,

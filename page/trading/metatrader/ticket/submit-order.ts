@@ -123,7 +123,7 @@ async function send(source: TicketSource, conn: MtCommandTarget, order: PressedO
   return result === "refused" || result === "unsent";
 }
 
-/** How far the price and the lots may change while a question is open. */
+/** By what share the price and the lots may change while a question is open. */
 const PRICE_MAY_MOVE = 0.002;
 const LOTS_MAY_MOVE = 0.05;
 

@@ -60,7 +60,7 @@ export function numberIn(form: TicketForm, field: FormNumber): number | null {
 /** The typed sizes, by account and by symbol or currency. The last entry is the size that the ticket shows. */
 type Sizes = ReadonlyMap<string, string>;
 
-/** Each size is kept separately, because five lots of one symbol can be far too much for another one. */
+/** Each symbol has its own size in lots, because five lots of one symbol can be far too much for another symbol. */
 interface KeptForm extends PanelForm {
   bySymbol: ReadonlyMap<string, SymbolForm>;
   lots: Sizes;
@@ -96,7 +96,7 @@ function formAt(place: TicketPlace, { bySymbol, lots, riskAmounts, ...ofPanel }:
   };
 }
 
-/** Returns the start value for a new symbol or account: the usual one, or the last typed size if that is smaller. */
+/** Returns the first size for a new symbol or account: the default size, or the last typed size if it is smaller. */
 function firstSize(field: keyof typeof SIZE_START, last: string): string {
   const typed = readTyped(last, FORM_RULES[field]);
   const start = SIZE_START[field];
@@ -124,5 +124,5 @@ export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>)
   });
 }
 
-/** Call when the panel shows another symbol or account. */
+/** Call when the panel shows another symbol or account. Stores the shown sizes, which `firstSize` needs later. */
 export const showTicketForm = (place: TicketPlace): void => changeTicketForm(place, {});

@@ -19,7 +19,7 @@ export function typedLots(form: LotForm, terms: LotTerms): number | null {
   return typed.is === "number" && typed.value > 0 ? typed.value : null;
 }
 
-/** Returns the text that says why the typed lots can't be sent. Null for an empty field and for 0. */
+/** Returns the text key and the values that say why the typed lots can't be sent. Null for an empty field and for 0. */
 export function lotFault(form: LotForm, terms: LotTerms): { fault: string; values: TextValues } | null {
   const typed = readLots(form, terms);
   if (typed.is !== "fault") return null;

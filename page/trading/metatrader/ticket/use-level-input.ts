@@ -13,7 +13,7 @@ interface TypedLevel {
 }
 
 export interface LevelInputState extends TypedLevel {
-  /** True if the typed value has no valid price. An order would be sent without this level, or with an old one. */
+  /** True if the typed value has no valid price. Then send no order, because its level would be missing or old. */
   isLost: boolean;
   change: (patch: Partial<TypedLevel>) => void;
 }

@@ -92,7 +92,8 @@ export function useMoveValue(
 
 /** Returns the symbol's record from the order's own account. Null until the record is known. */
 export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
-  // Search again after each change, because the account's list may arrive late, and other accounts' lists can help.
+  // Render after each change of a list: the account's own list may arrive late, and the terminal estimates missing
+  // rules from other accounts' lists.
   const lists = SymbolListsStore((state) => state.lists);
   const find = (tell: (found: typeof NO_RECORD) => void) => {
     if (connectionId === null) return undefined;
