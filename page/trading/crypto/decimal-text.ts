@@ -2,9 +2,9 @@ import { isPositive } from "../../state/numbers";
 import { plainDecimal, plainNumber } from "../../ui/decimal";
 
 /**
- * Orders contain sizes and prices as decimal strings. Their digits are cut off in the string, because a calculation
- * with binary fractions can return a result that is one step too high. An exchange rejects an order that is larger than
- * the position.
+ * Orders contain sizes and prices as decimal strings. Extra digits are cut off in the string, because a calculation
+ * with binary fractions can return a result that is one step too high. A close would then be larger than the position,
+ * and the exchange would reject it.
  */
 
 const DECIMALS_MAX = 12;

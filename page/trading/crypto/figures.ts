@@ -10,7 +10,7 @@ export function netRealizedPnl({ achievedProfits, totalFee, deductedFee }: Parti
   return profit == null || funding == null || fees == null ? null : profit + funding - fees;
 }
 
-/** Formats a price with `digits` decimals. Default: all decimals. 0 counts as missing, since exchanges send 0 then. */
+/** Formats a price with `digits` decimals. Default: all decimals. A price of 0 counts as missing. */
 export const formatCryptoPrice = (value: Maybe, digits?: number): string => formatPrice(positiveOrNull(value), digits);
 
 export const formatCryptoSize = (value: Maybe): string => formatSize(value, 6);

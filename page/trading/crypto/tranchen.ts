@@ -20,7 +20,7 @@ export interface TrancheState {
 
 const SAME_SIZE = 1e-8;
 
-/** Returns the record with a newly reported position size. */
+/** Returns the state after a new size was reported. A smaller size is subtracted from the newest increases. */
 export function updateTranchen(
   state: TrancheState,
   size: number,

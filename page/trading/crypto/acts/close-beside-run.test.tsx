@@ -84,7 +84,7 @@ async function close(place: string, isAll: boolean) {
 
 describe.each(Object.keys(PLACES))("from %s", (place) => {
   test.each([false, true])(
-    "closing the whole position stops a buying maker run, and is sent at once (setting to close by maker run: %s)",
+    "a close of the whole position is sent at once, and stops a buying maker run (setting to close by maker run: %s)",
     async (asMaker) => {
       MakerEntryStore.getState().setze({ aktivSchliessen: asMaker });
       account.start("open");
@@ -93,7 +93,7 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     },
   );
 
-  test("closing a part is sent at once, and a buying maker run goes on", async () => {
+  test("a partial close is sent at once, and a buying maker run goes on", async () => {
     MakerEntryStore.getState().setze({ aktivSchliessen: true });
     account.start("open");
     await close(place, false);

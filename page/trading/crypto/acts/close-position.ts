@@ -22,7 +22,10 @@ import type { WayOut } from "./way-out";
 
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { size?: number };
 
-/** `closes`: how many coins will be closed, with the rest of runs that are stopped for this. `fault`: a text's key. */
+/**
+ * - `closes`: how many coins will be closed, including the rest of the closing runs that are stopped for this.
+ * - `fault`: the key of the text that says why the position can't be closed.
+ */
 export type CloseTerms =
   { ok: true; body: CryptoFuturesOrderRequest; isMaker: boolean; closes: number } | { ok: false; fault: string };
 
@@ -41,7 +44,7 @@ export function closeTerms(
   if (size === null) return refused("amountInvalid");
   const rule = ruleOf(exchange, symbol, "futures");
   const order = closingOrder({ symbol, holdSide, available }, size, rule);
-  // The amount was valid, but less than the exchange's smallest step.
+  // The amount itself is valid here, so "amountInvalid" means that it is less than the exchange's smallest step.
   if (!order.ok) return refused(order.errorKey === "amountInvalid" ? "tooSmall" : order.errorKey);
   const runs = runsAt(makerRunKey(exchange, symbol, holdSide));
   const { aktivSchliessen } = MakerEntryStore.getState().e;
@@ -77,7 +80,7 @@ export interface CloseAsker {
  * button to try again.
  */
 export function closePosition(request: CloseRequest, asker: CloseAsker): void {
-  // Read the size before asking the user. If the panel is closed during the question, the positions may be unknown.
+  // Read the size before asking the user, because the positions may be unknown if the panel is closed meanwhile.
   const menge = sizeOf(request);
   asker.gates.withCommunityAck(
     () => void send(request, asker),
@@ -94,7 +97,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
   const toldLast = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
   const last = toldLast();
-  // Nothing is free because a maker run is closing the whole position. So close the run's rest at the market price.
+  // If nothing is available because a maker run is closing the position, close the run's rest at the market price.
   if (!last && menge === undefined && hurryClose(key)) return;
   const terms = await termsNow(request, last);
   if (!terms.ok) {
@@ -117,7 +120,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     onLeave?.();
     const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
-    // Closing the whole position also stops all runs on this side. Their unfilled rest is handled when they have ended.
+    // Closing the whole position also stops all runs on this side. `takeCloseIntent` then handles their rest.
     if (isAll) leaveAtOnce(key);
     return sendExchangeCommand(command, press);
   });
@@ -170,7 +173,7 @@ const WHY_NONE: Record<PositionLeft["state"], string> = {
   unknown: "cryptoTrade.err.exchangeUnreachable",
 };
 
-/** Shows a notice with a button to try again. Returns false if there is none, so the caller must tell the user. */
+/** Shows a notice with a button to try again. Returns false if no notice could be shown (see `recordMakerFailure`). */
 function noteFailure(request: CloseRequest, text: string): boolean {
   const { exchange, symbol, holdSide, cTime } = request;
   return recordMakerFailure(

@@ -52,12 +52,12 @@ export const positionToClose = (
       (cTime == null || String(one.cTime) === String(cTime)),
   );
 
-/** The number of coins closed since the list with this position was received. The next list contains new objects. */
+/** How many coins were closed since the list with this position object arrived. The next list has new objects. */
 const taken = new WeakMap<object, number>();
 
 /**
- * Call after a close. `before` is the position when the order was sent, and `now` is the latest known one. If the
- * available amounts differ, the latest list already includes the close.
+ * Call after a close, so that `freeOf` no longer counts the closed coins. `before` is the position when the order
+ * was sent, and `now` is the latest known one. If their available amounts differ, the list already includes the close.
  */
 export function noteTaken(
   before: Pick<CryptoPosition, "available">,
@@ -67,7 +67,7 @@ export function noteTaken(
   if (now?.available === before.available) taken.set(now, (taken.get(now) ?? 0) + size);
 }
 
-/** Returns how many coins can be closed. If that seems to be none, returns the full amount, so the user can try. */
+/** Returns how many coins can be closed. If none seem to be left, returns the full amount, so that the user can try. */
 export function freeOf(position: Pick<CryptoPosition, "available">): number {
   const all = withoutDust(position.available);
   const left = withoutDust(all - (taken.get(position) ?? 0));
@@ -79,7 +79,7 @@ export function amountToClose(asked: string | undefined, held: number): string |
   const available = withoutDust(held);
   const amount = asked === undefined ? available : Number(asked);
   if (!(amount > 0)) return null;
-  // Don't round a tiny amount to 0. The order is then rejected as too small, and not as an invalid amount.
+  // Don't round a tiny amount to 0, so that the order is rejected as too small, and not as an invalid amount.
   const wanted = withoutDust(amount) || amount;
   return plainNumber(Math.min(wanted, available));
 }

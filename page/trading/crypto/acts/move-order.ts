@@ -28,15 +28,16 @@ export interface Move extends Pair {
   cancel: CancelCommand;
   /** The number of coins that the user sees. */
   size: number;
-  /** Returns the new order over this number of coins. */
+  /** Returns the new order for this number of coins. */
   order(size: number, rule: CryptoSymbolRule, more: More): OrderCheck<ExchangeCommand>;
   /** Only set for a limit order, because the market may fill it at once at the new price. */
   limit?: { buys: boolean; price: number };
   /** True if the order opens a leveraged position or enlarges one. */
   isLeveraged: boolean;
   question: string;
-  /** The message after the move. `gone` is the first part of the message if the state of the new order is unclear. */
+  /** The message after the move. */
   done: string;
+  /** Says that the old order was cancelled. Shown if the state of the new order is unclear. */
   gone: string;
   /** The key of the message if the old order was cancelled, but the new one was not placed. */
   lost: string;

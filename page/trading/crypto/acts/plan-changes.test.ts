@@ -25,7 +25,7 @@ const PLACE = { panelId: "chart", exchange: "bitget" };
 
 let markPrice: number;
 let plans: PositionTpslPlan[];
-/** The answer to a change. With `isSecond`, the network sent the change twice, and this answers the second one. */
+/** The answer to a change. `isSecond`: the change was delivered twice, and this answers the second delivery. */
 let answer: { status: number; error?: string; isSecond?: boolean };
 let isTold: boolean;
 let sent: Record<string, unknown>[];

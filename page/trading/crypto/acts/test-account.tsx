@@ -52,8 +52,9 @@ export function testAccount() {
     refuses: false,
     /** True if the server reports the prices of the runs' orders. */
     tellsPrice: true,
-    /** False if the list of positions can't be read. `isWhole` is false if its entries can't be read. */
+    /** False if the server rejects the request for the positions. */
     isRead: true,
+    /** False if the list of positions contains only an entry that can't be read. */
     isWhole: true,
     /** The sizes of all market orders that close the position. */
     closed: [] as string[],

@@ -23,9 +23,7 @@ export function ConfirmedButton({ label, hint, question, disabled, onConfirm }: 
   return (
     <>
       <span>{question}</span>
-      {/*
-      { * The harmless answer is at the place of the first button, so that a double click doesn't confirm the question.
-      { */}
+      {/* "No" comes first, so that a double click on the first button doesn't confirm the question. */}
       <Button size="small" onClick={() => setAsking(false)}>
         {t("makerLauf.nein")}
       </Button>

@@ -44,7 +44,7 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
     if (request) closePosition(request, { place, panelId: "", gates, onLeave: dismiss });
   };
   useEffect(() => {
-    // Another part of the position is still being closed. Wait until that has ended.
+    // If another close of the position is still running, wait until it has ended.
     if (isClosing) return;
     const intent = takeCloseIntent(id, outcome);
     if (intent === "close") {
@@ -56,7 +56,7 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
   }, [id, zeitMs, isClosing]);
 
   const position = usePositionLeft(runKey, outcome, wantsOut);
-  // A position that is opened on this side from now on has nothing to do with the run.
+  // Once the position is closed, a later position on this side has nothing to do with the run.
   if (wantsOut && position?.state === "closed") setWantsOut(false);
   const left = wantsOut ? null : position;
   const stillOpen = wantsOut && position?.state === "held" ? plainNumber(position.size) : null;

@@ -25,7 +25,7 @@ export class FillTally {
     return this.remaining <= MAKER_EPSILON;
   }
 
-  /** Never reduces the filled amount, because an exchange may send an old state after a newer one. */
+  /** Updates the current order's filled amount. Ignores a lower amount, because it comes from an older state. */
   see(filled: number): void {
     this._byCurrent = Math.max(this._byCurrent, filled);
   }

@@ -100,7 +100,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     finish("zustand_unbekannt", false);
   }
 
-  /** Returns true if the exchange has the order. */
+  /** Places an order. Returns true if the order was in the market, even if it has already ended. */
   async function place(preis: number): Promise<boolean> {
     const menge = formatOrderSize(fills.remaining);
     if (menge === "0") {

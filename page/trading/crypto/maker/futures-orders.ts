@@ -60,7 +60,7 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       const acknowledged = extra as { leverage_acknowledged: true };
       const body = { ...order, price: plainNumber(preis), force: "post_only", exchange, ...acknowledged };
       request.merkeOrder?.({ clientOid: kennung, size });
-      // Limit the wait, because the run can't be stopped meanwhile. An order without an answer is found by its id.
+      // Limit the wait, because the run can't stop meanwhile. Without an answer, the order is found by its client id.
       const reply = await soonOrFailed(cryptoTradeApi.placeOrder(body, key, CHANGED.byOrder));
       const clientOid = reply?.clientOid;
       if (clientOid && typeof clientOid === "string" && clientOid !== kennung) {

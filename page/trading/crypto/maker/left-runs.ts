@@ -29,7 +29,7 @@ export function resumeMakerRuns(): undefined {
   }
 }
 
-/** Call when a run has ended. If one of its orders may still be in the market, the order is watched until its end. */
+/** Call when a run has reported its end. If the run or its order may still be active, the page keeps checking it. */
 export function pursueRun(id: string, outcome: MakerRunOutcome): void {
   const run = openRun(id);
   const { grund } = outcome;
@@ -66,12 +66,12 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       if (state.art === "unbekannt") return;
       if (state.art === "gibt_es_nicht") missing += 1;
       if (state.art === "gibt_es_nicht" && missing < MISSING_ORDER_ANSWERS) return;
-      // Only ask before the next order while this one is open, because then both could be filled.
+      // Once this order isn't open any more, the user needn't be asked before the next order.
       if (state.art !== "offen") closeQuestion(id);
-      // The user has stopped the run, but the exchange never got the cancel. So cancel the order now.
+      // If the user has stopped the run but the order is still open, the exchange never got the cancel. So send it now.
       if (state.art === "offen" && openRun(id)?.isStopWanted)
         void cryptoTradeApi.cancelOrder("futures", symbol, state.orderId, exchange).catch(() => {});
-      // The order was placed for the amount that all earlier orders of the run had left.
+      // The order's size is the amount that the run's earlier orders hadn't filled. So they had filled the difference.
       const done = Number(run.menge) - Number(size) + ("gefuellt" in state ? state.gefuellt : 0);
       const orderOffen = state.art === "offen";
       const end = { amount: Number(run.menge), done, grund: reasonOf(id), orderOffen, anpassungen: run.schritte };
@@ -84,8 +84,8 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
 }
 
 /**
- * From now on, the user is asked before the next order. An order of this run may still be in the market, and together
- * they could open or close too much.
+ * Makes the terminal ask the user before the next order. An order of this run may still be in the market, and both
+ * orders together could open or close too much.
  */
 function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: string): void {
   const run = parseMakerRunKey(key);
@@ -96,7 +96,7 @@ function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: strin
   leaveOpen(id, placesInTheWay(command), t("trade.mayStillRun", { command: nameOfCommand(command) }));
 }
 
-/** After this time, a start that the server doesn't know has never arrived. The computer's sleep doesn't count. */
+/** If the server doesn't know the run after this time, its start never arrived. The computer's sleep isn't counted. */
 const START_ON_ITS_WAY_MS = 60_000;
 
 /** Looks for a run on the server whose start was never answered. */

@@ -77,8 +77,8 @@ export const useRunPrice = (key: string): number | null =>
 export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState().runs, key);
 
 /**
- * Call when the user wants to close the whole position at the market price. Stops all runs on this side. What is left
- * of them is handled when they have ended (see `takeCloseIntent`).
+ * Call when the user wants to close the whole position at the market price. Stops all runs on this side. When a run has
+ * ended, `takeCloseIntent` decides what happens to its rest.
  */
 export function leaveAtOnce(key: string): void {
   for (const { id } of runsAt(key)) {
@@ -189,7 +189,7 @@ export const isUnknownEnd = (outcome: MakerRunOutcome): boolean =>
 
 const ENDED_WITHIN_MS = 120_000;
 
-/** Returns true if the run ended so soon after `sinceMs` that the user's wish from then is still valid. */
+/** Returns true if the run ended soon after `sinceMs`, so that the user's wish to close the position is still valid. */
 export const isRecentEnd = ({ zeitMs }: MakerRunOutcome, sinceMs: number | null | undefined): boolean =>
   typeof sinceMs === "number" && zeitMs >= sinceMs && zeitMs <= sinceMs + ENDED_WITHIN_MS;
 

@@ -19,7 +19,7 @@ export interface OpenRun {
   isStopWanted?: boolean;
   /** True if the user has closed the notice that an order of the run is in the market. */
   isDismissed?: boolean;
-  /** The outcome that this notice showed. */
+  /** The outcome in the notice that the user has closed (see `isDismissed`). */
   read?: MakerRunOutcome | undefined;
   /** Why the run ended. Undefined while it is active. */
   grund?: MakerRunOutcome["grund"];

@@ -31,8 +31,8 @@ export function tellProgress(id: string, report: Going): void {
 }
 
 /**
- * Stores the outcome of a run, or what became later of an order that the run left in the market. If the user has closed
- * the notice about such an order, the notice appears again only if more of the order was filled.
+ * Stores the outcome of a run. Call again when there is news about an order that the run left in the market. If the
+ * user has closed the notice about that order, the notice appears again only if more of the order was filled.
  */
 export function tellEnd(
   id: string,

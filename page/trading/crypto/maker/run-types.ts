@@ -87,7 +87,7 @@ export interface MakerRunOutcome {
   grund: MakerEndReason | "gefuellt";
   orderOffen: boolean;
   schritte: number;
-  /** The amount that was still open at the run's last report. */
+  /** The amount that wasn't filled yet in the last report before the run ended. */
   menge: string;
   /** The amount that the run was to fill. Only set if it isn't the same as `menge`. */
   auftrag?: string;

@@ -96,8 +96,8 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
 }
 
 /**
- * Reports the state of a run on the server until it has ended. A start has no key, so the network may deliver it twice.
- * In that case, the other run is stopped. Returns a function that stops the run.
+ * Reports the state of a run on the server until it has ended. If the network delivers the start twice, the server
+ * starts two runs, because a start has no key. The second run is then stopped. Returns a function that stops the run.
  */
 export function followServerRun(
   { kennung, id }: Required<ServerRunName>,
@@ -136,7 +136,7 @@ export function followServerRun(
     void soonOrFailed(cryptoTradeApi.nachzieherStopp(String(run.id))).catch(() => {});
   const tellOf = (run: ServerMakerRun) => {
     const isRunning = run.laeuft !== false;
-    // The run is still active. An unreadable state doesn't mean that it has ended.
+    // If the run is still active, an unreadable state doesn't mean that the run has ended.
     if (isRunning && !isReport(run.status)) return;
     if (isDelivered && ++ignored % MAKER_SERVER_MISSING_POLLS === 0) void stop();
     const report = normalizeServerMakerStatus(run);

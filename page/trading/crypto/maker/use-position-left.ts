@@ -12,7 +12,7 @@ import type { MakerRunOutcome } from "./run-types";
 
 export interface PositionLeft {
   state: "asking" | "held" | "closed" | "unknown";
-  /** The number of coins that are open on this side now. After a close, they belong to a later position. */
+  /** The number of coins that are open on this side now. If `state` is "closed", they belong to a later position. */
   size: number;
 }
 
@@ -56,8 +56,8 @@ export function usePositionLeft(
 }
 
 /**
- * Includes the part of the position that is reserved by orders. If the list is incomplete and the position isn't in it,
- * the state is unknown.
+ * Returns what is left of the position, including the part that is reserved by orders. If the position isn't in the
+ * list and the list is incomplete, the state is unknown.
  */
 export function positionLeft(
   reply: Pick<CryptoPositionsReply, "futures"> | null,

@@ -80,7 +80,7 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   // Without the stream, changes are found only by polling.
   const leaveStream = stream?.start ? stream.onEreignis?.(hear) : undefined;
   if (leaveStream) {
-    // A stream that the last page has opened may still be open. Open it again, because it reports its state only then.
+    // The last page's stream may still be open. Open it again, because a stream reports its state only when it opens.
     void stream?.stop(name);
     void stream?.start(name);
   }

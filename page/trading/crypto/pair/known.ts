@@ -17,9 +17,9 @@ export interface PairPlace {
 export interface PairFact<T> {
   /** Calls `listener` after each answer and each failure, and at once if something is already known. */
   subscribe(place: PairPlace, listener: (known: Known<T>) => void): () => void;
-  /** Requests the data again if anybody is subscribed to it. */
+  /** Requests the data again. Does nothing without a subscription. */
   refresh(place: PairPlace): void;
-  /** Returns the last received data without waiting. Null if nobody is subscribed, or if nothing was received yet. */
+  /** Returns the last received data without waiting. Null without a subscription, and before the first answer. */
   last(place: PairPlace): T | null;
 }
 

@@ -25,7 +25,7 @@ export interface CloseControlsProps extends Pick<FormProps, "onChange"> {
   onAsk: (asked: AskedClose | null) => void;
 }
 
-/** Lets the user close the position or a part of it. Asks one question before the close is sent. */
+/** Lets the user close the position or a part of it, after a question. */
 export function CloseControls(props: CloseControlsProps) {
   const { source, position, asked, onAsk, onChange } = props;
   const t = useT();

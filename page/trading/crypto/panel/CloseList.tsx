@@ -51,7 +51,7 @@ export function CloseList({ source, desk, onChange }: FormProps & { desk: DeskNo
   );
 }
 
-/** Only says that there is no position if the exchange has confirmed that. */
+/** Says that the pair has no position, or that the positions aren't known. */
 function NoPosition({ source }: { source: CryptoSource }) {
   const t = useT();
   const { positions, positionsState, exchangeName: exchange, pair: symbol } = source;

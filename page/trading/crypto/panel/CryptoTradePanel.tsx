@@ -154,8 +154,8 @@ function useUnit(connectionId: string): "usd" | "coin" {
 }
 
 /**
- * Lets the user choose an exchange. An exchange that can't be reached or doesn't list the pair is disabled, because the
- * panel would have no account with it.
+ * Lets the user choose an exchange. An exchange that can't be reached or doesn't list the pair can't be chosen, because
+ * the panel couldn't trade the pair there.
  */
 function ExchangeChoice({ connection, link }: Pick<CryptoTradePanelProps, "connection" | "link">) {
   const { symbol, setSymbol } = link;

@@ -6,7 +6,7 @@ import styles from "./CryptoPanel.module.css";
 import { colourOf, Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** Shows the balance of the futures account. The result includes the pair's positions at the current price. */
+/** Shows the futures account. Its profit or loss includes the positions of the panel's pair at the current price. */
 export function FuturesAccount({ source }: { source: CryptoSource }) {
   const t = useT();
   const { account, positions, pair, mark } = useTicket(source);

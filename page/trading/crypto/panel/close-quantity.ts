@@ -16,7 +16,7 @@ interface TypedQuantity {
   price: number | null;
 }
 
-/** Converts typed coins or USD into the number of coins to close. Null if so many can't be closed. */
+/** Converts typed coins or USD into the number of coins to close. Null if that number can't be closed. */
 export function typedQuantity(
   exchange: string,
   position: CryptoPosition,

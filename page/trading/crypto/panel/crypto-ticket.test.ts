@@ -98,7 +98,7 @@ test.each([
     for (const limit of ["5000", "49999", "60000"])
       expect(sold(limit, 50_000) * Math.max(Number(limit), 50_000)).toBeLessThanOrEqual(most);
     expect(sold("50000", 50_000)).toBeGreaterThan(0);
-    // Without a current price, nobody knows at which price the order would be filled.
+    // Without a current price, it isn't known at which price the order would be filled.
     expect(sold("5000", null)).toBe(0);
   },
 );

@@ -50,7 +50,8 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       if (!isTaken) unsaved = wanted;
       isBusy = false;
       tell({ isBusy });
-      // The server may have changed the setting despite the error, and the panel may have returned to this pair.
+      // Read the setting again after an error, because the server may have changed it anyway. Also read it if the panel
+      // has shown another pair meanwhile, because the panel may show this pair again.
       if (!isTaken || latest < 0) current.current.read();
     };
     current.current = { read, toggle: () => void toggle() };

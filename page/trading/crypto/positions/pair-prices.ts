@@ -30,7 +30,7 @@ export interface PricedPair {
 
 const UNKNOWN: PairPrices = { mid: null, mark: null, last: null };
 const QUOTE_EVERY_MS = 3000;
-/** An older mark price from the list of positions is requested again. After `POSITION_OLD_MS`, it isn't used. */
+/** A mark price from the list of positions is requested again after this time, and dropped after `POSITION_OLD_MS`. */
 const POSITION_FRESH_MS = 2000;
 const POSITION_OLD_MS = 9000;
 /** If no quote arrives for this long, the computer was asleep or offline, so all prices count as old. */
@@ -44,7 +44,7 @@ const feeds = new SharedSources(
 /** Returns the exchange's mark price. If it isn't known, returns the middle price at Bitget as the best estimate. */
 export const priceOf = ({ mark, mid }: Pick<PairPrices, "mark" | "mid">): number | null => mark ?? mid;
 
-/** Removes prices from before the computer slept. Call this at a press: no timer may have run since the wake-up. */
+/** Removes prices from before the computer slept. Call at each press: the press may come before any timer runs. */
 export function dropOldPrices(): void {
   for (const feed of feeds.sources()) feed.dropOld();
 }

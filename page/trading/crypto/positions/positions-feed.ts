@@ -62,7 +62,7 @@ export function subscribePositionsFeedStatus(
   });
 }
 
-/** Returns the last received positions without waiting. Null if nobody is subscribed or nothing was received yet. */
+/** Returns the last received positions without waiting. Null without a subscription, and before the first answer. */
 export const lastCryptoPositions = (exchange: Exchange): CryptoPositionsReply | null =>
   feeds.sourceOf(exchange)?.last() ?? null;
 
@@ -102,7 +102,7 @@ export function watchPositionValues(exchange: Exchange): () => void {
   return () => void count(-1);
 }
 
-/** Returns true if the exchange doesn't offer the requested data, so that asking again soon would be pointless. */
+/** Returns true if the exchange isn't connected or doesn't offer the requested data. */
 export function isNotOffered(error: unknown): boolean {
   const { status, code } = refusalOf(error) ?? {};
   return status === 409 || code === "trading_not_supported";
@@ -140,7 +140,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
   const leaveAccount = followAccount(exchange, {
     setStreaming: (isOn) => {
       isStreaming = isOn;
-      // The positions may have changed while the server didn't report it.
+      // The positions may have changed while the server didn't report changes.
       poll.askNow();
     },
     changed: poll.askNow,

@@ -5,7 +5,7 @@ const communityAcknowledgements = new Set<string>();
 /** Increase this number when the content of the warning changes, so that all users must confirm the warning again. */
 export const LEVERAGE_ACK_VERSION = 1;
 
-/** Returns null without a user or an exchange, because a confirmation can't be remembered then. */
+/** Returns the key of a confirmation. Null without a user or an exchange: the confirmation can't be remembered then. */
 export function leverageAckKey(userId: unknown, exchange: unknown): string | null {
   const [user, name] = [userId, exchange].map((id) => (typeof id === "string" ? id.trim() : ""));
   return user && name ? `${user}|${name}` : null;

@@ -30,7 +30,7 @@ export interface RiskGates {
    * needn't be asked. Calls `onDropped` if the user cancels, or if the question no longer applies.
    */
   withCommunityAck(next: () => void, onDropped?: () => void): void;
-  /** Does the same for the risks of leverage. `next` always gets true. */
+  /** Like `withCommunityAck`, but asks the user to accept the risks of leverage. `next` always gets true. */
   withLeverageAck(next: (acknowledged: true) => void, onDropped?: () => void): void;
   /** Returns the field that reports the confirmation to the server. Call after the question, for each request. */
   communityFlag(): { unverified_acknowledged?: true };

@@ -44,7 +44,7 @@ export type OrderCommand = Extract<ExchangeCommand, { kind: "order" }>;
 export type CancelCommand = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
 
 export interface ExchangeOutcome extends CommandOutcome {
-  /** The key of the error if the command was rejected (see `tradeErrorKey`). */
+  /** The key of the error if the command was rejected or couldn't be sent (see `tradeErrorKey`). */
   errorKey?: string;
   /** The exchange's own code for the reason of a rejection, for example "hedge_leverage_mismatch". */
   reason?: string;
@@ -74,7 +74,7 @@ export async function runExchangeCommand(
     const reply: unknown = await send(command, key);
     const isPlacing = command.kind === "order" || command.kind === "plan";
     if (isRecord(reply)) return { result: "done", message: reply.replay === true ? replayText(command) : "", reply };
-    // The command was accepted, but its answer can't be read. So nobody knows the state of a new order.
+    // The command was accepted, but its answer can't be read. So the state of a new order isn't known.
     return isPlacing ? unclearOutcome(command) : { result: "done", message: "" };
   } catch (error) {
     const result = resultOf(error);
@@ -89,7 +89,10 @@ export async function runExchangeCommand(
   }
 }
 
-/** Returns the text for an order that the server already had. A limit order has none, as it may still be open. */
+/**
+ * Returns the message for an order that the server had already received. The message says "executed", so it is left out
+ * for a limit order, which may still be open.
+ */
 const replayText = ({ kind, request }: ExchangeCommand): string =>
   kind === "order" && request.orderType === "market" ? t("cryptoTrade.orderReplay") : "";
 
@@ -178,7 +181,7 @@ export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
   return place.side === undefined ? [place] : [place, { account: accountOf(exchange), symbol }];
 }
 
-/** Returns the kind of action that blocks the place of the command. */
+/** Returns the command's kind of action, which decides what else may run at the same place (see `isInTheWay`). */
 export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
   if (kind !== "order" && kind !== "plan") return "modify";
   if (!("action" in request && request.action === "close")) return "order";
@@ -186,7 +189,7 @@ export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
   return kind === "plan" ? "modify" : "close";
 }
 
-/** Returns a name such as "Long 0.5 BTCUSDT · Bitget". For other commands than new orders, the action comes first. */
+/** Returns the name for messages, such as "Long 0.5 BTCUSDT · Bitget" or "Close · Long 0.5 BTCUSDT · Bitget". */
 export function nameOfCommand({ kind, request }: ExchangeCommand): string {
   const { symbol, exchange } = request;
   const where = `${symbol} · ${nameOfAccount(accountOf(exchange), exchange)}`;

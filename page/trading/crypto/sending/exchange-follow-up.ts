@@ -108,7 +108,10 @@ async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<bool
   return triggerIn(plans) === triggerIn(newStop.before) && plans.some((plan) => isNewStop(plan, newStop));
 }
 
-/** Call when the new stop `moved` was replaced by `next`. Pending cancels of older stops then depend on `next`. */
+/**
+ * Call when the exchange has the stop `next`, which replaces `moved`. If `moved` itself had replaced an older stop that
+ * isn't cancelled yet, that cancel then requires `next` to exist, and no longer `moved`.
+ */
 export function passOnOldStops(moved: CryptoPlanOrder, next: NewStop): void {
   for (const [key, { newStop }] of Object.entries(openExchangeCommands.store.getState().commands))
     if (newStop?.request.exchange === next.request.exchange && isNewStop(moved, newStop))

@@ -42,7 +42,7 @@ export interface NewStop {
   request: CryptoPlanOrderRequest;
   /** All trigger orders of the pair before the new one was sent, including an old stop that is to be replaced. */
   before: readonly CryptoPlanOrder[];
-  /** The size of the position at that time. Undefined if the size wasn't known. */
+  /** The size of the position before the new order was sent. Undefined if the size wasn't known. */
   held?: number | undefined;
 }
 
@@ -88,7 +88,7 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     if (!newStop) return "untold";
     const plans = await plansOf(exchange, symbol);
     if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
-    // This new trigger order may still be the wanted one, because the exchange may have rounded its price or size.
+    // Any other new trigger order may also be the wanted one, because the exchange may have rounded its price or size.
     if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "untold";
     // If the price has reached the trigger since, a stop has reduced the position, and an entry has enlarged it.
     const held = Number(newStop.held);
@@ -122,7 +122,7 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
   if (status === "filled") return { what: "ran" };
   if (status !== "canceled") return { what: "placed" };
   if (gefuellt === 0) return { what: "didNotRun" };
-  // The order was over an amount of USDT. A few cents of it always remain, so the order counts as filled.
+  // If the order was for an amount of USDT, a few cents always remain unspent, so the order counts as filled.
   if (!size) return { what: "ran" };
   return { what: "partly", filled: gefuellt, rest: Math.max(0, withoutDust(Number(size) - gefuellt)) };
 }
@@ -146,7 +146,7 @@ export const heldBeside = (
   return positions && (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
 };
 
-/** Returns a string that changes with each fill. The held amount can't show a purchase that was sold again. */
+/** Returns a string that changes with each fill. The held amount may be the same after a purchase and a sale. */
 const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
   answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 
@@ -161,7 +161,7 @@ async function leverageTrace({ symbol, exchange, leverage, marginMode }: Leverag
 /** The time limit for a check that the user waits for. */
 export const LOOK_LIMIT_MS = 2000;
 
-/** Returns null if the outcome isn't known yet, or if the exchange is still filling a market order. */
+/** Returns what became of an order. Null if that isn't known yet, or if a market order is still being filled. */
 export async function soonTraced(
   { request }: OrderCommand,
   key: string,

@@ -127,7 +127,7 @@ test.each([
   ["a sale", { ...SPOT, side: "sell" as const }, 0.6, "0.4"],
   ["an order that wasn't filled", FUTURES, 0, "1"],
   ["a sale that wasn't filled", { ...SPOT, side: "sell" as const }, 0, "1"],
-])("the part of %s that was filled during the cancel is not ordered again", async (_, request, taken, left) => {
+])("the new order has the size that was left after the cancel: %s", async (_, request, taken, left) => {
   exchange.takenOnCancel = taken;
   isSelling = request.side === "sell";
   await replaceOrder({

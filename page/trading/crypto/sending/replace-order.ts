@@ -38,12 +38,12 @@ export interface Replacement {
   done: () => string;
   /** Returns the message if the old order was cancelled, but the new one could not be placed for this reason. */
   lost: (reason: string) => string;
-  /** Returns the message if the old order was cancelled, and nobody knows whether the new one was placed. */
+  /** Returns the message if the old order was cancelled, but it isn't known whether the new one was placed. */
   unclear: (hint: string) => string;
 }
 
 /**
- * Replaces an order by a new one over the amount that isn't filled yet. The old order is cancelled first, because it
+ * Replaces an order by a new one for the amount that isn't filled yet. The old order is cancelled first, because it
  * may be filled until then, and a filled amount must not be ordered again. A stop is replaced the other way round, so
  * that the position always has one. Call within `whileFree` for the place of the new order.
  *
@@ -128,7 +128,7 @@ async function placeRest(
   };
   if (filled === null) return lose(t("maker.stEnde.zustand_unbekannt"));
   const left = restOf({ ...waiting, filled });
-  // The old order was filled completely, so there is nothing left to order.
+  // If the old order was filled completely, there is nothing left to order.
   if (left === 0) {
     tellFault(panelId, goneText(cancel));
     return null;
@@ -194,7 +194,7 @@ async function filledInTheEnd(
   for (let look = 1; look <= LOOKS; look++) {
     if (look > 1) await wait(LOOK_PAUSE_MS);
     const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
-    // This exchange can't find orders by their client order id, so another request wouldn't help.
+    // If the exchange can't find the order by its client order id, another request wouldn't help.
     if (state === null) return "untold";
     if (state?.status === "canceled" || state?.status === "filled") return Math.max(filled, state.gefuellt);
   }

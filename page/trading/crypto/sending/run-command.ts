@@ -19,9 +19,9 @@ import {
 import { LOOK_LIMIT_MS, soonTraced, traceOf } from "./order-traces";
 
 /**
- * Sends a command, and checks its outcome if the answer isn't enough. A new order is sent again for a few seconds after
- * the press. A cancel is sent again as long as `isWanted` returns true, for at most `CANCEL_FOR_MS`. All other commands
- * are sent only once.
+ * Sends a command, and checks its outcome if the answer isn't enough. While the outcome is unclear, a new order is sent
+ * again until a few seconds after the press. An unclear cancel is sent again for `CANCEL_FOR_MS`, or until `isWanted`
+ * returns false. All other commands are sent only once.
  */
 export async function runCommand(
   command: ExchangeCommand,
@@ -54,9 +54,9 @@ const CANCEL_AGAIN_MS = 1000;
 const CANCEL_FOR_MS = 10_000;
 
 /**
- * Sends a cancel until the order is gone or the cancel is rejected. If an answer gets lost, the network may deliver the
- * cancel twice, and the second one is rejected. So after a rejection, only the list of open orders shows whether the
- * order is gone.
+ * Sends a cancel until the order is gone, the cancel is rejected or the time is up. If an answer gets lost, the network
+ * may deliver the cancel twice, and the second one is rejected. So after a rejection, only the list of open orders
+ * shows whether the order is gone.
  */
 async function runCancel(command: CancelCommand, key: string, isWanted: () => boolean): Promise<ExchangeOutcome> {
   const begunAt = steadyNow();
@@ -74,7 +74,7 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
 
 /**
  * Checks whether a stop or target was changed. If an answer gets lost, the network may deliver the change twice, and
- * the second one is rejected. So only the exchange's list shows whether the change was made.
+ * the second one is rejected. So if the answer isn't a success, only the exchange's list shows what was done.
  */
 async function judgePlanChange(
   command: PositionPlanCommand,

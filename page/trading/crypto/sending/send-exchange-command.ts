@@ -37,15 +37,15 @@ import { partlyText, runCommand } from "./run-command";
 
 export interface CommandPress {
   panelId: string;
-  /** Returns the success message. Without `done`, only failures are shown: the command is one step of several. */
+  /** Returns the success message. Without `done`, only failures are shown. */
   done?: (outcome: ExchangeOutcome) => string;
-  /** Returns the message after a failure, which stays until the user closes it. Null if a message is shown already. */
+  /** Returns a failure message that stays until the user closes it. Null if the user has already seen a message. */
   failed?: (outcome: ExchangeOutcome) => string | null;
   /** True if the user knows that an earlier command may still run, and wants to send this one anyway. */
   isWanted?: boolean;
-  /** Called when the user wants to send the command despite that warning. Must check everything again. */
+  /** Called if the user wants to send the command although an earlier one may still run. Must repeat all checks. */
   onWanted: () => void;
-  /** A last check, during which no other command can start. Returns why the command can't be sent, or null. */
+  /** A last check, while the same place is blocked for other commands. Returns the reason not to send, or null. */
   lastLook?: () => Promise<string | null>;
   /** When the user pressed the button, as a `steadyNow` time. Default: now. */
   pressedAt?: number;
@@ -114,7 +114,7 @@ export const pressedOrders = new Set<string>();
  * Call within `whileFree`.
  *
  * - `step`: the command's key, if the command makes sense only together with the next one. The command then stays
- *   stored until the caller forgets it, so that the user hears about it after a reload in between.
+ *   stored until the caller forgets it, so that the user is told about it if the page is reloaded in between.
  * - `replaces`: the cancel that the caller sends once this command is done. If this command is unclear, the cancel is
  *   sent when the outcome is known.
  * - `newStop`: set for a stop that replaces another one, and for the cancel of the old stop. That cancel is repeated
@@ -272,7 +272,7 @@ function logOutcome(command: ExchangeCommand, { result, message }: ExchangeOutco
   logProtokoll(art, protocolPlace(command), [nameOfCommand(command), message].filter(Boolean).join(": "));
 }
 
-/** Returns the name that the log also uses for maker runs of the same position. */
+/** Returns the place that the log shows, such as "bitget BTCUSDT long". Must match `protocolPlaceOf` for maker runs. */
 const protocolPlace = (command: ExchangeCommand): string => {
   const { request } = command;
   const side = isPositionPlan(command) ? command.holdSide : "side" in request && request.side;

@@ -7,14 +7,14 @@ type Account = CryptoPositionsReply | null;
 /**
  * Returns how much of an order was filled until it was cancelled, from the account before and after the cancel. Not
  * every exchange reports this for a cancelled order. `rest` is the unfilled amount before the cancel. Returns 0 if the
- * account shows no fill.
+ * account shows no fill, but also if the account couldn't be read.
  */
 export function takenBetween(before: Account, after: Account, order: CryptoOrderRequest, rest: number): number {
   const [held, now] = [holdingOf(before, order), holdingOf(after, order)];
   if (held === null || now === null) return 0;
   const grown = withoutDust(now - held);
   const isSpotSale = order.market === "spot" && order.side === "sell";
-  // An open sale reserves its coins, and the cancel releases the unsold ones. All others were sold.
+  // An open sale reserves its coins, and the cancel releases the unsold coins. All other coins of the order were sold.
   const taken = isSpotSale ? (grown > 0 ? rest - grown : 0) : Math.abs(grown);
   return Math.min(rest, Math.max(0, withoutDust(taken)));
 }

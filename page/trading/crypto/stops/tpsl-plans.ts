@@ -26,8 +26,8 @@ export const readPositionPlans = (exchange: Exchange): Promise<PositionTpslPlan[
   soonOrFailed(unlessRefused(positionTpslApi.list(undefined, exchange?.trim()))).then(readable);
 
 /**
- * Requests the stops and targets again. Resolves to true if a new list has arrived, so that a moved line can show its
- * real price. Without `exchange`, the only subscribed exchange is used.
+ * Requests the stops and targets again. Resolves to false if the subscribers got no new data, so that the caller can
+ * try again. Without `exchange`, the only subscribed exchange is used.
  */
 export async function refreshPositionTpsl(exchange?: Exchange): Promise<boolean> {
   const [only, second] = feeds.sources();

@@ -34,14 +34,14 @@ export interface TriggerFault {
 export async function triggerFault(asked: AskedTrigger): Promise<TriggerFault | null> {
   const { exchange, symbol, trigger, waitsForRise, closes } = asked;
   const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
-  // The position was closed, perhaps on another device. The stop would wait and close the next position of this side.
+  // If the position was closed meanwhile, the stop would wait and close the next position of this side.
   if (closes && isGone(closes, symbol, account)) return { text: t("cryptoTrade.err.closePositionChanged") };
   const price = await priceNow(account, symbol);
   if (price === null) return { text: t("trade.priceWaiting") };
   return isAhead(trigger, waitsForRise, price) ? null : { text: passedText(trigger, price), isPassed: true };
 }
 
-/** Returns false if the positions aren't known, because the position may still be open. */
+/** Returns true if the position was closed, and false if the positions aren't known. */
 const isGone = (position: MeantPosition, symbol: string, account: CryptoPositionsReply | null): boolean =>
   allPositions(account)?.every(
     (one) => one.symbol !== symbol || one.holdSide !== position.holdSide || !isOpenedWith(one, position),

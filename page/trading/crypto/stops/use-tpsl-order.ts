@@ -76,8 +76,8 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
 
   const fail = ({ triggerPriceStr }: TpslUnclearRecord, why: string) => {
     change({ fault: why });
-    // The dialog is closed because the position has changed. Show the error elsewhere, so that the user doesn't rely on
-    // a stop that may not exist.
+    // If the dialog was closed meanwhile, for example because the position has changed, show the error elsewhere.
+    // Otherwise, the user would rely on a stop that may not exist.
     if (!isSeen.current)
       toast.show({ text: `${kind.toUpperCase()} ${symbol} ${triggerPriceStr}: ${why}`, tone: "error" });
   };
@@ -101,7 +101,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const trigger = Number(record.triggerPriceStr);
       const found = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise, closes: position });
       if (found?.isPassed && unclear) {
-        // The unclear stop can't be sent again. Forget it, so that the user can protect the position with another one.
+        // The price has passed the unclear stop, so it can't be sent again. Forget it, so that a new one can be sent.
         forgetUnclear(input);
         change({ unclear: null });
       }
