@@ -40,6 +40,7 @@ beforeEach(async () => {
         if (isAway) throw 502;
         return { ...ok, orders: [SALE] };
       },
+      [`${TRADE}/positions`]: () => ({ ...ok, spot: { assets: [] } }),
       [`${TRADE}/order`]: order,
       [`${TRADE}/order-info`]: () => ({ found: true, orderId: "8", status: "filled", gefuellteMenge: 0.004 }),
     }),

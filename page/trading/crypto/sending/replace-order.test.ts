@@ -142,6 +142,28 @@ test.each([
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
 });
 
+test.each([
+  ["before the cancel, so the old order stays", true, t("chartOrder.bestandFehler")],
+  ["after the cancel", false, `lost: ${t("maker.stEnde.zustand_unbekannt")}`],
+])(
+  "no new order is placed if nobody knows the fill, because the account can't be read %s",
+  async (_, isOrderOpen, text) => {
+    exchange.takenOnCancel = 0.6;
+    const { fetch } = (window.terminal as TerminalApi).api;
+    const isLost = ({ url }: ApiFetchRequest) => url.includes("/positions") && exchange.order === isOrderOpen;
+    installHost({ api: { fetch: async (request) => (isLost(request) ? { status: 503, ok: false } : fetch(request)) } });
+    await replaceOrder({
+      ...pressed(),
+      cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
+      order: (size) => ({
+        ok: true,
+        body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
+      }),
+    });
+    expect([exchange.order, sizes, toast.list().map((told) => told.text)]).toEqual([isOrderOpen, [], [text]]);
+  },
+);
+
 test("no new order is placed if the answer to the cancel was incomplete", async () => {
   vi.useFakeTimers();
   const { fetch } = (window.terminal as TerminalApi).api;

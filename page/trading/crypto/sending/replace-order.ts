@@ -26,7 +26,7 @@ import {
 import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
 import { newStopOf } from "./order-traces";
 import { sendExchangeCommand } from "./send-exchange-command";
-import { takenBetween } from "./taken-between";
+import { holdingOf, takenBetween } from "./taken-between";
 
 export interface Replacement {
   /** When the user pressed the button, as a `steadyNow` time. */
@@ -73,6 +73,9 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
       outcome = await moveStop(replacement, body, waiting.plans ?? []);
       return;
     }
+    // Without a client order id, only the account shows what was filled until the cancel (see `filledInTheEnd`).
+    if (body.kind === "order" && !waiting.clientOid && holdingOf(account, body.request) === null)
+      return refuse(t("chartOrder.bestandFehler"));
     const passed = await triggerFaultOf(body);
     if (passed) return refuse(passed);
     if (isTooLate(pressedAt)) return refuse(t("trade.tooLate"));
@@ -117,10 +120,11 @@ async function placeRest(
   const { cancel, order, panelId, done, lost, unclear } = replacement;
   const pressedAt = pressedOnceFree(replacement.pressedAt);
   const told = await filledInTheEnd(cancel, waiting);
-  const seen = async () =>
-    planned.kind === "order"
-      ? waiting.filled + takenBetween(account, await accountNow(cancel), planned.request, restOf(waiting))
-      : waiting.filled;
+  const seen = async () => {
+    if (planned.kind !== "order") return waiting.filled;
+    const taken = takenBetween(account, await accountNow(cancel), planned.request, restOf(waiting));
+    return taken === null ? null : waiting.filled + taken;
+  };
   const filled = told === "untold" ? (mayBeFilled ? null : await seen()) : told;
   const lose = (reason: string) => {
     tellFault(panelId, lost(reason), null);

@@ -6,12 +6,12 @@ type Account = CryptoPositionsReply | null;
 
 /**
  * Returns how much of an order was filled until it was cancelled, from the account before and after the cancel. Not
- * every exchange reports this for a cancelled order. `rest` is the unfilled amount before the cancel. Returns 0 if the
- * account shows no fill, but also if the account couldn't be read.
+ * every exchange reports this for a cancelled order. `rest` is the unfilled amount before the cancel. Returns null if the
+ * account couldn't be read before or after the cancel.
  */
-export function takenBetween(before: Account, after: Account, order: CryptoOrderRequest, rest: number): number {
+export function takenBetween(before: Account, after: Account, order: CryptoOrderRequest, rest: number): number | null {
   const [held, now] = [holdingOf(before, order), holdingOf(after, order)];
-  if (held === null || now === null) return 0;
+  if (held === null || now === null) return null;
   const grown = withoutDust(now - held);
   const isSpotSale = order.market === "spot" && order.side === "sell";
   // An open sale reserves its coins, and the cancel releases the unsold coins. All other coins of the order were sold.
@@ -19,7 +19,11 @@ export function takenBetween(before: Account, after: Account, order: CryptoOrder
   return Math.min(rest, Math.max(0, withoutDust(taken)));
 }
 
-function holdingOf(account: Account, { market, symbol, side }: CryptoOrderRequest): number | null {
+/**
+ * Returns how much the account holds of what the order trades: coins, or the size of the position. Null if the account
+ * couldn't be read.
+ */
+export function holdingOf(account: Account, { market, symbol, side }: CryptoOrderRequest): number | null {
   if (market === "spot") {
     const assets = account?.spot?.assets;
     return assets ? (assets.find(({ coin }) => symbol === `${coin}USDT`)?.available ?? 0) : null;
