@@ -1,5 +1,5 @@
 /** A request of the page for one of its simulated sockets. */
-export interface Wish {
+export interface SocketRequest {
   id: number;
   /** Opens a socket to this address. */
   address?: string;
@@ -42,7 +42,7 @@ export function playDay({ start, server, leastEveryMs }: { start: number; server
   const forget = (id: number) => void timers.delete(id);
   const idle = { didTimeout: false, timeRemaining: () => 10 };
 
-  const wishes: Wish[] = [];
+  const wishes: SocketRequest[] = [];
   const sockets = new Map<number, PlayedSocket>();
   class PlayedSocket {
     static readonly OPEN = 1;
@@ -115,7 +115,7 @@ export function playDay({ start, server, leastEveryMs }: { start: number; server
 
   const day = {
     /** Delivers the messages of the simulated world and lets the time pass. Returns the page's new socket requests. */
-    async pass(ms: number, deliveries: string, hasFrame: boolean): Promise<Wish[]> {
+    async pass(ms: number, deliveries: string, hasFrame: boolean): Promise<SocketRequest[]> {
       for (const { id, text } of JSON.parse(deliveries) as Delivery[]) sockets.get(id)?.onmessage?.({ data: text });
       const end = now + ms;
       while (now < end) {

@@ -75,13 +75,13 @@ async function workPerFrame(browser: Browser, drawings: readonly object[]): Prom
     dispatchEvent(new Event("pagehide"));
     return JSON.parse(localStorage.getItem("brantel-drawings-v2") ?? "null")?.state.drawings.at(-1)?.points[0].price;
   });
-  if (drawings.length > 0 && moved === FLOOR) throw new Error("No drawing was dragged");
+  if (drawings.length > 0 && moved === BOX_BOTTOM) throw new Error("No drawing was dragged");
   await page.close();
   return each;
 }
 
 /** The lower edge of the box, far below the random prices around 1.1. */
-const FLOOR = 0.5;
+const BOX_BOTTOM = 0.5;
 
 /** Returns lines across the whole chart, and one box over all of it, so that the pointer hits a drawing everywhere. */
 function drawings(): object[] {
@@ -101,7 +101,7 @@ function drawings(): object[] {
     id: "box",
     type: "rectangle",
     points: [
-      { time: now - 2000 * 60, price: FLOOR },
+      { time: now - 2000 * 60, price: BOX_BOTTOM },
       { time: now + 100 * 60, price: 2 },
     ],
   };

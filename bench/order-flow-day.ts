@@ -5,7 +5,7 @@ import { type Loopback, listenOnLoopback } from "../standins/loopback";
 import { startWorld, type World } from "../standins/world";
 import { benchHost } from "./chart-host";
 import { heapOf, showWindows } from "./chart-page";
-import { type Delivery, playDay, type Wish } from "./day-page";
+import { type Delivery, playDay, type SocketRequest } from "./day-page";
 import type { Row } from "./row";
 
 const SYMBOL = "BTCUSD";
@@ -215,7 +215,7 @@ class WorldSockets {
     return this.sent.splice(0);
   }
 
-  take(wishes: readonly Wish[]): void {
+  take(wishes: readonly SocketRequest[]): void {
     for (const { id, address, text } of wishes) {
       if (address !== undefined) this.connect(id, address);
       else this.open.get(id)?.(text);

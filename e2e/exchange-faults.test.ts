@@ -42,7 +42,7 @@ interface Road {
 }
 
 /** All ways to send a market order for 0.01 coins, or to close a position of this size. */
-const ROADS: Record<string, Road> = {
+const WAYS_TO_TRADE: Record<string, Road> = {
   "opened in the order panel": { closes: false, press: ({ order }) => order.click() },
   "opened on the chart": {
     closes: false,
@@ -87,7 +87,7 @@ const ROADS: Record<string, Road> = {
   },
 };
 
-test.each(Object.entries(ROADS))(
+test.each(Object.entries(WAYS_TO_TRADE))(
   "whatever goes wrong with an order %s, it is executed at most once and reported correctly",
   async (_, road) => {
     const desk = await openExchangeDesk(["bitget"], road);

@@ -25,21 +25,21 @@ export async function watchButtons(page: Page) {
       Math.min(one.right, other.right) - Math.max(one.left, other.left) > 1 &&
       Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top) > 1;
 
-    let lain: Seen[] = [];
+    let recent: Seen[] = [];
     const slides = new Map<string, Element>();
     const watched = { looks: 0, slides, forget: () => {} };
     const look = () => {
       const now = [...document.querySelectorAll(BUTTONS)].flatMap(seen);
-      lain = lain.filter(({ at }) => performance.now() - at < JUST_MS);
+      recent = recent.filter(({ at }) => performance.now() - at < JUST_MS);
       for (const one of now.filter(({ button }) => button.closest("[data-money]")))
-        for (const last of lain)
+        for (const last of recent)
           if (isOther(one, last) && isOver(one, last)) slides.set(`"${one.name}" where "${last.name}" was`, one.button);
-      lain.push(...now);
+      recent.push(...now);
       watched.looks++;
     };
     setInterval(look, 50);
     watched.forget = () => {
-      lain = [];
+      recent = [];
       slides.clear();
       look();
       watched.looks = 0;

@@ -4,7 +4,7 @@ import { hexToRgbTriplet } from "../state/theme/theme-colors";
 export const TEXT_CONTRAST = 4.5;
 export const LINE_CONTRAST = 3;
 
-const known = new Map<string, string>();
+const readableColours = new Map<string, string>();
 const MOST_KNOWN = 500;
 
 /**
@@ -13,11 +13,11 @@ const MOST_KNOWN = 500;
  */
 export function readableOn(paper: string, colour: string, contrast: number): string {
   const key = `${paper} ${colour} ${contrast}`;
-  const found = known.get(key);
+  const found = readableColours.get(key);
   if (found !== undefined) return found;
-  if (known.size >= MOST_KNOWN) known.clear();
+  if (readableColours.size >= MOST_KNOWN) readableColours.clear();
   const readable = darkened(rgbOf(paper), rgbOf(colour), contrast) ?? colour;
-  known.set(key, readable);
+  readableColours.set(key, readable);
   return readable;
 }
 

@@ -3,13 +3,13 @@ import { Cut } from "../ui";
 import styles from "./Missing.module.css";
 
 /** Shows what the sum beside it lacks, for example "without Bitget". */
-export function Missing({ of }: { of: readonly string[] }) {
+export function Missing({ names }: { names: readonly string[] }) {
   const t = useT();
   return (
-    of.length > 0 && (
+    names.length > 0 && (
       <>
         {" "}
-        <Cut className={styles.missing}>{t("common.without", { names: of.join(", ") })}</Cut>
+        <Cut className={styles.missing}>{t("common.without", { names: names.join(", ") })}</Cut>
       </>
     )
   );

@@ -1,4 +1,4 @@
-import { useMarketRests } from "../state/price-freshness/market-rests";
+import { useIsMarketClosed } from "../state/price-freshness/market-rests";
 import { computePriceFreshness, type PriceFreshness } from "../state/price-freshness/price-freshness";
 import { useFreshnessClock } from "../state/price-freshness/price-freshness-clock";
 import { ageText, freshnessTexts, readsEnglish } from "../state/price-freshness/price-freshness-texts";
@@ -35,7 +35,7 @@ export interface PriceFreshnessBadgeProps {
 export function PriceFreshnessBadge({ connectionId, symbol, streamStatus = "live" }: PriceFreshnessBadgeProps) {
   const { snapshot, jetzt, offline } = useFreshnessClock();
   const freshness = computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline);
-  const rests = useMarketRests(connectionId, symbol);
+  const rests = useIsMarketClosed(connectionId, symbol);
   const doubted = freshness.zustand === "markt_zu" ? !rests : freshness.zustand === "frisch" && streamStatus !== "live";
   return <FreshnessText anzeige={doubted ? UNCONFIRMED_STREAM : freshness} englisch={useReadsEnglish()} />;
 }

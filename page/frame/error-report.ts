@@ -17,15 +17,15 @@ export function learnAppVersion(): void {
 
 /** A component that fails is rendered again and again, so the same error is reported only once a day. */
 const TELL_AGAIN_MS = 86_400_000;
-const told = new Map<string, number>();
+const reportedAt = new Map<string, number>();
 
 /** Sends a rendering error to the server, whichever error boundary has caught it. */
 export function reportRenderError(error: unknown, componentStack: string | undefined): void {
   console.error(error);
   const { message, stack } = asError(error);
   const now = steadyNow();
-  if (now - (told.get(message) ?? Number.NEGATIVE_INFINITY) < TELL_AGAIN_MS) return;
-  told.set(message, now);
+  if (now - (reportedAt.get(message) ?? Number.NEGATIVE_INFINITY) < TELL_AGAIN_MS) return;
+  reportedAt.set(message, now);
   const report = {
     error: redactForReport(message),
     stack: stack && redactedStart(stack, MAX_TRACE),

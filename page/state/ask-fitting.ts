@@ -1,7 +1,7 @@
 import { t } from "../texts";
 import { formatShortDateTime } from "../texts/times";
 import { errorText } from "./error-text";
-import type { Told } from "./told";
+import type { PartialList } from "./partial-list";
 import { worldTime } from "./when";
 
 const DAY_MS = 86_400_000;
@@ -18,7 +18,7 @@ export async function askFitting<T>(ask: (size: number) => Promise<T>, size: num
 }
 
 /** Loads the rows of the last `days` days, or of fewer days if one answer can't hold them. `missing` then says so. */
-export const askDays = <T>(ask: (days: number) => Promise<readonly T[]>, days: number): Promise<Told<T>> =>
+export const askDays = <T>(ask: (days: number) => Promise<readonly T[]>, days: number): Promise<PartialList<T>> =>
   askFitting(
     async (fitting) => ({
       rows: await ask(fitting),

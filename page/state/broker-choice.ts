@@ -47,18 +47,18 @@ export function writeBrokerChoice(userId: string, { preferredBrokerId, bindings 
 /** Returns the choices that are valid on all of the user's computers, as JSON for the settings sync. */
 export function choicesToShare(userId: string): string {
   const { bindings = {} } = readBrokerChoice(userId) ?? {};
-  return JSON.stringify({ [userId]: { bindings: those(bindings, isShared) } });
+  return JSON.stringify({ [userId]: { bindings: filterBindings(bindings, isShared) } });
 }
 
 /** Returns the stored choices, merged with `copy` from another computer. Choices that aren't synced stay the same. */
 export function choicesWithCopyOf(userId: string, copy: string): string {
   const { preferredBrokerId = null, bindings: own = {} } = readBrokerChoice(userId) ?? {};
-  const shared = those(choiceOf(userId, parseJson(copy))?.bindings ?? {}, isShared);
-  const bindings = { ...own, ...shared, ...those(own, (binding, key) => !isShared(binding, key)) };
+  const shared = filterBindings(choiceOf(userId, parseJson(copy))?.bindings ?? {}, isShared);
+  const bindings = { ...own, ...shared, ...filterBindings(own, (binding, key) => !isShared(binding, key)) };
   return JSON.stringify({ ...readBrokerChoices(), [userId]: { preferredBrokerId, bindings } });
 }
 
-const those = (bindings: Bindings, isMeant: (binding: SymbolBinding, key: string) => boolean): Bindings =>
+const filterBindings = (bindings: Bindings, isMeant: (binding: SymbolBinding, key: string) => boolean): Bindings =>
   Object.fromEntries(Object.entries(bindings).filter(([key, binding]) => isMeant(binding, key)));
 
 /**

@@ -52,7 +52,7 @@ export function useAnswer<T>(key: string, source: Source<T> | null, ...causes: r
       failed: (fault) => tell({ fault, isAsking: false }),
     }).end;
   };
-  const { value, isAsking, ...told } = useTold(key, ASKING, follow, source === null, round, ...causes);
+  const { value, isAsking, ...told } = useReports(key, ASKING, follow, source === null, round, ...causes);
   const again = useCallback(() => setRound((last) => last + 1), []);
   const isOld =
     told.fault !== null && steadyNow() - (told.askedAt ?? 0) >= (source?.holdsMs ?? Number.POSITIVE_INFINITY);
@@ -67,30 +67,30 @@ type Tell<T> = (news: Partial<T>) => void;
  * Returns what `follow` has reported about `key`, merged into `nothing`. Reports about an earlier key are dropped.
  * `follow` returns a function that ends it, and is called again when one of the `causes` changes.
  */
-export function useTold<T extends object>(
+export function useReports<T extends object>(
   key: string | null,
   nothing: T,
   follow: (tell: Tell<T>) => (() => void) | undefined,
   ...causes: readonly unknown[]
 ): T {
   // Compare objects instead of keys: a user who returns to an earlier key must not see its old data.
-  const of = useMemo(() => ({ key }), [key]);
-  const [told, setTold] = useState<{ of: typeof of; news: T }>();
+  const subject = useMemo(() => ({ key }), [key]);
+  const [reports, setReports] = useState<{ subject: typeof subject; news: T }>();
   useEffect(() => {
-    if (of.key === null) return;
+    if (subject.key === null) return;
     let isWanted = true;
     const end = follow((news) => {
       if (!isWanted) return;
-      setTold((last) => {
-        const before = last?.of === of ? last.news : nothing;
+      setReports((last) => {
+        const before = last?.subject === subject ? last.news : nothing;
         const next = { ...before, ...news };
-        return shallow(before, next) ? last : { of, news: next };
+        return shallow(before, next) ? last : { subject, news: next };
       });
     });
     return () => {
       isWanted = false;
       end?.();
     };
-  }, [of, ...causes]);
-  return told?.of === of ? told.news : nothing;
+  }, [subject, ...causes]);
+  return reports?.subject === subject ? reports.news : nothing;
 }

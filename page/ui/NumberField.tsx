@@ -1,6 +1,6 @@
 import { createContext, type InputHTMLAttributes, type ReactNode, type Ref, useContext, useState } from "react";
 import { classes } from "./classes";
-import { ownStep, plainDecimal, plainNumber, stepDecimal } from "./decimal";
+import { lastDecimalStep, plainDecimal, plainNumber, stepDecimal } from "./decimal";
 import { Field, type FieldProps, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
 import { type NumberFault, type NumberRules, readTyped, type Typed } from "./typed";
@@ -64,7 +64,7 @@ export function NumberField(props: NumberFieldProps) {
   };
   const move = (count: number) => {
     if (input.disabled || input.readOnly || number === null) return;
-    const next = stepDecimal(number, step ?? ownStep(number), count, min, max);
+    const next = stepDecimal(number, step ?? lastDecimalStep(number), count, min, max);
     change(next, next);
   };
 

@@ -84,6 +84,8 @@ it("a right click on a row opens its menu, and the keyboard opens the menu of th
 
 it("a table never shows more columns than fit into its width, not even at first", () => {
   vi.spyOn(HTMLElement.prototype, "clientWidth", "get").mockReturnValue(120);
-  render(<FittingTable label="Deals" columns={columns} spared={["profit"]} rows={deals} rowKey={({ id }) => id} />);
+  render(
+    <FittingTable label="Deals" columns={columns} hiddenFirst={["profit"]} rows={deals} rowKey={({ id }) => id} />,
+  );
   expect(screen.getAllByRole("columnheader").map(({ textContent }) => textContent)).toEqual(["Symbol"]);
 });

@@ -27,7 +27,7 @@ export const decimalsOf = (price: number): number =>
   decimals(plainNumber(Number(price.toFixed(Math.abs(price) < 0.01 ? MOST_DIGITS : 8))));
 
 /** Returns a step that fits the number: 1 at its last decimal, for example 0.01 for "0.05". */
-export const ownStep = (value: string): number => Number(`1e-${decimals(value)}`);
+export const lastDecimalStep = (value: string): number => Number(`1e-${decimals(value)}`);
 
 /** Returns a price as a text for an input field, for example "1.10" for 1.1 with 2 `digits`. */
 export const typedPrice = (price: number, digits: number): string => price.toFixed(digits);

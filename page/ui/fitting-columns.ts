@@ -8,15 +8,15 @@ const SCROLL_BAR = 10;
 
 /**
  * Returns the columns that fit into `width` (in px at the normal text size), because a column that is cut off could
- * show a wrong number. `spared` contains the ids of the columns that may be left out, the least important column first.
+ * show a wrong number. `hiddenFirst` contains the ids of the columns that may be left out, the least important column first.
  */
 export function fittingColumns<R>(
   columns: readonly Column<R>[],
   width: number,
-  spared: readonly string[],
+  hiddenFirst: readonly string[],
 ): readonly Column<R>[] {
   let left = columns;
-  for (const id of spared) {
+  for (const id of hiddenFirst) {
     if (left.reduce((sum, column) => sum + (column.width ?? 0), 0) <= width) break;
     left = left.filter((column) => column.id !== id);
   }

@@ -1,7 +1,7 @@
 import { decimalsOf } from "./decimal";
 
 /** The text for an unknown value. */
-const NONE = "—";
+const UNKNOWN = "—";
 const MINUS = "−";
 
 type Maybe = number | null | undefined;
@@ -16,7 +16,7 @@ function fixed(value: number, decimals: number): string {
 
 /** Formats an amount of money, for example as "1'234'567.89" or "−1'234.50". */
 export function formatMoney(value: Maybe, decimals = 2): string {
-  if (!isKnown(value)) return NONE;
+  if (!isKnown(value)) return UNKNOWN;
   const [whole = "", ...cents] = fixed(value, decimals).split(".");
   return [whole.replace(/\B(?=(\d{3})+$)/g, "'"), ...cents].join(".");
 }
@@ -24,12 +24,12 @@ export function formatMoney(value: Maybe, decimals = 2): string {
 /** Formats a profit or loss with its sign, for example as "+1'250.00" or "−80.50". */
 export function formatProfit(value: Maybe, decimals?: number): string {
   const text = formatMoney(value, decimals);
-  return text === NONE || text.startsWith(MINUS) ? text : `+${text}`;
+  return text === UNKNOWN || text.startsWith(MINUS) ? text : `+${text}`;
 }
 
 /** Formats a size in lots with all its decimals, but at least two, for example as "0.10" or "0.005". */
 export function formatLots(value: Maybe): string {
-  if (!isKnown(value)) return NONE;
+  if (!isKnown(value)) return UNKNOWN;
   return fixed(value, [2, 3, 4, 5, 6, 7].find((count) => Math.abs(Number(value.toFixed(count)) - value) < 1e-9) ?? 8);
 }
 
@@ -39,21 +39,21 @@ export function formatLots(value: Maybe): string {
  * decimals. Default: all decimals of the price.
  */
 export const formatPrice = (value: Maybe, digits?: number): string =>
-  isKnown(value) ? fixed(value, digits ?? decimalsOf(value)) : NONE;
+  isKnown(value) ? fixed(value, digits ?? decimalsOf(value)) : UNKNOWN;
 
 /** Returns how many decimals to show: `usual`, or more if the price is very small, as for some coins. */
 export const digitsOfPrice = (price: number, usual: number): number =>
-  price > 0 && price < 1 ? Math.max(usual, TELLING_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
+  price > 0 && price < 1 ? Math.max(usual, MIN_SIGNIFICANT_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
 
 /** The significant digits of a small price. With fewer digits, the entry price and the stop could look the same. */
-const TELLING_DIGITS = 4;
+const MIN_SIGNIFICANT_DIGITS = 4;
 
 /** Formats a size in coins or lots. Writes no thousands separator, because many users would read "1,000" as 1. */
-export const formatSize = (value: Maybe, most = 8): string =>
-  isKnown(value) ? fixed(value, Math.min(most, decimalsOf(Number(value.toFixed(most))))) : NONE;
+export const formatSize = (value: Maybe, maxDecimals = 8): string =>
+  isKnown(value) ? fixed(value, Math.min(maxDecimals, decimalsOf(Number(value.toFixed(maxDecimals))))) : UNKNOWN;
 
 export const formatPercent = (value: Maybe, decimals = 1): string =>
-  isKnown(value) ? `${fixed(value, decimals)} %` : NONE;
+  isKnown(value) ? `${fixed(value, decimals)} %` : UNKNOWN;
 
 /** Formats a relative change with its sign, for example as "+1.2 %" or "−12.3 %". */
 export const formatChange = (percent: Maybe, decimals?: number): string =>
@@ -68,7 +68,7 @@ const UNITS = [
 
 /** Formats an age in one unit, rounded down: "12 s", "3 min", "2 h" or "5 d". */
 export function formatAge(ms: Maybe): string {
-  if (!isKnown(ms)) return NONE;
+  if (!isKnown(ms)) return UNKNOWN;
   const [size, unit] = UNITS.find(([size]) => ms >= size) ?? ([1000, "s"] as const);
   return `${Math.max(0, Math.floor(ms / size))} ${unit}`;
 }
@@ -81,7 +81,7 @@ const SHORT_UNITS = [
 
 /** Formats an amount in a short form, such as "1.23M", "560k" or "0.012". With 2 `digits`, "1.23M" becomes "1.2M". */
 export function formatShort(value: Maybe, digits = 3): string {
-  if (!isKnown(value)) return NONE;
+  if (!isKnown(value)) return UNKNOWN;
   const size = Number(Math.abs(value).toPrecision(3));
   const [unit, letter] = SHORT_UNITS.find(([least]) => size >= least) ?? [1, ""];
   const scaled = size / unit;

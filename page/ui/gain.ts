@@ -1,4 +1,4 @@
 import styles from "./gain.module.css";
 
 /** Returns the class for the colour of profits and long positions, or of losses and short positions. */
-export const gainColour = (isGain: boolean): string | undefined => (isGain ? styles.gain : styles.loss);
+export const gainClass = (isGain: boolean): string | undefined => (isGain ? styles.gain : styles.loss);

@@ -26,7 +26,7 @@ export {
   formatUsdShort,
 } from "./format";
 export { MONEY } from "./free-place";
-export { gainColour } from "./gain";
+export { gainClass } from "./gain";
 export { Marked } from "./Marked";
 export { Menu, type MenuEntries, type MenuEntry, type MenuItem, PointMenu } from "./Menu";
 export { NumberFaultText, NumberField } from "./NumberField";

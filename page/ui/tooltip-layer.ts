@@ -19,7 +19,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
  */
 let pressed: Element | null = null;
 /** The text from `sayAt`, which is shown instead of the element's own tooltip. */
-let said: string | null = null;
+let givenText: string | null = null;
 /** True if the user moves the focus with a key. If the focus only returns from a closed menu, show no tooltip. */
 let isFocusMoving = false;
 
@@ -34,7 +34,7 @@ if (typeof document !== "undefined") {
   document.addEventListener("focusout", hide);
   document.addEventListener("pointerdown", press, { capture: true, passive: true });
   // Scrolling hides a tooltip. But the text from `sayAt` moves along with its button, so that the user can read it.
-  document.addEventListener("scroll", () => (said ? show() : hide()), { capture: true, passive: true });
+  document.addEventListener("scroll", () => (givenText ? show() : hide()), { capture: true, passive: true });
   document.addEventListener(
     "keydown",
     ({ key }) => {
@@ -49,7 +49,7 @@ if (typeof document !== "undefined") {
 export function sayAt(element: Element, text: string): void {
   hide();
   owner = element;
-  said = text;
+  givenText = text;
   show();
 }
 
@@ -61,7 +61,7 @@ function press({ target }: Event) {
 }
 
 function aim(target: EventTarget | null, delay: number) {
-  if (said && target instanceof Element && owner?.contains(target)) return;
+  if (givenText && target instanceof Element && owner?.contains(target)) return;
   if (delay > 0 && target instanceof Element && pressed?.contains(target)) return;
   pressed = null;
   const next = target instanceof Element ? target.closest(OWNERS) : null;
@@ -73,7 +73,7 @@ function aim(target: EventTarget | null, delay: number) {
 
 /** Returns the tooltip's text. If a `data-cut` text isn't cut off, returns the tooltip of an element around it. */
 function textOf(element: Element): string | null {
-  if (said) return said;
+  if (givenText) return givenText;
   if (element.hasAttribute("data-tooltip")) return element.getAttribute("data-tooltip");
   if (element.scrollWidth > element.clientWidth) return element.textContent;
   return element.parentElement?.closest("[data-tooltip]")?.getAttribute("data-tooltip") ?? null;
@@ -83,7 +83,7 @@ function hide() {
   clearTimeout(timer);
   owner?.removeAttribute("aria-describedby");
   owner = null;
-  said = null;
+  givenText = null;
   changes?.disconnect();
   bubble?.remove();
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 
 /** The loaded contents, by their `load` function. The next component gets the same content without waiting. */
-const arrived = new WeakMap<() => Promise<unknown>, unknown>();
+const loadedContents = new WeakMap<() => Promise<unknown>, unknown>();
 
 /**
  * Returns the content that `load` has loaded. Returns undefined while the content is loading, and without a `load`. If
@@ -10,7 +10,7 @@ const arrived = new WeakMap<() => Promise<unknown>, unknown>();
  */
 export function useLoaded<T>(load: (() => Promise<T>) | undefined): T | undefined {
   const [arrival, setArrival] = useState<{ failure?: unknown }>({});
-  const isMissing = load !== undefined && !arrived.has(load);
+  const isMissing = load !== undefined && !loadedContents.has(load);
   useEffect(() => {
     // If another component has loaded the content since the rendering, this component must still render again.
     if (!load || !isMissing) return;
@@ -18,7 +18,7 @@ export function useLoaded<T>(load: (() => Promise<T>) | undefined): T | undefine
     const show = (result: typeof arrival) => shown && setArrival(result);
     load().then(
       (content) => {
-        arrived.set(load, content);
+        loadedContents.set(load, content);
         show({});
       },
       (failure) => show({ failure }),
@@ -28,5 +28,5 @@ export function useLoaded<T>(load: (() => Promise<T>) | undefined): T | undefine
     };
   }, [load, isMissing]);
   if ("failure" in arrival) throw arrival.failure;
-  return load && (arrived.get(load) as T | undefined);
+  return load && (loadedContents.get(load) as T | undefined);
 }

@@ -14,7 +14,7 @@ import type { WatchRow } from "./watch-rows";
 
 /** From this width on, the table has room to show where each price comes from. */
 const ROOMY_WIDTH = 380;
-const SPARED = ["ask", "favourite", "change"];
+const HIDDEN_FIRST = ["ask", "favourite", "change"];
 const SORT_AGAIN_MS = 5000;
 
 export function WatchlistTable({ rows, book, group }: Pick<Watchlist, "rows" | "book"> & { group: LinkGroup }) {
@@ -29,7 +29,7 @@ export function WatchlistTable({ rows, book, group }: Pick<Watchlist, "rows" | "
   const remove = useCallback((symbol: string) => latest.current(symbol), []);
   const isCompact = width < ROOMY_WIDTH;
   const columns = useMemo(
-    () => fittingColumns(watchlistColumns({ t, book, isCompact, press, remove }), width, SPARED),
+    () => fittingColumns(watchlistColumns({ t, book, isCompact, press, remove }), width, HIDDEN_FIRST),
     [t, book, isCompact, press, remove, width],
   );
   latest.current = (symbol) => {

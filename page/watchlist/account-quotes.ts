@@ -3,7 +3,7 @@ import { isPushHeld, isServed } from "../state/accounts/account-figures";
 import { subscribeBridgeAnswers } from "../state/accounts/bridge-data";
 import { addTickListener, requestTickSubscription } from "../state/accounts/bridge-pushes";
 import { BeatView } from "../state/beat";
-import { followMarkets, marketRests } from "../state/price-freshness/market-rests";
+import { followMarkets, isMarketClosed } from "../state/price-freshness/market-rests";
 import { fetchTick } from "../state/prices/tick-and-margin";
 import { type BidAsk, normalizeTicks } from "../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../state/server/bridge-routes";
@@ -104,7 +104,7 @@ export function followAccountQuotes(
   const judge = () => {
     for (const [id, names] of accounts) {
       for (const [name, watched] of names) {
-        const rests = marketRests(id, name);
+        const rests = isMarketClosed(id, name);
         if (rests === watched.rests) continue;
         watched.rests = rests;
         if (watched.at > 0) show(watched);

@@ -49,7 +49,7 @@ export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () 
 const turnNow = () => Math.floor(worldTime() / ALL_AGAIN_MS);
 
 async function readDayOpen(symbol: string, account: PriceAccount): Promise<number | undefined> {
-  const teller = tellerOf(symbol, account);
+  const teller = openPriceSourceOf(symbol, account);
   if (!teller) return;
   const bars = isExchange(teller)
     ? await fetchBitgetCandles(symbol, "D1", 2)
@@ -62,7 +62,7 @@ async function readDayOpen(symbol: string, account: PriceAccount): Promise<numbe
  * account on another computer. For such an account, this is another account with the symbol, or the active exchange.
  * Other exchanges aren't used, because their days begin at another hour.
  */
-function tellerOf(symbol: string, account: PriceAccount): PriceAccount | null {
+function openPriceSourceOf(symbol: string, account: PriceAccount): PriceAccount | null {
   const known = knownAccounts();
   const elsewhere = new Set(known.connections.flatMap(({ id, local }) => (local === false ? [id] : [])));
   if (isExchange(account) || !elsewhere.has(account.connectionId)) return account;

@@ -38,7 +38,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private visible: boolean;
   private destroyed = false;
   /** The id of the page whose window has already received its size. */
-  private sized: string | undefined;
+  private sizedPageId: string | undefined;
   private bounds: Rectangle;
 
   static getAllWindows(): BrowserWindow[] {
@@ -167,8 +167,8 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     // Without a screen there is nothing to hide, and a minimized browser would stop painting.
     const windowState = isHidden && !SETTINGS.headless ? ("minimized" as const) : this.state;
     // Set the size only once for each page, because the user may have resized the window since.
-    const isNew = this.sized !== page.targetId;
-    this.sized = page.targetId;
+    const isNew = this.sizedPageId !== page.targetId;
+    this.sizedPageId = page.targetId;
     if (isNew && !SETTINGS.headless) this.bounds = await fitOnScreen(page, this.bounds).catch(() => this.bounds);
     const { x: left, y: top, width, height } = this.bounds;
     await setBounds(page, [

@@ -6,21 +6,24 @@ import { domainMatches, isSentTo, parseSetCookie, type StoredCookie } from "./se
 /**
  * The browser's last known cookies. They are used while the browser is closed and the main process runs in the tray.
  */
-let known: StoredCookie[] = [];
+let lastCookies: StoredCookie[] = [];
 
-chromium.on("start", (session: Session) => void save(session, known));
+chromium.on("start", (session: Session) => void save(session, lastCookies));
 
 async function all(): Promise<StoredCookie[]> {
   if (chromium.isRunning) {
     const session = await chromium.session();
-    known = (await session.send("Storage.getCookies")).cookies;
+    lastCookies = (await session.send("Storage.getCookies")).cookies;
   }
-  return known;
+  return lastCookies;
 }
 
 async function put(cookie: StoredCookie): Promise<void> {
   if (chromium.isRunning) await save(await chromium.session(), [cookie]);
-  else known = [...known.filter((other) => !isSame(other, cookie)), cookie].filter(({ expires }) => expires !== 0);
+  else
+    lastCookies = [...lastCookies.filter((other) => !isSame(other, cookie)), cookie].filter(
+      ({ expires }) => expires !== 0,
+    );
 }
 
 async function save(session: Session, cookies: StoredCookie[]): Promise<void> {

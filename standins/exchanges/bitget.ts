@@ -105,8 +105,8 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
   function fills(listing: Listing, query: URLSearchParams): Answer {
     const before = query.get("idLessThan");
     const limit = Math.min(1000, Number(query.get("limit") ?? 500));
-    const told = Math.floor(market.nowOf(listing.name) / FILLS_EVERY_MS) * FILLS_EVERY_MS;
-    const end = Math.min(told, isWholeNumber(before) ? timeOfTrade(Number(before)) : told) - 1;
+    const newestFullMinute = Math.floor(market.nowOf(listing.name) / FILLS_EVERY_MS) * FILLS_EVERY_MS;
+    const end = Math.min(newestFullMinute, isWholeNumber(before) ? timeOfTrade(Number(before)) : newestFullMinute) - 1;
     return success(
       newestTrades(market, listing.name, limit, end - DAY_MS, end).map((trade) => ({
         symbol: `${listing.name}T`,

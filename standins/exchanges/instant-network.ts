@@ -1,7 +1,7 @@
 import { createClock } from "../clock";
 import { createMarket } from "../market";
 import { createExchanges } from "./index";
-import type { Line, Venue } from "./venue";
+import type { ClientConnection, Venue } from "./venue";
 
 /**
  * Simulates the exchanges without a network, so that tests can simulate hours within a moment. Assign `globals` to the
@@ -38,7 +38,7 @@ export class InstantNetwork {
         private readonly _end: () => void;
         constructor(address: string) {
           network.opened++;
-          const line: Line = { send: (data) => this.onmessage?.({ data }), close: () => this.close() };
+          const line: ClientConnection = { send: (data) => this.onmessage?.({ data }), close: () => this.close() };
           const take = network.isDown ? undefined : network._venueOf(address).connect(address, line);
           this.send = (text) => take?.(text);
           this._end = () => take?.(undefined);

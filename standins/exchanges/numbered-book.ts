@@ -21,7 +21,7 @@ export class NumberedBook {
   private book = emptyBook();
   /** The changes since the last push, and the number of the state that the followers already know. */
   private changes = emptyBook();
-  private told: number;
+  private pushedNumber: number;
   private last: number;
   private endTimer: (() => void) | undefined;
 
@@ -33,7 +33,7 @@ export class NumberedBook {
     private readonly share?: number,
   ) {
     this.last = clock.now();
-    this.told = this.last;
+    this.pushedNumber = this.last;
   }
 
   follow(take: (change: BookChange) => void): () => void {
@@ -74,14 +74,14 @@ export class NumberedBook {
 
   private push(): void {
     this.advance();
-    const change = { ...this.changes, before: this.told, last: this.last };
+    const change = { ...this.changes, before: this.pushedNumber, last: this.last };
     this.settle();
     for (const take of [...this.followers]) take(change);
   }
 
   private settle(): void {
     this.changes = emptyBook();
-    this.told = this.last;
+    this.pushedNumber = this.last;
   }
 
   private advance(): void {

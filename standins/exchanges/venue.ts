@@ -34,7 +34,7 @@ export interface VenueParts {
 }
 
 /** The connection to a client, over a real WebSocket or directly within a test. */
-export interface Line {
+export interface ClientConnection {
   send(text: string): void;
   close(): void;
 }
@@ -58,17 +58,17 @@ export interface Venue extends HostHandler {
   /**
    * Opens a socket without a network. Returns a function that takes the client's messages; undefined closes the socket.
    */
-  connect(address: string, line: Line): (message: string | undefined) => void;
+  connect(address: string, line: ClientConnection): (message: string | undefined) => void;
 }
 
 export function createVenue({ host, rest, open, farewell }: VenueParts): Venue {
   const faults = new Faults();
   const sockets: SocketFaults = { refuse: false, closeAtOnce: false, silent: false, noPong: false };
   const server = new WebSocketServer({ noServer: true });
-  const lines = new Set<Line>();
-  const losing = new Set<Line>();
+  const lines = new Set<ClientConnection>();
+  const losing = new Set<ClientConnection>();
 
-  function connect(path: string, line: Line): (message: string | undefined) => void {
+  function connect(path: string, line: ClientConnection): (message: string | undefined) => void {
     const ends: (() => void)[] = [];
     lines.add(line);
     const take = open(path, {

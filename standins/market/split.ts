@@ -30,8 +30,8 @@ export function split(parent: Node, weights: readonly number[], noise: Noise): N
     const before = walk[index] ?? 0;
     const after = walk[index + 1] ?? 0;
     const own = unrest * Math.sqrt(weight);
-    const up = below(high, Math.max(before, after), top(before, after, own, noise), own, noise);
-    const down = -below(-low, Math.max(-before, -after), top(-before, -after, own, noise), own, noise);
+    const up = partHigh(high, Math.max(before, after), top(before, after, own, noise), own, noise);
+    const down = -partHigh(-low, Math.max(-before, -after), top(-before, -after, own, noise), own, noise);
     highs.push(up);
     lows.push(down);
     if (up > (highs[highest] ?? 0)) highest = index;
@@ -91,7 +91,7 @@ function wander(
 /**
  * Returns the high of a part. Only one part may reach the parent's high, because charts would otherwise show flat tops.
  */
-function below(high: number, least: number, reached: number, unrest: number, noise: Noise): number {
+function partHigh(high: number, least: number, reached: number, unrest: number, noise: Noise): number {
   return Math.round(reached < high ? reached : Math.max(least, high - 0.6 * unrest * noise.uniform()));
 }
 

@@ -14,13 +14,13 @@ export class KeptPicture {
     target: CanvasRenderingContext2D,
     width: number,
     height: number,
-    of: readonly unknown[],
+    dependencies: readonly unknown[],
     paint: (context: OffscreenCanvasRenderingContext2D) => void,
   ): void {
     const { a: dots } = target.getTransform();
     const [dotsWide, dotsHigh] = [Math.round(width * dots), Math.round(height * dots)];
     if (dotsWide === 0 || dotsHigh === 0) return;
-    const made = [dots, dotsWide, dotsHigh, ...of];
+    const made = [dots, dotsWide, dotsHigh, ...dependencies];
     if (!this._sheet || made.length !== this._made.length || made.some((part, at) => part !== this._made[at])) {
       this._sheet ??= new OffscreenCanvas(dotsWide, dotsHigh);
       // Setting the size also clears the canvas.

@@ -3,7 +3,7 @@ import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { startPoll } from "../../state/poll";
 import { apiClient } from "../../state/server/api-client";
-import { useTold } from "../../state/use-answer";
+import { useReports } from "../../state/use-answer";
 import { useToday } from "../../state/use-now";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { currentLanguage, type Lookup, useT } from "../../texts";
@@ -104,7 +104,7 @@ interface Known {
 const NOTHING: Known = { compass: null, refused: null };
 
 const useCompass = (coin: string): Known =>
-  useTold(coin, NOTHING, (tell) => {
+  useReports(coin, NOTHING, (tell) => {
     const poll = startPoll({
       everyMs: POLL_MS,
       ask: () => apiClient.get(`/api/public/daten/marktkompass?symbol=${encodeURIComponent(coin)}`),

@@ -72,7 +72,7 @@ function useFootprints({ symbol, timeframe, containerRef }: ChartOverlayProps, s
     const stop = followTrades(symbol, source, footprints);
     const timer = setInterval(() => {
       if (!isWindowSeen() || !containerRef.current?.isConnected) return;
-      if (footprints.isAwaited) setNews({ footprints });
+      if (footprints.hasUnpainted) setNews({ footprints });
       footprints.publish();
     }, REFRESH_MS);
     return () => {

@@ -70,7 +70,7 @@ interface Place {
 /** Paints all footprints. Only the newest candle changes with each price, so the others are painted from `settled`. */
 function paint(pane: Pane, shown: ShownFootprints, settled: KeptPicture): void {
   const { footprints, settings, unit, bars, colours } = shown;
-  footprints.isAwaited = false;
+  footprints.hasUnpainted = false;
   if (footprints.isEmpty) return;
   const { chart, series, context, width: paneWidth, height } = pane;
   const width = Math.min(WIDEST_COLUMN, Math.max(2, chart.timeScale().options().barSpacing * COLUMN_SHARE));

@@ -33,7 +33,7 @@ export class Footprints {
   private readonly _bars = new Map<number, Bar>();
   private _hasNews = false;
   /** True if trades were published but haven't been painted yet. */
-  isAwaited = false;
+  hasUnpainted = false;
 
   constructor(private readonly _timeframe: string) {
     this.gaps = new TradeGaps(firstSecond(_timeframe, worldTime()));
@@ -53,7 +53,7 @@ export class Footprints {
   publish(): void {
     if (!this._hasNews) return;
     this._hasNews = false;
-    this.isAwaited = true;
+    this.hasUnpainted = true;
     for (const bar of this._bars.values()) bar.isStale = bar.made?.trades !== bar.volume.trades;
   }
 

@@ -17,7 +17,7 @@ export interface TradeRecords extends Seconds {
 /** A period for which trades are missing. `to` is Infinity while the period hasn't ended. */
 export interface TradeGap extends Seconds {
   /** Live trades within the period. The records contain them again, so they must not be counted twice. */
-  heard: MarketTrade[];
+  liveTrades: MarketTrade[];
   /** The earliest time to request the records, by `steadyNow`. Infinity if no source has the missing trades. */
   askAt: number;
   /** True if the next request comes late enough for the records to be complete. */
@@ -46,11 +46,11 @@ export class TradeGaps {
   /** The live trades of the newest second. */
   private _newest: MarketTrade[] = [];
   /** The records have been loaded up to this second, which isn't included. */
-  private _told = 0;
+  private _recordedUntil = 0;
 
   /** Trades before the second `since` are never requested. */
   constructor(since: number) {
-    const unknown = { heard: [], isLate: true, pages: 0 };
+    const unknown = { liveTrades: [], isLate: true, pages: 0 };
     this._gaps = [{ ...unknown, from: 0, to: since, askAt: Number.POSITIVE_INFINITY }, lasting(since, [])];
   }
 
@@ -62,7 +62,7 @@ export class TradeGaps {
     const [newest] = this._newest;
     const last = this._gaps.at(-1);
     if (!newest || last?.to === Number.POSITIVE_INFINITY) return;
-    const from = Math.max(secondOf(newest), this._told);
+    const from = Math.max(secondOf(newest), this._recordedUntil);
     if (last && last.to > from) {
       // The stream broke again in the same second in which it had come back. Extend the last gap, because a second one
       // would load the same trades twice.
@@ -77,13 +77,13 @@ export class TradeGaps {
   /** Registers a live trade. Returns false if the records already contained it, so that no trade counts twice. */
   hear(trade: MarketTrade): boolean {
     const second = secondOf(trade);
-    if (second < this._told) return false;
+    if (second < this._recordedUntil) return false;
     const gap = this._gaps.at(-1);
     if (gap?.to === Number.POSITIVE_INFINITY) {
       gap.to = Math.max(gap.from, second) + 1;
       gap.askAt = steadyNow() + FIRST_ASK_MS;
     }
-    if (gap && second < gap.to) gap.heard.push(trade);
+    if (gap && second < gap.to) gap.liveTrades.push(trade);
     if (this._newest[0] && secondOf(this._newest[0]) !== second) this._newest = [];
     this._newest.push(trade);
     return true;
@@ -105,15 +105,15 @@ export class TradeGaps {
     const isTold = records.from < records.to;
     const from = isTold ? Math.min(Math.max(records.from, gap.from), gap.to) : gap.from;
     const isWithin = (trade: MarketTrade) => secondOf(trade) >= from && secondOf(trade) < gap.to;
-    const heard = gap.heard.filter(isWithin);
-    const { unheard, known } = compare(records.trades.filter(isWithin), heard);
+    const liveTrades = gap.liveTrades.filter(isWithin);
+    const { unheard, known } = compare(records.trades.filter(isWithin), liveTrades);
     // If the records contain the newest live trades, they also contain all earlier ones. After a minute, the last
     // second of the records is complete too.
-    const knowsHeard = known === heard.length && heard.some((trade) => secondOf(trade) === gap.to - 1);
+    const knowsHeard = known === liveTrades.length && liveTrades.some((trade) => secondOf(trade) === gap.to - 1);
     const isCaughtUp = knowsHeard || (gap.isLate && records.to === gap.to - 1);
     const reached = isCaughtUp ? gap.to : Math.min(records.to, gap.to);
     const to = isTold ? Math.max(from, reached) : gap.from;
-    this._told = Math.max(this._told, to);
+    this._recordedUntil = Math.max(this._recordedUntil, to);
 
     const pages = gap.pages + 1;
     const goesOn = records.goesOn && pages < MOST_PAGES;
@@ -141,10 +141,10 @@ export class TradeGaps {
   }
 }
 
-const lasting = (from: number, heard: MarketTrade[]): TradeGap => ({
+const lasting = (from: number, liveTrades: MarketTrade[]): TradeGap => ({
   from,
   to: Number.POSITIVE_INFINITY,
-  heard,
+  liveTrades,
   askAt: steadyNow() + FIRST_ASK_MS,
   isLate: false,
   pages: 0,
@@ -166,9 +166,9 @@ const keyOf = (trade: MarketTrade) => `${secondOf(trade)}:${trade.price}:${trade
  * Returns the recorded trades that are missing among the live ones (`unheard`), and the number of the others. Each live
  * trade matches only one recorded trade, because one order often causes several equal trades.
  */
-function compare(recorded: readonly MarketTrade[], heard: readonly MarketTrade[]) {
+function compare(recorded: readonly MarketTrade[], liveTrades: readonly MarketTrade[]) {
   const left = new Map<string, number>();
-  for (const trade of heard) left.set(keyOf(trade), (left.get(keyOf(trade)) ?? 0) + 1);
+  for (const trade of liveTrades) left.set(keyOf(trade), (left.get(keyOf(trade)) ?? 0) + 1);
   let known = 0;
   const unheard = recorded.filter((trade) => {
     const key = keyOf(trade);

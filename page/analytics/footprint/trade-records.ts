@@ -36,7 +36,7 @@ export async function loadTrades(
   if (recorded && recorded.to >= gap.from) return recorded;
   // The exchange returns only its newest trades, which came with the gap's first page, so don't request them again.
   const pair = source === "bitget" && gap.pages === 0 ? bitgetSymbolOf(symbol) : null;
-  const fills = pair ? await bitgetFills(symbol, pair, gap.from - BEFORE, signal) : toldBy([], false);
+  const fills = pair ? await bitgetFills(symbol, pair, gap.from - BEFORE, signal) : recordsOf([], false);
   if (recorded) return { ...fills, goesOn: false };
   if (fills.from >= gap.to || fills.to <= gap.from) throw new Error(`Nobody tells of the trades of ${symbol}`);
   return { ...fills, goesOn: true };
@@ -52,7 +52,7 @@ async function recordedTrades(
   const answer = await marketHistoryApi.trades(symbol, source, (from - BEFORE) * 1000, end, PAGE, signal);
   if (answer?.ok !== true || !Array.isArray(answer.trades)) throw new Error("The server has no records");
   const rows = answer.trades.filter(isRecord);
-  return toldBy(
+  return recordsOf(
     rows.flatMap((row) => tradeOf(symbol, { ...row, price: row.p, size: row.v })),
     rows.length >= PAGE,
   );
@@ -71,14 +71,14 @@ async function bitgetFills(symbol: string, pair: string, from: number, signal: A
     if (numberOf(oldest.ts) < from * 1000) break;
     before = `&idLessThan=${encodeURIComponent(String(oldest.tradeId))}`;
   }
-  return toldBy(trades, true);
+  return recordsOf(trades, true);
 }
 
 /**
  * Returns the trades and the seconds for which they are complete. The last second doesn't count, because more trades
  * may follow in it. If a page was cut off, its first second doesn't count either.
  */
-function toldBy(trades: readonly MarketTrade[], isCut: boolean): TradeRecords {
+function recordsOf(trades: readonly MarketTrade[], isCut: boolean): TradeRecords {
   let [first, last] = [Number.POSITIVE_INFINITY, 0];
   for (const { ts } of trades) [first, last] = [Math.min(first, ts), Math.max(last, ts)];
   return { trades, from: Math.floor(first / 1000) + (isCut ? 1 : 0), to: Math.floor(last / 1000), goesOn: isCut };

@@ -187,7 +187,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   }
 
   /** Returns the period whose data are kept: the visible window, and one more window before and after it. */
-  protected worth(): Span {
+  protected keptPeriod(): Span {
     const { t0, t1 } = heatmapTimeWindow(this.view, this.now());
     return { from: t0 - this.view.spanMs, to: t1 + this.view.spanMs };
   }

@@ -56,7 +56,7 @@ export class Ladder {
 
   private _book: BookSnapshot | null = null;
   /** True if the ladder must be built again before the next paint. */
-  private _isNew = false;
+  private _mustBuild = false;
   private _bookAt = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
   /** The smallest price step seen so far. A book with few orders may show only larger steps. */
@@ -158,7 +158,7 @@ export class Ladder {
 
   changeAggregation(by: number): void {
     this._aggregation = within(this._aggregation + by, DOM_AGGREGATION_STEPS);
-    this._isNew = true;
+    this._mustBuild = true;
     this._tell({ multiplier: this._multiplier });
     this._canvas.redraw();
   }
@@ -182,14 +182,14 @@ export class Ladder {
   private _receive(book: BookSnapshot): void {
     this._book = book;
     this._bookAt = steadyNow();
-    this._isNew = true;
+    this._mustBuild = true;
     this._redrawSoon();
   }
 
   private _redrawSoon(): void {
     this._timer ??= setTimeout(() => {
       this._timer = undefined;
-      if (this._isNew && this._book) {
+      if (this._mustBuild && this._book) {
         const isEmpty = this._book.bids.length + this._book.asks.length === 0;
         this._tell({ state: isEmpty ? "empty" : "ready", oldSeconds: null });
       }
@@ -223,7 +223,7 @@ export class Ladder {
   }
 
   private _build(book: BookSnapshot, now: number): void {
-    this._isNew = false;
+    this._mustBuild = false;
     this._tick = Math.min(this._tick, detectTickSize(book));
     const step = this._tick * this._multiplier;
     if (step !== this._facts.step) {
@@ -239,7 +239,7 @@ export class Ladder {
     const { _book: book, _element: element } = this;
     if (!book || !element) return;
     const now = steadyNow();
-    if (this._isNew) this._build(book, now);
+    if (this._mustBuild) this._build(book, now);
     const isGliding = this._glide(now);
     const [askCount, bidCount] = [this._asks.buckets.count, this._bids.buckets.count];
     const window = ladderWindow(askCount, bidCount, this._offset, height, this.rowHeight);

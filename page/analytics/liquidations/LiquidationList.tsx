@@ -13,7 +13,7 @@ import { type HistogramBucket, liquidationHistogram } from "./liquidation-histog
 import { LINE_TEXTS, type LiquidationLine } from "./use-liquidations";
 
 const SHOWN_EVENTS = 50;
-const SPARED = ["qty", "price", "time"];
+const HIDDEN_FIRST = ["qty", "price", "time"];
 
 interface Props {
   symbol: string;
@@ -43,7 +43,7 @@ export function LiquidationList({ symbol, own, market, line }: Props) {
         <FittingTable
           label={t("liq.title")}
           columns={columns}
-          spared={SPARED}
+          hiddenFirst={HIDDEN_FIRST}
           rows={rows}
           rowKey={({ id }) => String(id)}
           rowClass={({ notionalUsdt }) => ((notionalUsdt ?? 0) >= BIG_LIQUIDATION_USDT ? styles.large : undefined)}

@@ -35,9 +35,9 @@ test("the buffer keeps six hours and 2000 events, and returns null if nothing ha
 });
 
 test("without a source, the liquidations are unknown, not empty", () => {
-  const recorded = { points: [event({ ts: NOW - 5 }), event()], toldAt: NOW, isCurrent: true };
+  const recorded = { points: [event({ ts: NOW - 5 }), event()], answeredAt: NOW, isCurrent: true };
   const old = { ...recorded, isCurrent: false };
-  const none = { points: null, toldAt: 0, isCurrent: false };
+  const none = { points: null, answeredAt: 0, isCurrent: false };
   const count = (...[market, from, isLive]: [LiquidationEvent[], typeof recorded | typeof none, boolean]) =>
     ownLiquidations("BTCUSD", market, from, isLive, NOW)?.length;
   expect(count([], none, true)).toBeUndefined();
@@ -48,28 +48,28 @@ test("without a source, the liquidations are unknown, not empty", () => {
 });
 
 test.each([
-  ["no recorded liquidations have arrived yet", { points: null, toldAt: 0, isCurrent: false }, NOW - 5000, false],
+  ["no recorded liquidations have arrived yet", { points: null, answeredAt: 0, isCurrent: false }, NOW - 5000, false],
   [
     "no records, but the live connection has been open for an hour",
-    { points: null, toldAt: 0, isCurrent: false },
+    { points: null, answeredAt: 0, isCurrent: false },
     NOW - HOUR_MS,
     true,
   ],
   [
     "the server sends its records every minute",
-    { points: [], toldAt: NOW, isCurrent: true },
+    { points: [], answeredAt: NOW, isCurrent: true },
     Number.POSITIVE_INFINITY,
     true,
   ],
   [
     "the records arrived once, and the live connection has been open since then",
-    { points: [], toldAt: NOW - 9, isCurrent: false },
+    { points: [], answeredAt: NOW - 9, isCurrent: false },
     NOW - 10,
     true,
   ],
   [
     "the records arrived before an interruption of the live connection",
-    { points: [], toldAt: NOW - 9, isCurrent: false },
+    { points: [], answeredAt: NOW - 9, isCurrent: false },
     NOW - 8,
     false,
   ],

@@ -8,7 +8,7 @@ import {
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
-import { useTold } from "../../state/use-answer";
+import { useReports } from "../../state/use-answer";
 import { worldTime } from "../../state/when";
 import { type BufferedLiquidation, KEPT_MS, LiquidationBuffer } from "./liquidation-buffer";
 
@@ -27,12 +27,12 @@ interface Recorded {
   /** The symbol's liquidations from the server. Null until the server has answered. */
   points: readonly LiquidationPoint[] | null;
   /** The time of the server's last answer. */
-  toldAt: number;
+  answeredAt: number;
   /** False if a request has failed since the server's last answer. */
   isCurrent: boolean;
 }
 
-const NOTHING: Recorded = { points: null, toldAt: 0, isCurrent: false };
+const NOTHING: Recorded = { points: null, answeredAt: 0, isCurrent: false };
 
 export interface Liquidations {
   /** The liquidations of the whole market since the panel was opened, for at most six hours. */
@@ -55,10 +55,10 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   const [line, setLine] = useState<LiquidationLine>("opening");
   const [openedAt, setOpenedAt] = useState(Number.POSITIVE_INFINITY);
   const isLive = line === "open";
-  const recorded = useTold(hasLiquidationFeed(symbol) ? symbol : null, NOTHING, (tell) =>
+  const recorded = useReports(hasLiquidationFeed(symbol) ? symbol : null, NOTHING, (tell) =>
     followRecentLiquidations(
       symbol,
-      (points) => tell({ points, toldAt: worldTime(), isCurrent: true }),
+      (points) => tell({ points, answeredAt: worldTime(), isCurrent: true }),
       () => tell({ isCurrent: false }),
     ),
   );
@@ -95,8 +95,8 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
  * Returns the time from which no liquidation is missing. The server's records cover the last hours. After a failed
  * request they still count if the stream has been open since the server's last answer.
  */
-export const wholeSince = ({ points, toldAt, isCurrent }: Recorded, openedAt: number): number =>
-  isCurrent || (points && openedAt <= toldAt) ? toldAt - KEPT_MS : openedAt;
+export const wholeSince = ({ points, answeredAt, isCurrent }: Recorded, openedAt: number): number =>
+  isCurrent || (points && openedAt <= answeredAt) ? answeredAt - KEPT_MS : openedAt;
 
 /**
  * Returns the liquidations of one symbol, oldest first. Null if there is no source for them, because an empty list

@@ -37,13 +37,13 @@ export function CrosshairSync(chart: ChartOverlayProps) {
   useEffect(() => {
     const kit = chartRef.current;
     if (!kit) return;
-    let told = NOWHERE;
+    let lastSent = NOWHERE;
     /** The pointer's place on another chart, with its time by the clock of this chart. */
     let shown = NOWHERE;
 
     const tell = (place: Place) => {
-      if (place.time === told.time && place.price === told.price) return;
-      told = place;
+      if (place.time === lastSent.time && place.price === lastSent.price) return;
+      lastSent = place;
       sendEvent("brantel:crosshair", {
         quelle: panelId,
         basis,

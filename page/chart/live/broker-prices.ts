@@ -75,7 +75,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const newest = live.newest();
     const time = newest ? account.runningBarTime(newest.time) : null;
     if (!newest || time === null) return;
-    live.holdsMeansFrom(newest.time);
+    live.noteMeansFrom(newest.time);
     live.priced();
     if (time <= newest.time) {
       if (movePrice(newest, price)) live.changed();

@@ -79,7 +79,7 @@ export class LiveBars {
   }
 
   /** Call when a live price changes the bar with this time. `renew` later replaces this bar and all newer ones. */
-  holdsMeansFrom(time: number): void {
+  noteMeansFrom(time: number): void {
     const { meansSinceRef } = this._panel;
     if (time < meansSinceRef.current) meansSinceRef.current = time;
   }

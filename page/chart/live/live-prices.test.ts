@@ -214,7 +214,7 @@ describe("prices of a MetaTrader account", () => {
 
   test("a bar that the account doesn't have is removed", async () => {
     const { price, bars, times, live, stop } = chartOf("M15", "2026-03-06T23:45", allBars(2));
-    live.holdsMeansFrom(at("2026-03-06T23:45"));
+    live.noteMeansFrom(at("2026-03-06T23:45"));
     bars.push(bar(at("2026-03-07T11:07")));
     await price("2026-03-09T08:00");
     expect(times()).not.toContain("2026-03-07T11:07");

@@ -91,7 +91,7 @@ test.each([
 
 test("the view also follows when the bars of a whole night are added at once, and when they fill a gap", async () => {
   await begin(LOADED + 480);
-  live.holdsMeansFrom((LOADED - 1) * 60);
+  live.noteMeansFrom((LOADED - 1) * 60);
   live.renew(
     Array.from({ length: 500 }, (_, at) => barAt(LOADED - 19 + at)),
     Number.POSITIVE_INFINITY,

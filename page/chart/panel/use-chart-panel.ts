@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartDataSource, RecoveryStatus } from "../../feeds/chart-data/types";
 import { useChartCandles } from "../../feeds/chart-data/use-chart-candles";
-import { isLent } from "../../state/accounts/history-upload";
-import { useMarketRests } from "../../state/price-freshness/market-rests";
+import { isUploaded } from "../../state/accounts/history-upload";
+import { useIsMarketClosed } from "../../state/price-freshness/market-rests";
 import { useEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";
@@ -66,7 +66,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
       dataIdentity,
       brokerConnId,
       hasBroker,
-      isCharted: !data.isElsewhere || isLent(timeframe),
+      isCharted: !data.isElsewhere || isUploaded(timeframe),
       kind: chartKind,
       overlay: chartKind === "heikin-ashi" ? haOverlay.mode : "off",
       calendar: cryptoBound && cryptoSupported,
@@ -135,7 +135,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     brokerBinding: source.brokerBinding,
     marketType: market.marketType,
     crypto,
-    rests: useMarketRests(brokerConnId, source.viewSymbol),
+    rests: useIsMarketClosed(brokerConnId, source.viewSymbol),
     hasCandles: hasRealCandles,
     exchangeRecord,
     look: style,

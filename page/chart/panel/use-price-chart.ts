@@ -36,15 +36,15 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
   const create = useRef<() => () => void>(() => () => {});
   const latest = useRef(inputs);
   latest.current = inputs;
-  const left = useRef<PriceChart | null>(null);
+  const previousChart = useRef<PriceChart | null>(null);
   const lastLook = useRef<ChartLook | null>(null);
 
   create.current = () => {
     const element = refs.containerRef.current;
     if (!element) return () => {};
     const chart = new PriceChart(element, { kind, overlay, timeframe, calendar }, style, marginBars, futureBars);
-    chart.waitBehind(left.current);
-    left.current = null;
+    chart.waitBehind(previousChart.current);
+    previousChart.current = null;
     chart.setDigits(digits);
     refs.priceChartRef.current = chart;
     refs.chartRef.current = chart.kit;
@@ -69,7 +69,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     const stopWatching = watchPriceAxis(element, refs);
     const texts = textsOf(chart.candles);
     const controls = new ChartControls(element.parentElement ?? element, () => texts.redraw());
-    texts.lieOn(() => refs.barsRef.current, controls.boxes);
+    texts.setObstacles(() => refs.barsRef.current, controls.boxes);
     const endFrames = refs.frames.onFrame(() => controls.keepAbove(chart.heightBelowCandles()));
     raiseChartVersion();
     onCreated();
@@ -82,7 +82,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
       const next = latest.current;
       const isOtherTimeframe =
         next.timeframe !== timeframe && next.symbol === symbol && next.dataIdentity === dataIdentity;
-      if (isOtherTimeframe && next.isCharted) left.current = chart.leave();
+      if (isOtherTimeframe && next.isCharted) previousChart.current = chart.leave();
       else chart.remove();
       refs.rendererRef.current = null;
       refs.whitespaceSeriesRef.current = null;
@@ -116,11 +116,11 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
 
 /** Returns the quick indicators that have enough bars. With too few bars, an average would have wrong values. */
 function thoseWithBars(ids: readonly string[], { needs }: PanelRefs): string[] {
-  const told = QUICK_INDICATORS.map(({ id, label }) => {
+  const withBars = QUICK_INDICATORS.map(({ id, label }) => {
     const isShown = ids.includes(id);
     return needs.need(label, isShown ? quickReach(id) : null) === "whole" && isShown ? [id] : [];
   });
-  return told.flat();
+  return withBars.flat();
 }
 
 /** Resets `userScaledRef` after a double-click on the price axis, because the axis then scales automatically again. */

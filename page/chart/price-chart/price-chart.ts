@@ -45,7 +45,7 @@ export class PriceChart implements ChartCandleView {
   private readonly _quick: QuickIndicators;
   private readonly _future: FutureSlots;
   private _lastTime = 0;
-  private _before: PriceChart | null = null;
+  private _previousChart: PriceChart | null = null;
 
   constructor(
     element: HTMLElement,
@@ -225,7 +225,7 @@ export class PriceChart implements ChartCandleView {
 
   /** Keeps the previous chart visible until this chart has candles, but for a few seconds at most. */
   waitBehind(before: PriceChart | null): void {
-    this._before = before;
+    this._previousChart = before;
     if (before) setTimeout(() => this._endWait(), LONGEST_WAIT_MS);
   }
 
@@ -235,8 +235,8 @@ export class PriceChart implements ChartCandleView {
    */
   leave(): PriceChart | null {
     if (this._lastTime > 0) return this;
-    const before = this._before;
-    this._before = null;
+    const before = this._previousChart;
+    this._previousChart = null;
     this.remove();
     return before;
   }
@@ -247,8 +247,8 @@ export class PriceChart implements ChartCandleView {
   }
 
   private _endWait(): void {
-    this._before?.remove();
-    this._before = null;
+    this._previousChart?.remove();
+    this._previousChart = null;
   }
 
   private _writeAll(bars: readonly Candle[]): void {

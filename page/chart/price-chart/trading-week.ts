@@ -30,8 +30,8 @@ export class TradingWeek {
   static of(bars: Bars, timeframe: string, ahead: BarsAhead): TradingWeek | null {
     const newest = bars.at(-1)?.time ?? 0;
     const weeks = Math.min(WEEKS, Math.floor((newest - (bars[0]?.time ?? 0)) / WEEK));
-    const told = bars.filter(({ time }) => time > newest - weeks * WEEK);
-    return weeks > 0 ? new TradingWeek(told, timeframeSeconds(timeframe), ahead) : null;
+    const countedBars = bars.filter(({ time }) => time > newest - weeks * WEEK);
+    return weeks > 0 ? new TradingWeek(countedBars, timeframeSeconds(timeframe), ahead) : null;
   }
 
   /**

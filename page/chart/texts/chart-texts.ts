@@ -25,12 +25,12 @@ interface Writer {
   hasFailed: boolean;
 }
 
-const known = new WeakMap<object, ChartTexts>();
+const textsBySeries = new WeakMap<object, ChartTexts>();
 
 /** Returns the object through which all layers write texts in the pane of this series. */
 export function textsOf(series: ISeriesApi<SeriesType>): ChartTexts {
-  const texts = known.get(series) ?? new ChartTexts(series as CandleSeries);
-  known.set(series, texts);
+  const texts = textsBySeries.get(series) ?? new ChartTexts(series as CandleSeries);
+  textsBySeries.set(series, texts);
   return texts;
 }
 
@@ -60,7 +60,7 @@ class ChartTexts implements ISeriesPrimitive<Time> {
   }
 
   /** Sets the candles and controls that the texts should not cover. */
-  lieOn(bars: () => readonly Candle[], controls: () => readonly Box[]): void {
+  setObstacles(bars: () => readonly Candle[], controls: () => readonly Box[]): void {
     this._bars = bars;
     this._controls = controls;
   }

@@ -1,5 +1,5 @@
 import { bitgetSymbolOf, isBitgetExchange } from "../../feeds/catalogue";
-import { isLent } from "../../state/accounts/history-upload";
+import { isUploaded } from "../../state/accounts/history-upload";
 import type { Connection } from "../../state/types";
 import type { ChartPanelModel } from "../contract";
 
@@ -34,4 +34,4 @@ interface Source {
  * candles, but not in all timeframes.
  */
 const isServed = ({ isExchange, isBitget, isElsewhere }: Source, symbol: string, timeframe: string): boolean =>
-  isExchange ? isBitget && bitgetSymbolOf(symbol) !== null : !isElsewhere || isLent(timeframe);
+  isExchange ? isBitget && bitgetSymbolOf(symbol) !== null : !isElsewhere || isUploaded(timeframe);

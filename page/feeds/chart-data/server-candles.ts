@@ -1,4 +1,4 @@
-import { isLent } from "../../state/accounts/history-upload";
+import { isUploaded } from "../../state/accounts/history-upload";
 import { fetchServerHistory } from "../rest/server-history";
 import { backOffMs } from "./candle-recovery";
 import { ownBars, type PanelAccess, showBars } from "./chart-bars";
@@ -12,7 +12,7 @@ export function loadServerCandles(panel: PanelAccess): () => void {
   // Treat the history as complete, because no source has older bars than the server.
   needs.historyStart = Number.POSITIVE_INFINITY;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  if (!isLent(timeframe)) return () => {};
+  if (!isUploaded(timeframe)) return () => {};
   const load = async (attempt: number) => {
     const bars = await fetchServerHistory(brokerSymbol || symbol, timeframe);
     if (!panel.isCurrent()) return;

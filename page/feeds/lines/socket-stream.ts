@@ -62,7 +62,7 @@ export abstract class SocketStream<T> {
   /** A connection that the exchange will soon close. The stream uses it until the new connection has opened. */
   private _leavingLine: Line | undefined;
   /** When data last came, or when the stream began to wait for data. By `steadyNow`. */
-  private _heardAt = 0;
+  private _lastDataAt = 0;
   private _pingTimer: ReturnType<typeof setInterval> | undefined;
   private _watchdogTimer: ReturnType<typeof setInterval> | undefined;
   private _reconnectTimer: ReturnType<typeof setTimeout> | undefined;
@@ -138,7 +138,7 @@ export abstract class SocketStream<T> {
 
   /** Restarts the measurement of how long the exchange has sent no data. */
   protected listen(): void {
-    this._heardAt = steadyNow();
+    this._lastDataAt = steadyNow();
   }
 
   /**
@@ -151,7 +151,7 @@ export abstract class SocketStream<T> {
   }
 
   protected hasFallenSilent(): boolean {
-    return steadyNow() - this._heardAt > STREAM_SILENCE_MS;
+    return steadyNow() - this._lastDataAt > STREAM_SILENCE_MS;
   }
 
   protected watchdog(): void {

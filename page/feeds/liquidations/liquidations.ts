@@ -30,12 +30,12 @@ export async function subscribeLiquidations(
   onLine?: (isOpen: boolean) => void,
 ): Promise<FeedUnsubscribe> {
   await ensureOkxContractValues(signal);
-  const told = new RecentKeys(REMEMBERED);
+  const reported = new RecentKeys(REMEMBERED);
   const stream = new OkxLiquidationStream().onLiquidation((event) => {
     const key = `${event.instId}:${liquidationKey(event)}`;
     // After each subscription, the exchange may repeat old liquidations.
-    if (told.has(key)) return;
-    told.add(key);
+    if (reported.has(key)) return;
+    reported.add(key);
     onLiquidation(event);
   });
   if (onLine) stream.onOpen(() => onLine(true)).onClose(() => onLine(false));

@@ -1,4 +1,4 @@
-import { isLent } from "../../state/accounts/history-upload";
+import { isUploaded } from "../../state/accounts/history-upload";
 import { isSoundBar, sortUniqueBars } from "../../state/prices/candles";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
@@ -8,7 +8,7 @@ import type { Candle } from "../../state/types";
  * uses. Returns an empty list after any error.
  */
 export async function fetchServerHistory(symbol: string, timeframe: string, limit = 2000): Promise<Candle[]> {
-  if (!isLent(timeframe)) return [];
+  if (!isUploaded(timeframe)) return [];
   const query = `symbol=${encodeURIComponent(symbol)}&tf=${encodeURIComponent(timeframe)}&limit=${limit}`;
   try {
     const answer = await apiClient.get<{ bars?: Candle[] } | null>(`/api/market/history?${query}`);

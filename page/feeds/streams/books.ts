@@ -175,7 +175,7 @@ export class OkxBookStream extends IncrementalBookStream {
   private readonly _instId: string;
   private readonly _whole: WholeBookRequest;
   /** When OKX last sent or confirmed the book, by `steadyNow`. */
-  private _toldAt = Number.NEGATIVE_INFINITY;
+  private _confirmedAt = Number.NEGATIVE_INFINITY;
 
   constructor(symbol: string, market: CryptoMarket) {
     const instId = okxInstId(symbol, market);
@@ -194,7 +194,7 @@ export class OkxBookStream extends IncrementalBookStream {
   }
 
   protected override show(entry: Record<string, unknown>): void {
-    this._toldAt = steadyNow();
+    this._confirmedAt = steadyNow();
     super.show(entry);
   }
 
@@ -203,7 +203,7 @@ export class OkxBookStream extends IncrementalBookStream {
    * counts as data if the book was sent or confirmed recently.
    */
   protected override ponged(): void {
-    if (steadyNow() - this._toldAt <= OKX_QUIET_MS) this.heard();
+    if (steadyNow() - this._confirmedAt <= OKX_QUIET_MS) this.heard();
   }
 
   protected override teardown(isEnd: boolean): void {

@@ -30,8 +30,8 @@ export class OandaPriceStream extends SocketStream<PriceTick> {
   protected override open(instruments: string, events: LineEvents): Line {
     const stream = window.terminal?.marketStream;
     if (!stream) throw new Error("no host");
-    const leave = stream.onEvent(({ instruments: of, ...event }) => {
-      if (of !== instruments) return;
+    const leave = stream.onEvent(({ instruments: ofInstruments, ...event }) => {
+      if (ofInstruments !== instruments) return;
       if (event.type === "opened") events.opened();
       else if (event.type === "closed") events.closed();
       else this.handleMessage(event);

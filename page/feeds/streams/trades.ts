@@ -34,7 +34,7 @@ const REMEMBERED_TRADES = 20_000;
 
 export abstract class TradeStream extends SocketStream<MarketTrade> {
   protected override readonly overlapMs = LINE_OVERLAP_MS;
-  private readonly _told = new RecentKeys(REMEMBERED_TRADES);
+  private readonly _reported = new RecentKeys(REMEMBERED_TRADES);
   private _isHeard = false;
 
   onTrade(callback: (trade: MarketTrade) => void): this {
@@ -56,8 +56,8 @@ export abstract class TradeStream extends SocketStream<MarketTrade> {
     // Check `closedByUser` for each trade: a push contains many trades, and the callback may end the subscription.
     if (this.closedByUser || (side !== "buy" && side !== "sell") || !isPositive(price)) return;
     const id = String(tradeId ?? "");
-    if (this._told.has(id)) return;
-    if (id) this._told.add(id);
+    if (this._reported.has(id)) return;
+    if (id) this._reported.add(id);
     const time = numberOf(ts);
     this.callback?.({
       symbol: this.symbol,

@@ -33,7 +33,7 @@ const REACHED = 0.0002;
 export class LiquidityZoneTracker {
   /** The price and the walls at each update of the last minutes, the oldest first. */
   private _looks: Look[] = [];
-  private _told: { wall: Wall; at: number }[] = [];
+  private _reported: { wall: Wall; at: number }[] = [];
   private _book = "";
 
   /**
@@ -45,11 +45,11 @@ export class LiquidityZoneTracker {
     if (book !== this._book) {
       this._book = book;
       this._looks = [];
-      this._told = [];
+      this._reported = [];
     }
     const look: Look = { at: now, mid, walls: zones.filter(isWall) };
     this._looks = [...this._looks.filter(({ at }) => at >= now - KEPT_MS), look];
-    this._told = this._told.filter(({ at }) => at > now - SILENT_MS);
+    this._reported = this._reported.filter(({ at }) => at > now - SILENT_MS);
     const before = this._lookAt(now - COMPARED_MS);
     if (!before || !(leastUsd > 0)) return [];
 
@@ -59,8 +59,8 @@ export class LiquidityZoneTracker {
       const { side, price, priceLow, priceHigh, notionalUsd: usdBefore } = wall;
       const usdNow = sumOver(look, wall);
       if (usdBefore < leastUsd || usdNow > usdBefore * (1 - GONE_SHARE)) return [];
-      if (this._told.some((told) => isOver(told.wall, wall))) return [];
-      this._told.push({ wall, at: now });
+      if (this._reported.some((told) => isOver(told.wall, wall))) return [];
+      this._reported.push({ wall, at: now });
       const near = price * REACHED;
       const isReached = side === "ask" ? highest >= priceLow - near : lowest <= priceHigh + near;
       return [{ end: isReached ? "traded" : "pulled", side, price, usdBefore, usdNow }];

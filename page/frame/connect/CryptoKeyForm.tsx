@@ -31,7 +31,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
    * The list of linked exchanges from the moment when this form linked the exchange. Until a newer list is loaded, the
    * exchange counts as linked.
    */
-  const [linkedBeyond, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
+  const [listWhenLinked, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
   // The list can be loaded again while a request is running, so read the newest list from this ref.
   const known = useRef(cloud.connectedExchanges);
   known.current = cloud.connectedExchanges;
@@ -42,7 +42,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
     ? cloud.requiresPassphrase.has(target.id)
     : target.id === "bitget" || target.id === DEMO;
   const needsPassphrase = expectsPassphrase || passphraseMissed;
-  const isLinked = cloud.connectedExchanges.has(target.id) || linkedBeyond === cloud.connectedExchanges;
+  const isLinked = cloud.connectedExchanges.has(target.id) || listWhenLinked === cloud.connectedExchanges;
 
   /**
    * Sends a request. `done` is called even if the user has left the view, because the server's state has changed

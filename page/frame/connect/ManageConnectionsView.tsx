@@ -4,7 +4,7 @@ import type { ApiError } from "../../state/server/api-client";
 import { type BridgeDataConnection, bridgeApi, connectionsOf, idOfBridgeData } from "../../state/server/bridge-routes";
 import { useAnswer } from "../../state/use-answer";
 import { useT } from "../../texts";
-import { Button, Dot, EmptyState, formatMoney, formatProfit, gainColour, Marked, Notice, Spinner } from "../../ui";
+import { Button, Dot, EmptyState, formatMoney, formatProfit, gainClass, Marked, Notice, Spinner } from "../../ui";
 import styles from "./connect.module.css";
 import { type CloudState, initialsOf } from "./exchanges";
 import { ExchangeRows, Footer, Tile, UnreadExchanges } from "./parts";
@@ -130,7 +130,7 @@ function Figures({ entry: { account } }: { entry: BridgeDataConnection }) {
     <div className={styles.figures}>
       {formatMoney(balance)}
       {typeof equity === "number" && <div className={styles.note}>Equity: {formatMoney(equity)}</div>}
-      {typeof profit === "number" && <div className={gainColour(profit >= 0)}>{formatProfit(profit)}</div>}
+      {typeof profit === "number" && <div className={gainClass(profit >= 0)}>{formatProfit(profit)}</div>}
     </div>
   );
 }

@@ -7,7 +7,7 @@ import type {
 } from "../../../src/page-api/types";
 import { endOfAll } from "../../state/end-of-all";
 import { startPoll } from "../../state/poll";
-import { useTold } from "../../state/use-answer";
+import { useReports } from "../../state/use-answer";
 import { deriveBridgeState } from "./bridge-rules";
 
 const ASK_MS = 2500;
@@ -25,7 +25,7 @@ const UNKNOWN: Watched = { process: null, snapshot: null, key: null, update: nul
 
 /** Returns the state of the local bridge, and keeps it up to date while the view is shown. */
 export function useBridge() {
-  const watched = useTold("", UNKNOWN, watchBridge);
+  const watched = useReports("", UNKNOWN, watchBridge);
   return { ...watched, state: deriveBridgeState(watched.process, watched.snapshot) };
 }
 

@@ -91,9 +91,9 @@ export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: S
   if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
   const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
-  const own = rowId === undefined ? changed : withRowAcross(changed, rowId);
+  const userGrid = rowId === undefined ? changed : withRowAcross(changed, rowId);
   // The layout must not jump while the user changes it. So use `own` only if it looks like `changed` in this window.
-  return orderOf(withRowBelowChart(own, size, needsOf)) === orderOf(changed) ? own : changed;
+  return orderOf(withRowBelowChart(userGrid, size, needsOf)) === orderOf(changed) ? userGrid : changed;
 }
 
 /** Returns true if the groups have the same order and sizes. Their tabs may differ. */
@@ -159,7 +159,7 @@ function fitNode(node: Node, axis: Axis, room: Size, needsOf: NeedsOf): Node {
  * Returns what a node needs in the direction `wanted`. `own` is the direction in which the node's children follow each
  * other.
  */
-function needsAlong(wanted: Axis, { data }: Node, own: Axis, needsOf: NeedsOf): Omit<Share, "size"> {
+function needsAlong(wanted: Axis, { data }: Node, childAxis: Axis, needsOf: NeedsOf): Omit<Share, "size"> {
   if (!Array.isArray(data)) {
     const { least, comfort, role } = needsOf(data);
     return {
@@ -169,8 +169,8 @@ function needsAlong(wanted: Axis, { data }: Node, own: Axis, needsOf: NeedsOf): 
       role,
     };
   }
-  const needs = data.map((child) => needsAlong(wanted, child, across(own), needsOf));
-  const together = (sizes: readonly number[]) => (own === wanted ? sum(sizes) : Math.max(0, ...sizes));
+  const needs = data.map((child) => needsAlong(wanted, child, across(childAxis), needsOf));
+  const together = (sizes: readonly number[]) => (childAxis === wanted ? sum(sizes) : Math.max(0, ...sizes));
   return {
     least: together(needs.map(({ least }) => least)),
     bare: together(needs.map(({ bare }) => bare)),

@@ -42,9 +42,9 @@ export function freePlaces(windows: readonly PlacedWindow[], area: Area): Rect[]
         area,
       );
       if (found.cost < best.cost) best = found;
-      if (best.cost === 0) return grown(best.rects, windows, area);
+      if (best.cost === 0) return enlarged(best.rects, windows, area);
     }
-  return grown(best.rects, windows, area);
+  return enlarged(best.rects, windows, area);
 }
 
 /**
@@ -94,7 +94,7 @@ function placeAll(windows: readonly PlacedWindow[], order: Order, area: Area): {
  * All windows were made smaller by the same factor. So enlarge each window into the free space beside it, up to its
  * original size.
  */
-function grown(rects: readonly Rect[], windows: readonly PlacedWindow[], area: Area): Rect[] {
+function enlarged(rects: readonly Rect[], windows: readonly PlacedWindow[], area: Area): Rect[] {
   const result = rects.map((rect) => ({ ...rect }));
   for (const [index, rect] of result.entries()) {
     const wanted = windows[index];

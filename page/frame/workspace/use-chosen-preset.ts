@@ -22,10 +22,10 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
   }, [layoutName, resetCounter]);
   // After a switch between dock and windows, the new layout is made from the old one, which is still on the screen at
   // the first render. If the user hasn't changed the old layout by hand, the new one counts as unchanged, too.
-  const [isMadeAfter] = useState(() => !hasModel() && isAsBuilt());
+  const [isMadeFromUnchanged] = useState(() => !hasModel() && isAsBuilt());
   useEffect(() => {
-    if (isMadeAfter) noteBuilt();
-  }, [isMadeAfter]);
+    if (isMadeFromUnchanged) noteBuilt();
+  }, [isMadeFromUnchanged]);
   // The preset has already replaced all layouts in the store, but not on the screen. So pass the previous state of the
   // store.
   useEffect(

@@ -13,7 +13,7 @@ export interface ShownLine {
   punkte: Point[];
   color: string;
   isSolid: boolean;
-  isOver: boolean;
+  isInvalid: boolean;
   text?: string | undefined;
 }
 
@@ -97,7 +97,7 @@ function labelOf({ id, text, color, punkte }: ShownLine): FormationLabel[] {
 }
 
 /** The drawing has an invented `panelId`, so that it is never treated as one of the user's own drawings. */
-const drawingOf = ({ id, punkte, color, isSolid, isOver }: ShownLine): Drawing => ({
+const drawingOf = ({ id, punkte, color, isSolid, isInvalid }: ShownLine): Drawing => ({
   id,
   type: "trendline",
   panelId: "__formationen__",
@@ -108,5 +108,5 @@ const drawingOf = ({ id, punkte, color, isSolid, isOver }: ShownLine): Drawing =
   locked: true,
   lineStyle: isSolid ? "solid" : "dashed",
   width: 1,
-  opacity: isOver ? 0.6 : 0.85,
+  opacity: isInvalid ? 0.6 : 0.85,
 });

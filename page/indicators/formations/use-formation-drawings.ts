@@ -99,7 +99,7 @@ function shownLine(line: FormationLine, slots: Slots, colour: string, text: stri
       punkte,
       color: invalidiert ? INVALID_COLOUR : colour,
       isSolid: stil === "solid",
-      isOver: invalidiert,
+      isInvalid: invalidiert,
       text,
     },
   ];

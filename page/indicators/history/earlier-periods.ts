@@ -48,8 +48,8 @@ export function earlierPeriods(study: Study, period: Period, { begin }: Periods,
   const reached = older[0]?.time ?? Number.POSITIVE_INFINITY;
   // Use the last period that had trades, because there may be none on the day before.
   const last = beginOf(older.findLast(({ time }) => time < here)?.time ?? Number.NEGATIVE_INFINITY);
-  const isTold = reached <= (needed < here ? last : here);
-  if (!isTold) study.reachBackTo(needed);
+  const isKnown = reached <= (needed < here ? last : here);
+  if (!isKnown) study.reachBackTo(needed);
   return {
     here: reached <= here ? pricesOf(older.filter(({ time }) => time >= here)) : null,
     last: reached <= last ? pricesOf(older.filter(({ time }) => time >= last && time < here)) : null,

@@ -133,7 +133,7 @@ export class DrawnIndicator {
    * the chart, because each new price does that anyway.
    */
   catchUp(): void {
-    const moves = this._bars.moves();
+    const moves = this._bars.countChanges();
     if (moves === this._moves || this._list !== this._bars.list) return;
     this._moves = moves;
     // Ignore errors, because an error thrown here would stop the whole chart.

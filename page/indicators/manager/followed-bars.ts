@@ -23,8 +23,8 @@ export class FollowedBars {
 
   follow(bars: readonly Candle[]): void {
     this._chartBars = bars;
-    this.goOn();
-    this.moves();
+    this.addNewBars();
+    this.countChanges();
     const dropped = bars[0] ? lastBarAt(this._list, bars[0].time) : -1;
     const hasOnlyDropped = dropped >= 0 && dropped + bars.length === this._list.length;
     if (!hasOnlyDropped || dropped > MAX_SURPLUS || firstChangedBar(this._list, bars) < bars.length)
@@ -32,7 +32,7 @@ export class FollowedBars {
   }
 
   /** Adds the chart's bars that are newer than the list. Returns true if there are newer bars. */
-  goOn(): boolean {
+  addNewBars(): boolean {
     const newest = this._list.at(-1);
     const next = newest ? lastBarAt(this._chartBars, newest.time) + 1 : 0;
     if (next === 0) return false;
@@ -41,7 +41,7 @@ export class FollowedBars {
   }
 
   /** Updates the newest bars of the list, and returns how often the newest bars have changed so far. */
-  moves(): number {
+  countChanges(): number {
     const { _chartBars: bars, _list: list } = this;
     const last = list.length - 1;
     let at = bars.length - 1;

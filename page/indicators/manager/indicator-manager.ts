@@ -88,7 +88,7 @@ export class IndicatorManager implements ChartIndicators {
 
   /** Calculates the values for a new bar immediately, because the bar is drawn before `sync` is called. */
   private readonly _goOn = (): void => {
-    if (!this._bars.goOn()) return;
+    if (!this._bars.addNewBars()) return;
     for (const { drawn } of this._entries.values()) drawn.catchUp();
     this._moveAnchors();
   };

@@ -40,21 +40,21 @@ test("the list of bars continues while only its end changes, and keeps bars that
   const live = bars.slice(5, 10);
   expect(follow(live)).toEqual([false, 5, 5]);
 
-  const moves = followed.moves();
+  const moves = followed.countChanges();
   (live[4] as Candle).close = 7.5;
-  expect(followed.moves()).toBe(moves + 1);
-  expect(followed.moves()).toBe(moves + 1);
+  expect(followed.countChanges()).toBe(moves + 1);
+  expect(followed.countChanges()).toBe(moves + 1);
 
   expect(follow([...live, bars[10] as Candle].slice(1))).toEqual([true, 5, 6]);
   expect(follow(bars.slice(6, 12))).toEqual([true, 5, 7]);
   // The account's own bars replace the bars that were made from live prices.
-  const before = followed.moves();
+  const before = followed.countChanges();
   expect(follow([...bars.slice(6, 10), { ...(bars[10] as Candle), volume: 9 }, bars[11] as Candle])).toEqual([
     true,
     5,
     7,
   ]);
-  expect(followed.moves()).toBe(before + 1);
+  expect(followed.countChanges()).toBe(before + 1);
   expect(follow(bars.slice(6, 12).map((bar, at) => (at === 2 ? { ...bar, close: 0 } : bar)))).toEqual([false, 6, 6]);
   expect(follow(bars.slice(0, 12))).toEqual([false, 0, 12]);
 });

@@ -2,7 +2,7 @@ import type { IndicatorDefinition, IndicatorParam } from "../catalogue";
 import type { IndicatorInstance } from "../indicator-store";
 
 /** Parameters that the label leaves out, because they rarely distinguish two indicators of the same type. */
-const UNTOLD = ["anzahl", "maxAbstand", "displacement", "fenster", "maLength"];
+const OMITTED_PARAMS = ["anzahl", "maxAbstand", "displacement", "fenster", "maLength"];
 const TOLD_CHOICES = ["zeitraum", "periode", "method", "source"];
 /** Choices that the label leaves out, because most users keep them. */
 const USUAL = ["close", "klassisch"];
@@ -13,7 +13,7 @@ export function indicatorShortLabel(
   { params, shortName, label }: IndicatorDefinition,
   { params: values }: Pick<IndicatorInstance, "params">,
 ): string {
-  const told = params.filter(({ key }) => !UNTOLD.includes(key) && !key.startsWith("zeige_"));
+  const told = params.filter(({ key }) => !OMITTED_PARAMS.includes(key) && !key.startsWith("zeige_"));
   const texts = told
     .map((param) => textOf(param, values[param.key] ?? param.default))
     .filter((text) => text !== "")

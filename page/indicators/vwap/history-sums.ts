@@ -39,8 +39,8 @@ export function historySums(market: Market, from: number, bars: readonly Candle[
   const asked = askedUntil.get(anchor) ?? to;
   const inFront = asked > to && !known.hasFailed(keyOf(asked)) ? bars.findIndex(({ time }) => time === asked) : -1;
   if (inFront < 0) askedUntil.set(anchor, to);
-  const told = askedFor(inFront < 0 ? to : asked);
-  const sums = told && bars.slice(0, Math.max(0, inFront)).reduce(minusBar, told);
+  const answer = askedFor(inFront < 0 ? to : asked);
+  const sums = answer && bars.slice(0, Math.max(0, inFront)).reduce(minusBar, answer);
   if (!sums) return null;
   lastUsed.delete(anchor);
   lastUsed.set(anchor, { to, sums, next: bars.slice(0, Math.min(REMEMBERED_BARS, bars.length - 1)) });

@@ -62,11 +62,13 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
     ask: (signal) =>
       Promise.all([buch === "futures" ? [] : readSpot(signal), buch === "spot" ? [] : readFutures(signal)]),
     take: (books) => {
-      const told = books
+      const minutesOfBooks = books
         .filter(({ length }) => length > 0)
         .map((frames) => new Set(frames.map(({ ts }) => minuteOf(ts))));
       // Use only minutes that all books contain. A minute without one of the books would make every wall look younger.
-      sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) => told.every((minutes) => minutes.has(ts)));
+      sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) =>
+        minutesOfBooks.every((minutes) => minutes.has(ts)),
+      );
     },
     failed: (error) => {
       const status = refusalOf(error)?.status;

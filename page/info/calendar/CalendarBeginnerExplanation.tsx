@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useTold } from "../../state/use-answer";
+import { useReports } from "../../state/use-answer";
 import { useT } from "../../texts";
 import { Disclosure } from "../../ui";
 import type { BeginnerBlock, BeginnerExplanation } from "../events/beginner";
@@ -34,7 +34,7 @@ function useBeginnerBlock(event: CalendarEvent) {
   const key = JSON.stringify([eventId, zeitUtc, version, ist, erwartet, vorher]);
   const [openedFor, setOpenedFor] = useState<string | null>(null);
   const isWanted = openedFor === key && !anfaenger?.erklaerung && zeitUtc !== null;
-  const { block } = useTold<{ block?: BeginnerBlock | null }>(isWanted ? key : null, {}, (tell) => {
+  const { block } = useReports<{ block?: BeginnerBlock | null }>(isWanted ? key : null, {}, (tell) => {
     const abort = new AbortController();
     void fetchBlock(event, abort.signal).then((found) => tell({ block: found }));
     return () => abort.abort();

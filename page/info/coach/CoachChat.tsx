@@ -47,7 +47,7 @@ export function CoachChat({ coach, children }: Props) {
               <li key={at} ref={role === "user" ? lastQuestion : undefined} className={styles.line} data-role={role}>
                 <b>
                   {role === "user" ? t("coach.you") : "Coach"}
-                  <Missing of={missing} />:
+                  <Missing names={missing} />:
                 </b>
                 <div className={styles.text}>{said}</div>
                 <CoachWarnings warnings={warnings} />

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Missing } from "../../controls/Missing";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useT } from "../../texts";
-import { formatProfit, gainColour, type Tone } from "../../ui";
+import { formatProfit, gainClass, type Tone } from "../../ui";
 import styles from "./CoachReview.module.css";
 import { CoachWarnings } from "./CoachWarnings";
 import type { Review } from "./use-coach";
@@ -24,9 +24,9 @@ export function CoachReview({ review: { account, stats, currency, card, text, wa
         )}
         <dl className={styles.stats}>
           <div>{`${card ? `${t("coach.grade")} · ` : ""}${tradeCount} Trades`}</div>
-          <div className={gainColour(totalPL >= 0)}>{total}</div>
+          <div className={gainClass(totalPL >= 0)}>{total}</div>
           <div>{`Win-Rate ${winRate}%`}</div>
-          <Missing of={missing} />
+          <Missing names={missing} />
           {judged < tradeCount && <div>{t("coach.judged", { count: judged })}</div>}
         </dl>
       </header>

@@ -5,8 +5,8 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { silentAccounts } from "../../state/accounts/silent-accounts";
 import { isSameMarket } from "../../state/accounts/symbols/instrument";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
+import { type PartialList, sumOf, wholeSumOf } from "../../state/partial-list";
 import type { CryptoPosition, CryptoPositionsReply, PositionTpslPlan } from "../../state/server/crypto-types";
-import { sumOf, type Told, wholeSumOf } from "../../state/told";
 import { allPositions } from "../../trading/crypto/positions/position-figures";
 import { readCryptoPositions } from "../../trading/crypto/positions/positions-feed";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";
@@ -33,7 +33,7 @@ export interface CoachPosition {
 
 interface AccountContext {
   account?: CoachAccount;
-  positions: Told<CoachPosition>;
+  positions: PartialList<CoachPosition>;
 }
 
 const MAX_SYMBOL_LENGTH = 32;

@@ -60,20 +60,20 @@ export interface SeenContext {
  * Collects what the coach is told. Leaves out each part that can't be loaded. If `of` is set, only the balance and the
  * positions of that account are included.
  */
-export async function buildCoachContext(appVersion: string, of?: Connection): Promise<SeenContext> {
+export async function buildCoachContext(appVersion: string, onlyAccount?: Connection): Promise<SeenContext> {
   const market = shownMarket();
   const { symbol, timeframe } = market;
   const { connections, ...store } = BrokerStore.getState();
-  const activeBroker = of ?? store.activeBroker;
+  const activeBroker = onlyAccount ?? store.activeBroker;
   const connectionId = connectionOf(symbol);
-  const accountId = of?.id ?? connectionId;
-  const asked = of ? [of] : connections;
+  const accountId = onlyAccount?.id ?? connectionId;
+  const asked = onlyAccount ? [onlyAccount] : connections;
   const exchange = exchangeOf(accountId, activeBroker, asked);
   const [chart, atExchange] = await Promise.all([
     chartContext(symbol, timeframe, connectionId),
     exchange === null ? null : exchangeContext(exchange),
   ]);
-  const metaTrader = metaTraderContext(symbol, accountId, of !== undefined);
+  const metaTrader = metaTraderContext(symbol, accountId, onlyAccount !== undefined);
   const isOfExchange = accountId === null || exchangeOfConnection(accountId) !== null;
   // Use the balance of the account that trades the symbol, because other accounts have another balance.
   const { account } = (isOfExchange && atExchange) || metaTrader;
@@ -90,7 +90,7 @@ export async function buildCoachContext(appVersion: string, of?: Connection): Pr
   const drawings = drawingsOn(symbol);
   const context = {
     ...market,
-    ...(of && { broker: of.label }),
+    ...(onlyAccount && { broker: onlyAccount.label }),
     ...chart,
     ...(drawings.length > 0 && { drawings }),
     ...(account && { account }),

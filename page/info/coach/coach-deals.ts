@@ -1,5 +1,5 @@
 import { netOf, readDeals } from "../../positions/history/deals";
-import { sumOf, type Told } from "../../state/told";
+import { type PartialList, sumOf } from "../../state/partial-list";
 import type { MtDeal } from "../../state/types";
 
 export interface CoachDeal {
@@ -45,7 +45,7 @@ export const sentDeals = (deals: readonly CoachDeal[]): readonly CoachDeal[] => 
 
 const closedOf = (deals: readonly CoachDeal[]) => deals.filter(({ entry }) => entry === "out");
 
-export function reviewStats(deals: Told<CoachDeal>): ReviewStats {
+export function reviewStats(deals: PartialList<CoachDeal>): ReviewStats {
   const closed = closedOf(deals.rows);
   const won = closed.filter(({ profit }) => profit > 0);
   const { sum, missing } = sumOf(

@@ -2,8 +2,8 @@ import { fetchCandles } from "../../feeds/rest/candles";
 import { fetchQuotesBatch } from "../../feeds/rest/quotes";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { CRYPTO_DEFAULT_PAIRS } from "../../state/accounts/symbols/crypto-catalogue";
+import type { PartialList } from "../../state/partial-list";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
-import type { Told } from "../../state/told";
 import { FavoritesStore } from "../../state/workspace/favorites-store";
 import { t } from "../../texts";
 import { type CoachBar, coachBars, inTime } from "./chart-context";
@@ -40,7 +40,7 @@ const EXCHANGE_SYMBOLS = [
 export function selectScanSymbols(
   scope: ScanScope,
   { chartSymbol, favorites, exchangeSymbols }: ScanSources,
-): Told<string> {
+): PartialList<string> {
   const listed = new Set(exchangeSymbols.map((name) => name.toUpperCase()));
   const candidates = {
     chart: [chartSymbol],
@@ -59,7 +59,7 @@ export function selectScanSymbols(
   };
 }
 
-export function scanSymbols(scope: ScanScope, chartSymbol: string): Told<string> {
+export function scanSymbols(scope: ScanScope, chartSymbol: string): PartialList<string> {
   const { activeBroker, connections } = BrokerStore.getState();
   const hasExchange =
     activeBroker?.platform === "crypto" ||
@@ -69,7 +69,7 @@ export function scanSymbols(scope: ScanScope, chartSymbol: string): Told<string>
 }
 
 /** Loads the recent candles and the price of each symbol. A symbol without candles is returned in `missing`. */
-export async function collectScan({ rows: symbols, missing }: Told<string>): Promise<Told<ScanEntry>> {
+export async function collectScan({ rows: symbols, missing }: PartialList<string>): Promise<PartialList<ScanEntry>> {
   const [lists, quotes] = await Promise.all([
     Promise.all(symbols.map((symbol) => inTime(fetchCandles(symbol, TIMEFRAME, BARS)))),
     inTime(fetchQuotesBatch(symbols)),

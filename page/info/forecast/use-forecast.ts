@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useSymbolCandles } from "../../chart/symbol-candles";
-import { useTold } from "../../state/use-answer";
+import { useReports } from "../../state/use-answer";
 import { askForecast, type Forecast, NO_CANDLES } from "./forecast";
 
 interface Shown {
@@ -17,7 +17,7 @@ const RETRY_MS = 10_000;
 export function useForecast(panelId: string, symbol: string, timeframe: string): Shown & { again(): void } {
   const loadCandles = useSymbolCandles(panelId, symbol);
   const [attempt, setAttempt] = useState(0);
-  const shown = useTold<Shown>(
+  const shown = useReports<Shown>(
     `${symbol} ${timeframe} ${attempt}`,
     {},
     (tell) => {

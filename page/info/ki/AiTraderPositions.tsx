@@ -1,11 +1,11 @@
 import { useMemo } from "react";
 import { showInChart } from "../../chart/open-charts";
 import { Missing } from "../../controls/Missing";
-import { sumOf } from "../../state/told";
+import { sumOf } from "../../state/partial-list";
 import { useT } from "../../texts";
 import { Badge, Cut, FittingTable, formatMoney } from "../../ui";
 import styles from "./AiTraderPositions.module.css";
-import { AiProfit, aiPositionColumns, currentProfit, SPARED } from "./ai-position-columns";
+import { AiProfit, aiPositionColumns, currentProfit, HIDDEN_FIRST } from "./ai-position-columns";
 import { KiTerminalStore } from "./ki-terminal-store";
 import type { KiPosition } from "./ki-types";
 
@@ -39,7 +39,7 @@ export function AiTraderPositions() {
             <>
               {" "}
               · <AiProfit value={sum} />
-              {sum !== null && <Missing of={missing} />}
+              {sum !== null && <Missing names={missing} />}
             </>
           )}
         </span>
@@ -59,7 +59,7 @@ export function AiTraderPositions() {
           label={title}
           className={styles.table}
           columns={columns}
-          spared={SPARED}
+          hiddenFirst={HIDDEN_FIRST}
           rows={positionen}
           rowKey={({ id }) => id}
           rowClass={() => (isOld ? styles.old : undefined)}

@@ -1,13 +1,13 @@
 import { marketDigits } from "../../feeds/use-known-accounts";
 import type { Lookup } from "../../texts";
-import { Badge, Button, type Column, Cut, classes, formatPrice, gainColour } from "../../ui";
+import { Badge, Button, type Column, Cut, classes, formatPrice, gainClass } from "../../ui";
 import styles from "./AiTraderPositions.module.css";
 import { formatSignedUsd, kiUnrealizedPnl } from "./ki-positions";
 import type { KiPosition, KiTerminalStand } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
 
 /** The columns in the order in which they are hidden in a narrow panel. */
-export const SPARED = ["grund", "tp", "sl", "entry", "current", "menge", "side"];
+export const HIDDEN_FIRST = ["grund", "tp", "sl", "entry", "current", "menge", "side"];
 
 const REASON_LENGTH = 60;
 /** The maximum age of a price that is shown as the current price. */
@@ -75,7 +75,7 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
       header: t("positions.side"),
       width: 48,
       cell: ({ richtung }) => (
-        <span className={classes(styles.side, gainColour(richtung === "long"))}>
+        <span className={classes(styles.side, gainClass(richtung === "long"))}>
           {richtung === "long" ? "Long" : "Short"}
         </span>
       ),
@@ -144,7 +144,7 @@ const priceText = ({ symbol }: KiPosition, price: number | null | undefined) =>
   formatPrice(price, marketDigits(symbol, price));
 
 export function AiProfit({ value }: { value: number | null }) {
-  const colour = value === null ? styles.unknown : gainColour(value >= 0);
+  const colour = value === null ? styles.unknown : gainClass(value >= 0);
   return <b className={colour}>{formatSignedUsd(value)}</b>;
 }
 

@@ -3,7 +3,7 @@ import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnectionAccountSummaries, useOpenSwap } from "../../state/accounts/account-summaries";
 import { useConnections } from "../../state/accounts/broker-store";
-import { type Sum, sumOf } from "../../state/told";
+import { type Sum, sumOf } from "../../state/partial-list";
 import { useLasting } from "../../state/use-lasting";
 import { useT } from "../../texts";
 import {
@@ -12,7 +12,7 @@ import {
   EmptyState,
   formatMoney,
   formatProfit,
-  gainColour,
+  gainClass,
   LoadingState,
   Panel,
   PanelBody,
@@ -86,7 +86,7 @@ export function AccountPanel() {
             <div className={styles.note}>
               {commonCurrency(summed) ?? "—"}
               {isMixed && ` · ${t("account.mixedCurrencies")}`}
-              {!account && <Missing of={missing} />}
+              {!account && <Missing names={missing} />}
             </div>
           </>
         ) : (
@@ -122,9 +122,9 @@ function Figure({ label, sum, missing, isProfit = false, title }: FigureProps) {
     <div>
       <dt>
         {label}
-        {sum !== null && <Missing of={missing} />}
+        {sum !== null && <Missing names={missing} />}
       </dt>
-      <dd className={sum !== null && isProfit ? gainColour(sum >= 0) : undefined} data-tooltip={title}>
+      <dd className={sum !== null && isProfit ? gainClass(sum >= 0) : undefined} data-tooltip={title}>
         {isProfit ? formatProfit(sum) : formatMoney(sum)}
       </dd>
     </div>

@@ -1,6 +1,6 @@
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
+import { type PartialList, sumOf, wholeSumOf } from "../../state/partial-list";
 import type { CryptoPosition, CryptoPositionsReply } from "../../state/server/crypto-types";
-import { sumOf, type Told, wholeSumOf } from "../../state/told";
 import { t } from "../../texts";
 import { allPositions } from "../../trading/crypto/positions/position-figures";
 import { toCents } from "../history/deals";
@@ -20,7 +20,7 @@ export interface BalancesReply {
 }
 
 export interface CryptoAccountSummary extends ConnectionAccountSummary {
-  buckets: Told<AccountBucket>;
+  buckets: PartialList<AccountBucket>;
 }
 
 export const bucketName = (type: string): string => t(`account.bucket_${type}`, type);
@@ -61,7 +61,7 @@ export function summarizeCryptoAccount(
   };
 }
 
-function bucketsOf(balances: BalancesReply | null): Told<AccountBucket> {
+function bucketsOf(balances: BalancesReply | null): PartialList<AccountBucket> {
   const { buckets: rows = [], totalComplete = false } = balances ?? {};
   const unread = rows.filter(({ usdtValue }) => usdtValue === null).map(({ type }) => bucketName(type));
   return { rows, missing: totalComplete || unread.length > 0 ? unread : [t("account.bucketOthers")] };

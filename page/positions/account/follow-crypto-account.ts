@@ -18,7 +18,7 @@ const POLL_MS = 10_000;
 export interface CryptoAccount extends CryptoAccountSummary {
   isCurrent: boolean;
   /** The last time when the figures were current, as a `steadyNow` time. */
-  toldAt: number | undefined;
+  receivedAt: number | undefined;
 }
 
 /**
@@ -32,14 +32,14 @@ export function followCryptoAccount(connectionId: string, tell: (account: Crypto
   let balances: BalancesReply | null | undefined;
   let arePositionsLive = false;
   let areBalancesOld = false;
-  let toldAt: number | undefined;
+  let receivedAt: number | undefined;
   const publish = () => {
     if (positions === null) tell(null);
     else if (positions && balances !== undefined) {
       const summary = summarizeCryptoAccount(connectionId, exchange, positions, balances);
       const isCurrent = arePositionsLive && !areBalancesOld;
-      if (isCurrent) toldAt = steadyNow();
-      tell({ ...summary, isCurrent, toldAt });
+      if (isCurrent) receivedAt = steadyNow();
+      tell({ ...summary, isCurrent, receivedAt });
     }
   };
   // Use the same list of positions as all other panels, because a separate request could give other figures.

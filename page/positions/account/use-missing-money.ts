@@ -9,11 +9,11 @@ export function useMissingMoney(accounts: readonly AccountRow[]): readonly strin
   const t = useT();
   const nameOf = useAccountName();
   const told = new Set(accounts.map(({ connectionId }) => connectionId));
-  const untold = useConnections().filter(({ id, enabled }) => enabled !== false && !told.has(id));
+  const withoutFigures = useConnections().filter(({ id, enabled }) => enabled !== false && !told.has(id));
   const server = ServerAccountsStore(({ known }) => known);
   const parts = accounts.flatMap(({ connectionId, label, buckets }) => {
     const name = nameOf({ id: connectionId, broker: label });
     return buckets?.missing.map((part) => `${name} (${part})`) ?? [];
   });
-  return [...untold.map(nameOf), ...parts, ...(server === "silent" ? [t("account.elsewhere")] : [])];
+  return [...withoutFigures.map(nameOf), ...parts, ...(server === "silent" ? [t("account.elsewhere")] : [])];
 }

@@ -72,22 +72,22 @@ function noteFor(tell: Tell): Note {
 async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
   const { connectionId: account, ticket } = position;
   const one = { position, account: nameOfAccount(account, account) };
-  const told = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
+  const noteResult = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
     note({ ...one, result, message, isRelayed });
   const close = async () => {
-    if (hasGone(position)) return told("gone", "");
+    if (hasGone(position)) return noteResult("gone", "");
     const outcome = await closeAmongOthers(position, CLOSE_ALL, (found) => note({ ...one, ...learned(found) }));
-    told(outcome.result, outcome.message, outcome.via === "server");
+    noteResult(outcome.result, outcome.message, outcome.via === "server");
   };
   const place = { account, ticket };
   const pressedAt = steadyNow();
   try {
     await partClosed(place);
-    if (isTooLate(pressedOnceFree(pressedAt))) return told("unsent", t("trade.tooLate"));
-    if (!(await whileFree(place, { action: "close" }, close))) told("unsent", t("chart.posBusy"));
+    if (isTooLate(pressedOnceFree(pressedAt))) return noteResult("unsent", t("trade.tooLate"));
+    if (!(await whileFree(place, { action: "close" }, close))) noteResult("unsent", t("chart.posBusy"));
   } catch (error) {
     // The command may have been sent before the error.
-    told("unclear", error instanceof Error ? error.message : String(error));
+    noteResult("unclear", error instanceof Error ? error.message : String(error));
   }
 }
 
@@ -123,7 +123,7 @@ function findGone(note: Note): void {
     for (const outcome of outcomes.values()) {
       const { connectionId, ticket } = outcome.position;
       const account = positions.get(connectionId);
-      if (outcome.result !== "refused" || !account || !isCurrent(account.toldAt, now)) continue;
+      if (outcome.result !== "refused" || !account || !isCurrent(account.receivedAt, now)) continue;
       if (!account.rows.some((row) => row.ticket === ticket)) note({ ...outcome, result: "gone", message: "" });
     }
   });

@@ -5,13 +5,13 @@ import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { useConnections } from "../../state/accounts/broker-store";
-import { sumOf } from "../../state/told";
+import { sumOf } from "../../state/partial-list";
 import { useT } from "../../texts";
 import {
   EmptyState,
   ErrorState,
   FittingTable,
-  gainColour,
+  gainClass,
   IconButton,
   LoadingState,
   Notice,
@@ -21,7 +21,7 @@ import {
   Select,
 } from "../../ui";
 import { formatProfit } from "../../ui/format";
-import { dealColumns, SPARED } from "./deal-columns";
+import { dealColumns, HIDDEN_FIRST } from "./deal-columns";
 import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 import { DEALS_DAYS, useDeals } from "./use-deals";
@@ -63,9 +63,9 @@ export function HistoryPanel() {
         detail={
           deals.length > 0 && (
             <>
-              {t("tagebuch.tage", { n: DEALS_DAYS })} <b className={gainColour(total >= 0)}>{formatProfit(total)}</b>{" "}
+              {t("tagebuch.tage", { n: DEALS_DAYS })} <b className={gainClass(total >= 0)}>{formatProfit(total)}</b>{" "}
               {currency}
-              <Missing of={missing} />
+              <Missing names={missing} />
             </>
           )
         }
@@ -79,7 +79,7 @@ export function HistoryPanel() {
             <FittingTable
               label={t("history.title")}
               columns={columns}
-              spared={SPARED}
+              hiddenFirst={HIDDEN_FIRST}
               rows={deals}
               rowKey={({ ticket, time, entry }) => `${ticket} ${time} ${entry}`}
             />

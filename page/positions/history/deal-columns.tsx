@@ -1,13 +1,13 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
-import { type Column, Cut, classes, formatLots, gainColour } from "../../ui";
+import { type Column, Cut, classes, formatLots, gainClass } from "../../ui";
 import { formatProfit } from "../../ui/format";
 import { formatOrderPrice } from "../pending/pending-formats";
 import { type BookedDeal, netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 
 /** The columns that a narrow panel leaves out, in this order. */
-export const SPARED = ["price", "volume"];
+export const HIDDEN_FIRST = ["price", "volume"];
 
 const ENTRY_KEYS: Readonly<Record<number, string>> = { 0: "history.entryIn", 1: "history.entryOut" };
 
@@ -49,7 +49,7 @@ function Side({ t, deal: { type, entry } }: { t: Lookup; deal: BookedDeal }) {
   const entryKey = ENTRY_KEYS[entry];
   return (
     <>
-      <span className={gainColour(type === 0)}>{t(type === 0 ? "trade.sideBuy" : "trade.sideSell")}</span>
+      <span className={gainClass(type === 0)}>{t(type === 0 ? "trade.sideBuy" : "trade.sideSell")}</span>
       {entryKey && <Cut className={styles.entry}>{t(entryKey)}</Cut>}
     </>
   );
@@ -58,5 +58,5 @@ function Side({ t, deal: { type, entry } }: { t: Lookup; deal: BookedDeal }) {
 /** Shows the profit after costs. Opening deals are greyed out, so that the results of closed positions stand out. */
 function Net({ deal }: { deal: BookedDeal }) {
   const net = netOf(deal);
-  return <b className={classes(gainColour(net >= 0), deal.entry === 0 && styles.opening)}>{formatProfit(net)}</b>;
+  return <b className={classes(gainClass(net >= 0), deal.entry === 0 && styles.opening)}>{formatProfit(net)}</b>;
 }

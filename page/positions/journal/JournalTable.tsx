@@ -3,7 +3,7 @@ import type { JournalPosition, JournalScreenshot } from "../../state/server/jour
 import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { type Column, EmptyState, FittingTable, formatProfit, gainColour } from "../../ui";
+import { type Column, EmptyState, FittingTable, formatProfit, gainClass } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import { attachedTo } from "./Attachments";
 import styles from "./JournalTable.module.css";
@@ -19,7 +19,7 @@ interface Props {
   onPicture: (picture: JournalScreenshot) => void;
 }
 
-const SPARED = ["account", "duration", "opened", "side"];
+const HIDDEN_FIRST = ["account", "duration", "opened", "side"];
 
 export function JournalTable({ journal, positions, search, nameOf, onPicture }: Props) {
   const t = useT();
@@ -42,7 +42,7 @@ export function JournalTable({ journal, positions, search, nameOf, onPicture }: 
     <FittingTable
       label={t("tagebuch.titel")}
       columns={columns}
-      spared={SPARED}
+      hiddenFirst={HIDDEN_FIRST}
       rows={rows}
       rowKey={keyOf}
       empty={<EmptyState title={t(`tagebuch.${empty}`)} />}
@@ -68,7 +68,7 @@ function useColumns(
         header: t("tagebuch.richtung"),
         width: 56,
         cell: ({ richtung }) => (
-          <span className={["long", "short"].includes(richtung) ? gainColour(richtung === "long") : styles.other}>
+          <span className={["long", "short"].includes(richtung) ? gainClass(richtung === "long") : styles.other}>
             {richtung}
           </span>
         ),
@@ -91,7 +91,7 @@ function useColumns(
         align: "right",
         width: 104,
         cell: ({ ergebnis }) => (
-          <span className={ergebnis ? gainColour(ergebnis.betrag >= 0) : styles.other}>
+          <span className={ergebnis ? gainClass(ergebnis.betrag >= 0) : styles.other}>
             {ergebnis ? `${formatProfit(ergebnis.betrag)} ${ergebnis.waehrung}` : "—"}
           </span>
         ),

@@ -131,7 +131,7 @@ function Summary({ analysis, isLoading, missing }: SummaryProps) {
           <Figure name={t("tagebuch.maxDrawdown")}>{formatMoney(maxDrawdown)}</Figure>
         </Fragment>
       ))}
-      <Missing of={missing} />
+      <Missing names={missing} />
       <span className={styles.state}>
         {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: formatTimeOfDay(standIso, today) })}
       </span>

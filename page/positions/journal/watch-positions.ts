@@ -17,16 +17,16 @@ export function watchJournalPositionEvents(log: (line: string) => void = () => {
 }
 
 function followMetaTrader(queue: ScreenshotQueue): () => void {
-  const known = new Map<string, { toldAt: number; held: HeldPositions }>();
+  const known = new Map<string, { receivedAt: number; held: HeldPositions }>();
   return followAccounts(({ positions }) => {
-    for (const [kontoId, { rows, toldAt }] of positions) {
+    for (const [kontoId, { rows, receivedAt }] of positions) {
       const account = accountKey(kontoId);
       const last = known.get(account);
       // Use only new lists from the account itself: an account that is disconnected hasn't closed its positions.
-      if (toldAt === undefined || toldAt === last?.toldAt) continue;
+      if (receivedAt === undefined || receivedAt === last?.receivedAt) continue;
       const held = heldOnMetaTrader(rows);
       // Store the list even if the platform is still unknown, so that the next position counts as opened.
-      known.set(account, { toldAt, held });
+      known.set(account, { receivedAt, held });
       const quelle = platformOf(kontoId);
       if (last && (quelle === "mt4" || quelle === "mt5"))
         for (const event of positionEvents({ quelle, kontoId }, last.held, held)) queue.add(event, kontoId);

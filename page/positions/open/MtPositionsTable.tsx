@@ -8,7 +8,7 @@ import {
   fittingColumns,
   formatLots,
   formatPrice,
-  gainColour,
+  gainClass,
   isCompactIn,
   type Room,
   Table,
@@ -34,7 +34,7 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   const [place, room] = useRoom();
   const longest = Math.max(0, ...lines.map((line) => (isAccountLine(line) ? 0 : (line.symbol?.length ?? 0))));
   const columns = useMemo(
-    () => withHeadings(fittingColumns(columnsOf(t, desk, room, longest), room.width, SPARED)),
+    () => withHeadings(fittingColumns(columnsOf(t, desk, room, longest), room.width, HIDDEN_FIRST)),
     [t, desk, room, longest],
   );
   const lineClass = (line: PositionLine) => {
@@ -59,7 +59,7 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
 }
 
 /** A narrow panel leaves out these columns, in this order. Side and volume come last, because a close needs them. */
-const SPARED = ["tp", "sl", "openPrice", "currentPrice", "profit", "side", "volume"];
+const HIDDEN_FIRST = ["tp", "sl", "openPrice", "currentPrice", "profit", "side", "volume"];
 const TINY_WIDTH = 360;
 
 const lineKey = (line: PositionLine) => (isAccountLine(line) ? `account ${line.account}` : rowKey(line));
@@ -130,7 +130,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): 
 }
 
 const Side = ({ type }: { type: string | null }) => (
-  <span className={classes(styles.side, gainColour(type === "buy"))}>{type?.toUpperCase() ?? "—"}</span>
+  <span className={classes(styles.side, gainClass(type === "buy"))}>{type?.toUpperCase() ?? "—"}</span>
 );
 
-const Profit = ({ value }: { value: number }) => <b className={gainColour(value >= 0)}>{formatProfit(value)}</b>;
+const Profit = ({ value }: { value: number }) => <b className={gainClass(value >= 0)}>{formatProfit(value)}</b>;

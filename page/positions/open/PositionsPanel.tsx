@@ -97,11 +97,11 @@ type SummaryProps = Pick<NoPositionsProps, "silent" | "nameOf"> & { rows: readon
 
 function Summary({ rows, silent, nameOf }: SummaryProps) {
   const old = rows.filter(({ connectionId }) => silent.has(connectionId));
-  const untold = [...silent.keys()].filter((id) => !old.some(({ connectionId }) => connectionId === id));
+  const withoutRows = [...silent.keys()].filter((id) => !old.some(({ connectionId }) => connectionId === id));
   return (
     <>
       · {rows.length} {rows.length === 1 ? "Position" : "Positionen"} ·{" "}
-      <ProfitSums rows={rows} missing={untold.map(nameOf)} old={old} />
+      <ProfitSums rows={rows} missing={withoutRows.map(nameOf)} old={old} />
     </>
   );
 }

@@ -1,14 +1,14 @@
 import { Fragment } from "react";
 import { Missing } from "../../controls/Missing";
 import type { MtPosition } from "../../state/accounts/mt-position";
-import { sumOf, type Told } from "../../state/told";
-import { classes, gainColour } from "../../ui";
+import { type PartialList, sumOf } from "../../state/partial-list";
+import { classes, gainClass } from "../../ui";
 import { formatProfit } from "../../ui/format";
 import styles from "./ProfitSums.module.css";
 
 type OpenProfit = Pick<MtPosition, "symbol" | "profit" | "currency">;
 
-interface Props extends Told<OpenProfit> {
+interface Props extends PartialList<OpenProfit> {
   /** The positions whose profit is outdated. A sum that includes such a profit is greyed out. */
   old?: readonly OpenProfit[];
 }
@@ -27,7 +27,7 @@ export function ProfitSums({ rows, missing, old = [] }: Props) {
           <b
             className={classes(
               styles.sum,
-              sum !== null && gainColour(sum >= 0),
+              sum !== null && gainClass(sum >= 0),
               old.some((row) => row.currency === currency) && styles.old,
             )}
           >
@@ -36,7 +36,7 @@ export function ProfitSums({ rows, missing, old = [] }: Props) {
           {sums.length > 1 && ` ${currency ?? ""}`}
         </Fragment>
       ))}
-      <Missing of={[...missing, ...sums.flatMap((sum) => sum.missing)]} />
+      <Missing names={[...missing, ...sums.flatMap((sum) => sum.missing)]} />
     </>
   );
 }

@@ -65,7 +65,7 @@ export class PositionBook {
     const quote = row.symbol && this._quotes.get(quoteKey(row.connectionId, row.symbol));
     if (!quote || row.ticket === null || row.currentPrice === null) return row;
     // Ignore a tick that is much older than the account's list, for example after the computer slept.
-    if (!isPushHeld(quote.at, this._told.get(row.connectionId)?.toldAt ?? 0)) return row;
+    if (!isPushHeld(quote.at, this._told.get(row.connectionId)?.receivedAt ?? 0)) return row;
     const currentPrice = row.type === "sell" ? quote.ask : quote.bid;
     const factor = this._learned.get(key)?.factor ?? Number.NaN;
     const isKnown = Number.isFinite(factor) && row.profit !== null;

@@ -50,8 +50,8 @@ export class PositionDesk {
     const sign = signOf(row);
     if (!sign || openPrice === null || currentPrice === null || row.ticket === null) return;
     // The stop depends on the current price, so refuse if that price is outdated, for example after the computer slept.
-    const { toldAt } = accountNewsNow().positions.get(row.connectionId) ?? {};
-    if (!isCurrent(toldAt, steadyNow())) return this._say({ fault: "trade.priceWaiting" });
+    const { receivedAt } = accountNewsNow().positions.get(row.connectionId) ?? {};
+    if (!isCurrent(receivedAt, steadyNow())) return this._say({ fault: "trade.priceWaiting" });
     if ((currentPrice - openPrice) * sign <= 0) return this._say({ fault: "positions.slProfitNotYet" });
     await this._moveStop(row, (terms) => profitStop(sign, openPrice, currentPrice, terms));
   }

@@ -130,7 +130,7 @@ function MarketOrders({ panelId, exchange, market }: MarketOrdersProps) {
             isInFlow
             label={t(`pending.${market}`)}
             columns={columns}
-            spared={SPARED}
+            hiddenFirst={HIDDEN_FIRST}
             rows={rows}
             rowKey={({ orderId, isPlan }) => `${isPlan} ${orderId}`}
           />
@@ -153,7 +153,7 @@ function faultText(t: Lookup, fault: OpenOrdersFault): string {
 }
 
 /** The columns that a narrow panel leaves out, in this order. */
-const SPARED = ["time", "status", "type"];
+const HIDDEN_FIRST = ["time", "status", "type"];
 
 const STATUS_KEYS: ReadonlyMap<string, string> = new Map([
   ["live", "statusLive"],

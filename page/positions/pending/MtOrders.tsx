@@ -78,7 +78,7 @@ function Account({ connection }: { connection: PendingConnection }) {
           isInFlow
           label={name}
           columns={columns}
-          spared={SPARED}
+          hiddenFirst={HIDDEN_FIRST}
           rows={orders}
           rowKey={({ ticket }) => ticket}
         />
@@ -97,7 +97,7 @@ function accountText(t: Lookup, { connected, status, befund }: PendingConnection
 }
 
 /** The columns that a narrow panel leaves out, in this order. */
-const SPARED = ["ticket", "time", "tp", "sl"];
+const HIDDEN_FIRST = ["ticket", "time", "tp", "sl"];
 
 function columnsOf(t: Lookup): Column<MtPendingOrder>[] {
   const column = (id: string, width: number, cell: (order: MtPendingOrder) => string): Column<MtPendingOrder> => ({

@@ -32,8 +32,8 @@ export const ACCOUNT_UNSEEN_DROP_MS = 30_000;
 export const isPushHeld = (pushedAt: number | undefined, polledAt: number): boolean =>
   pushedAt !== undefined && polledAt - pushedAt < ACCOUNT_PUSH_HOLD_MS;
 
-export const isCurrent = (toldAt: number | undefined, now: number): boolean =>
-  toldAt !== undefined && now - toldAt <= ACCOUNT_CURRENT_MS;
+export const isCurrent = (receivedAt: number | undefined, now: number): boolean =>
+  receivedAt !== undefined && now - receivedAt <= ACCOUNT_CURRENT_MS;
 
 /** Returns false if the server has lost the account's bridge program: it then keeps listing the last known data. */
 export const isServed = ({ status }: BridgeDataConnection): boolean => !status || status === "connected";

@@ -111,7 +111,7 @@ test.each(Object.entries(STORIES))("%s", async (_, steps) => {
 });
 
 test("an empty list of positions counts only if the account itself sent it", async () => {
-  const told = (id: string) => isCurrent(news.positions.get(id)?.toldAt, news.now);
+  const told = (id: string) => isCurrent(news.positions.get(id)?.receivedAt, news.now);
   const held = () => openMtPositions(news).map(({ connectionId, ticket }) => `${connectionId}${ticket}`);
   await answer(entry("A", 1, { positions: [{ ticket: 1 }] }), entry("B", 1, { positions: [{ ticket: "2" }] }));
   expect([held(), told("A"), told("B")]).toEqual([["A1", "B2"], true, true]);

@@ -65,7 +65,7 @@ export function followAccounts(listener: (news: AccountNews) => void): () => voi
  * Lets all listeners check again whether the data is outdated. Call this at a click, because the timer may not have run
  * yet if the computer was asleep.
  */
-export const lookAtClock = (): void => tell({ now: steadyNow() });
+export const updateNow = (): void => tell({ now: steadyNow() });
 
 /** Returns the current data. It is empty while there are no listeners. */
 export const accountNewsNow = (): AccountNews => news();
@@ -131,7 +131,7 @@ function start(): () => void {
     addAccountListener(takeFigures),
     addPositionsListener(takePositions),
   ];
-  const clock = setInterval(lookAtClock, BRIDGE_POLL_MS);
+  const clock = setInterval(updateNow, BRIDGE_POLL_MS);
   return () => {
     clearInterval(clock);
     for (const end of ends) end();
@@ -168,7 +168,7 @@ function takeFigures(event: BridgeAccountEvent): void {
   const last = summaries.get(id);
   const summary = summaryOfPush(event, last);
   if (!summary) return;
-  if (summary.balance !== last?.balance || !figuresPushedAt.has(id)) askWhoItIs(id);
+  if (summary.balance !== last?.balance || !figuresPushedAt.has(id)) checkForOtherAccount(id);
   const now = steadyNow();
   tell({
     now,
@@ -187,7 +187,7 @@ const marksOf = ({ broker, account, currency }: BridgeDataConnection) => ({
  * Call when the balance has changed, which means a new deal or another account. Loads the latest deals, from which
  * `noteDeals` detects another account.
  */
-function askWhoItIs(connectionId: string): void {
+function checkForOtherAccount(connectionId: string): void {
   const days = daysToLastDeal(connectionId);
   if (days !== null) void loadHistoryDeals(connectionId, days);
 }

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { wholeSumOf } from "../told";
+import { wholeSumOf } from "../partial-list";
 import type { ConnectionAccountSummary } from "./account-figures";
 import { type AccountNews, currentFigures, useAccountNews } from "./account-news";
 import { BrokerStore } from "./broker-store";

@@ -2,12 +2,12 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { allBefore, askDays } from "../ask-fitting";
 import { errorText } from "../error-text";
 import { finiteOrNull } from "../numbers";
-import type { Told } from "../told";
+import type { PartialList } from "../partial-list";
 import type { MtDeal } from "../types";
 import { tellDealTime } from "./account-clock";
 import { accountKey, lastDealOf, noteDeals } from "./identity";
 
-export interface DealsResult extends Told<MtDeal> {
+export interface DealsResult extends PartialList<MtDeal> {
   /** "no_bridge", "deals_failed" or the bridge program's own message. */
   error: string | null;
 }

@@ -15,7 +15,7 @@ import {
   parseCryptoConnections,
   type RememberedConnection,
 } from "./connections-merge";
-import { takeForAnother } from "./identity";
+import { treatAsOtherAccount } from "./identity";
 import { clearCryptoCatalogue } from "./symbols/crypto-catalogue";
 import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
@@ -81,7 +81,7 @@ export function forgetConnection(id: string): void {
   cryptoMemory = cryptoMemory.filter(isOther);
   answeredCall = calls + 1;
   BrokerStore.getState().forgetChoice(id);
-  takeForAnother(id);
+  treatAsOtherAccount(id);
 }
 
 /** Call with the account that the user chose. It stays in the list even if the server no longer lists it. */

@@ -9,7 +9,7 @@ const MAX_BARS = 5000;
 const PAUSE_MS = 300_000;
 
 /** Returns true if bars of this timeframe are uploaded. Weekly and monthly bars aren't. */
-export const isLent = (timeframe: string): boolean => TIMEFRAMES.has(timeframe);
+export const isUploaded = (timeframe: string): boolean => TIMEFRAMES.has(timeframe);
 
 const lastUploads = new Map<string, number>();
 
@@ -22,7 +22,7 @@ export function uploadServerHistory(
   timeframe: string,
   bars: readonly Candle[],
 ): void {
-  if (!isLent(timeframe) || bars.length < 2) return;
+  if (!isUploaded(timeframe) || bars.length < 2) return;
   const key = JSON.stringify([broker, symbol, timeframe]);
   const last = lastUploads.get(key);
   if (last !== undefined && steadyNow() - last < PAUSE_MS) return;

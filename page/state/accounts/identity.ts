@@ -61,7 +61,7 @@ export function onOtherAccount(listener: Listener): () => void {
 }
 
 /** Call after the user has removed the account, because the next account with this connection id is a different one. */
-export const takeForAnother = (connectionId: string): void => become(connectionId, {});
+export const treatAsOtherAccount = (connectionId: string): void => become(connectionId, {});
 
 /** After the bridge program has reported another account, the server's news within this time means the same change. */
 const SERVER_LAG_MS = 15_000;

@@ -11,7 +11,7 @@ export interface AccountPositions {
    * When the account last sent its list of positions. Empty `rows` mean that there are no positions only while
    * `isCurrent` is true for this time. Otherwise, the positions are unknown.
    */
-  toldAt: number | undefined;
+  receivedAt: number | undefined;
   pushedAt: number | undefined;
   /** By ticket: what the user's own commands have changed. The server may still list the old state for some seconds. */
   changes: ReadonlyMap<string, PositionChange>;
@@ -32,7 +32,7 @@ export type PositionsByAccount = ReadonlyMap<string, AccountPositions>;
 
 const UNHEARD: AccountPositions = {
   rows: [],
-  toldAt: undefined,
+  receivedAt: undefined,
   pushedAt: undefined,
   changes: new Map(),
   moveValues: new Map(),
@@ -53,8 +53,8 @@ export function withPolledPositions(
   now: number,
 ): PositionsByAccount {
   const next = new Map<string, AccountPositions>();
-  // If the answer doesn't contain an account, its positions are no longer known, so its `toldAt` stays unchanged.
-  for (const [id, account] of known) next.set(id, withoutWord(account, now));
+  // If the answer doesn't contain an account, its positions are no longer known, so its `receivedAt` stays unchanged.
+  for (const [id, account] of known) next.set(id, dropOutdatedRows(account, now));
   for (const entry of polled) {
     const id = idOfBridgeData(entry);
     if (!id) continue;
@@ -64,7 +64,7 @@ export function withPolledPositions(
     const account = { ...last, broker, currency };
     if (isPushHeld(last.pushedAt, now)) next.set(id, account);
     else {
-      const told = withList(id, account, entry.positions, now, isServed(entry) ? now : last.toldAt);
+      const told = withList(id, account, entry.positions, now, isServed(entry) ? now : last.receivedAt);
       const changes = new Map(
         [...last.changes].filter(
           ([ticket, { at, to }]) => now - at < COMMAND_SHOWN_MS && !(to && hasLevels(told.rows, ticket, to)),
@@ -124,14 +124,14 @@ function withList(
   account: AccountPositions,
   positions: unknown,
   now: number,
-  toldAt: number | undefined,
+  receivedAt: number | undefined,
 ): AccountPositions {
-  if (!Array.isArray(positions)) return withoutWord(account, now);
+  if (!Array.isArray(positions)) return dropOutdatedRows(account, now);
   const { broker, currency } = account;
   const rows = positions.map((raw) => normalizeBridgePosition(raw, id, broker, currency));
-  return { ...account, rows, toldAt, moveValues: withShownMoves(account.moveValues, rows) };
+  return { ...account, rows, receivedAt, moveValues: withShownMoves(account.moveValues, rows) };
 }
 
 /** Removes the rows if the last list is outdated. Before that, empty `rows` would mean that there are no positions. */
-const withoutWord = (account: AccountPositions, now: number): AccountPositions =>
-  isCurrent(account.toldAt, now) ? account : { ...account, rows: [] };
+const dropOutdatedRows = (account: AccountPositions, now: number): AccountPositions =>
+  isCurrent(account.receivedAt, now) ? account : { ...account, rows: [] };

@@ -16,8 +16,8 @@ export function silentAccounts(
   const listed = connections.filter(({ platform, enabled }) => platform !== "crypto" && enabled).map(({ id }) => id);
   const holding = [...positions].filter(([, { rows }]) => rows.length > 0).map(([id]) => id);
   const silent = [...new Set([...holding, ...listed])].flatMap((id): [string, number | undefined][] => {
-    const toldAt = positions.get(id)?.toldAt;
-    return isCurrent(toldAt, now) ? [] : [[id, toldAt === undefined ? undefined : now - toldAt]];
+    const receivedAt = positions.get(id)?.receivedAt;
+    return isCurrent(receivedAt, now) ? [] : [[id, receivedAt === undefined ? undefined : now - receivedAt]];
   });
   return new Map(silent);
 }

@@ -15,26 +15,26 @@ const closed = new Map<string, { bid: number; ask: number; movedAt: number }>();
  * Returns true if the account's market for the symbol is closed. The server goes by a calendar, but some brokers trade
  * gold at weekends. So a market whose price keeps changing counts as open.
  */
-export function marketRests(connectionId: string, symbol: string): boolean {
+export function isMarketClosed(connectionId: string, symbol: string): boolean {
   const { movedAt = Number.NEGATIVE_INFINITY } = closed.get(quoteKey(connectionId, symbol)) ?? {};
-  return told(connectionId, symbol) === "markt_zu" && steadyNow() - movedAt >= STILL_AFTER_S * 1000;
+  return stateOf(connectionId, symbol) === "markt_zu" && steadyNow() - movedAt >= STILL_AFTER_S * 1000;
 }
 
-function told(connectionId: string, symbol: string): FreshnessState {
+function stateOf(connectionId: string, symbol: string): FreshnessState {
   const { snapshot, jetzt, offline } = freshnessClock();
   return computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline).zustand;
 }
 
 /** Returns true while the account's market is closed. Renders the component again only when this changes. */
-export const useMarketRests = (connectionId: string | null, symbol: string): boolean =>
-  useSyncExternalStore(followMarkets, () => connectionId !== null && marketRests(connectionId, symbol));
+export const useIsMarketClosed = (connectionId: string | null, symbol: string): boolean =>
+  useSyncExternalStore(followMarkets, () => connectionId !== null && isMarketClosed(connectionId, symbol));
 
 /** Calls `redraw` whenever a market may have opened or closed. Returns a function that ends the subscription. */
 export const followMarkets = (redraw: () => void): (() => void) =>
   endOfAll([followFreshness(redraw), addTickListener(hear)]);
 
 function hear({ connection_id, symbol, bid, ask }: Tick): void {
-  const state = told(connection_id, symbol);
+  const state = stateOf(connection_id, symbol);
   const key = quoteKey(connection_id, symbol);
   const last = closed.get(key);
   if (state === "frisch") closed.delete(key);

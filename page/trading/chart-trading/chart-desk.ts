@@ -26,7 +26,7 @@ import { type ChartOrderDraft, draftPrice, positionKey } from "./drafts";
 import { isFreshAccount } from "./margin";
 import { type ChartMarket, followMarket, refreshMarket, UNKNOWN_MARKET } from "./market-reads";
 import { checkOpening, type OpeningCheck } from "./opening-check";
-import { sendChartAction, type TradeRoad } from "./send-action";
+import { type SendOptions, sendChartAction } from "./send-action";
 import { tradableSize } from "./tradable-size";
 
 export interface DeskState {
@@ -68,7 +68,7 @@ export class ChartDesk {
     ausfuehrung: "market",
     isFuturesKnown: false,
   }));
-  private _units = 0;
+  private _unitChanges = 0;
   /** The last account data that could be read. */
   private _account: ChartMarket["account"] = null;
   private _hasEnded = false;
@@ -108,7 +108,7 @@ export class ChartDesk {
 
   /** Call when the typed amount has a new meaning. Questions about the old amount are withdrawn. */
   unitChanged(): void {
-    this._units += 1;
+    this._unitChanges += 1;
     const { pending } = this.state.getState();
     if (pending && isOpeningAction(pending)) this.state.setState({ pending: null });
     this.view().gates.drop();
@@ -156,7 +156,7 @@ export class ChartDesk {
 
   /** Asks the user to confirm an action that was created from a draft. */
   proposeOpening(action: PlannedAction): void {
-    this.propose({ ...action, eGen: this._units } as ChartTradeAction);
+    this.propose({ ...action, eGen: this._unitChanges } as ChartTradeAction);
   }
 
   /** Call when the user has dropped an order's line at another price. */
@@ -227,7 +227,7 @@ export class ChartDesk {
   }
 
   /** Returns the options for sending an action. `again` is called if the user wants to send it despite a warning. */
-  road(again: () => void, isWanted: boolean): TradeRoad {
+  sendOptions(again: () => void, isWanted: boolean): SendOptions {
     const { gates } = this.view();
     const { rule } = this.state.getState().market;
     return { ...this.place, rule, flag: gates.communityFlag(), isWanted, onWanted: again };
@@ -263,7 +263,10 @@ export class ChartDesk {
       this._clearMessages();
       const fault = this._faultOf(action, asked);
       if (fault) return this.say(fault);
-      const road = { ...this.road(() => void this._run(action, asked, true), isWanted), ...this._lastLook(action) };
+      const road = {
+        ...this.sendOptions(() => void this._run(action, asked, true), isWanted),
+        ...this._lastLook(action),
+      };
       const outcome = await sendChartAction(action, road);
       const isOut = outcome && outcome.result !== "refused" && outcome.result !== "unsent";
       if (isOut && ["setzen", "schliessen", "planSetzen"].includes(action.art)) this.state.setState({ draft: null });
@@ -286,7 +289,7 @@ export class ChartDesk {
     this.say(t("cryptoTrade.err.leverageChanged"));
   }
 
-  private _lastLook(action: SentAction): Pick<TradeRoad, "lastLook"> {
+  private _lastLook(action: SentAction): Pick<SendOptions, "lastLook"> {
     if (!isOpeningAction(action) || this.view().unit !== "usd") return {};
     const { account } = this.state.getState().market;
     return { lastLook: () => leverageFault({ ...this.place, side: action.seite, account }) };
@@ -300,14 +303,14 @@ export class ChartDesk {
     if (!amount.ok) return amount.grund;
     if (!market.rule) return t("chartHandel.regelFehlt");
     const menge = tradableSize(amount.menge, market.rule);
-    return { art: "handeln", seite, weg, menge, eGen: this._units };
+    return { art: "handeln", seite, weg, menge, eGen: this._unitChanges };
   }
 
   /** Returns why the action can't be sent any more, or null. Prices may have changed while the question was open. */
   private _faultOf(action: SentAction, asked: number): string | null {
     if (!this.state.getState().market.rule) return t("chartHandel.regelFehlt");
     if (!isOpeningAction(action)) return this._hasLostPosition(action) ? t("chartHandel.positionGeaendert") : null;
-    if (action.eGen !== this._units) return t("chartHandel.einheitGewechselt");
+    if (action.eGen !== this._unitChanges) return t("chartHandel.einheitGewechselt");
     dropOldPrices();
     const price = this.price();
     if (action.art === "handeln" && price > 0 && !isStillPrice(asked, price)) return t("trade.ticketChanged");

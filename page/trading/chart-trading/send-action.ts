@@ -8,7 +8,7 @@ import { checkedAs, type OrderCheck, validateFuturesOrder, validatePlanOrder } f
 import type { ExchangeOutcome, OrderCommand, PlanCommand } from "../crypto/sending/exchange-commands";
 import { executionText, kaufText, type SentAction, sideText } from "./actions";
 
-export interface TradeRoad extends Omit<Parameters<typeof placeOrder>[1], "done" | "failed" | "isMaker"> {
+export interface SendOptions extends Omit<Parameters<typeof placeOrder>[1], "done" | "failed" | "isMaker"> {
   exchange: string;
   pair: string;
   /** Null while the pair's rule is unknown. */
@@ -23,7 +23,7 @@ type Sent = Promise<ExchangeOutcome | null>;
  * Sends an action that the user has confirmed, and shows the outcome. Returns null if nothing was sent. In this case,
  * the user was told the reason.
  */
-export async function sendChartAction(action: SentAction, road: TradeRoad): Sent {
+export async function sendChartAction(action: SentAction, road: SendOptions): Sent {
   const { pair: symbol, rule } = road;
   const price = (value: number) => formatPrice(value, rule?.pricePrecision);
   if (!rule) {
@@ -72,7 +72,7 @@ export async function sendChartAction(action: SentAction, road: TradeRoad): Sent
 }
 
 function orderCommand(
-  { exchange, flag }: TradeRoad,
+  { exchange, flag }: SendOptions,
   check: OrderCheck<CryptoFuturesOrderRequest>,
   makerSetting?: "aktiv" | "aktivSchliessen",
 ): OrderCheck<OrderCommand> {

@@ -1,5 +1,5 @@
+import { wholeSumOf } from "../../state/partial-list";
 import type { CryptoPosition, CryptoPositionsReply } from "../../state/server/crypto-types";
-import { wholeSumOf } from "../../state/told";
 import { useT } from "../../texts";
 import { formatMoney, formatProfit } from "../../ui/format";
 import { netRealizedPnl } from "../crypto/figures";

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
+import { wholeSumOf } from "../../state/partial-list";
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import { wholeSumOf } from "../../state/told";
 import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
 import {
@@ -10,7 +10,7 @@ import {
   classes,
   fittingColumns,
   formatProfit,
-  gainColour,
+  gainClass,
   isCompactIn,
   Table,
   usePlaceInSight,
@@ -25,7 +25,7 @@ import { watchPositionValues } from "../crypto/positions/positions-feed";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import { AccountLine } from "./AccountLine";
 import { CloseQuestion, type Share } from "./CloseQuestion";
-import { positionColumns, SPARED } from "./position-columns";
+import { HIDDEN_FIRST, positionColumns } from "./position-columns";
 import styles from "./Section.module.css";
 
 interface Props {
@@ -59,7 +59,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   const [place, room] = useRoom();
   const columns = useMemo(() => {
     const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
-    return fittingColumns(positionColumns({ t, panelId, exchange, room, onAsk }), room.width, SPARED);
+    return fittingColumns(positionColumns({ t, panelId, exchange, room, onAsk }), room.width, HIDDEN_FIRST);
   }, [t, panelId, exchange, room]);
   const detail = (position: CryptoPosition) => (
     <>
@@ -131,7 +131,7 @@ function Summary({ label, positions, all, isLoading }: SummaryProps) {
       <span>{isLoading ? t("positions.kryptoLaedt") : count}</span>
       {total !== null && (
         <span>
-          · <b className={gainColour(total >= 0)}>{formatProfit(total)}</b> USDT
+          · <b className={gainClass(total >= 0)}>{formatProfit(total)}</b> USDT
         </span>
       )}
     </span>

@@ -2,7 +2,7 @@ import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Lookup } from "../../texts";
-import { type Column, classes, formatProfit, gainColour, type Room, textSizeIn } from "../../ui";
+import { type Column, classes, formatProfit, gainClass, type Room, textSizeIn } from "../../ui";
 import { formatCryptoPrice, formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import type { Share } from "./CloseQuestion";
 import { PositionButtons } from "./PositionButtons";
@@ -12,7 +12,7 @@ import styles from "./Section.module.css";
  * The columns that are hidden first when the panel is narrow, in this order. Even the size can be hidden, because the
  * question before closing shows the size.
  */
-export const SPARED = [
+export const HIDDEN_FIRST = [
   "kontoFunding",
   "kontoGebuehren",
   "kontoRealisiert",
@@ -92,7 +92,7 @@ const priceText = ({ symbol }: CryptoPosition, price: number | undefined) =>
   formatCryptoPrice(price, priceDigits(symbol, null, price));
 
 const Side = ({ holdSide, leverage }: CryptoPosition) => (
-  <span className={classes(styles.side, gainColour(holdSide === "long"))}>
+  <span className={classes(styles.side, gainClass(holdSide === "long"))}>
     {holdSide.toUpperCase()} {leverage > 0 && `${leverage}x`}
   </span>
 );
@@ -101,7 +101,7 @@ const Side = ({ holdSide, leverage }: CryptoPosition) => (
 function Result({ value, isFee = false }: { value: number | null; isFee?: boolean }) {
   const gain = isFee ? -(value ?? 0) : (value ?? 0);
   return (
-    <span className={gain === 0 ? undefined : gainColour(gain > 0)}>
+    <span className={gain === 0 ? undefined : gainClass(gain > 0)}>
       {isFee ? formatFee(value) : formatProfit(value)}
     </span>
   );

@@ -8,7 +8,7 @@ const NAMED_WITHIN_MS = 30_000;
 
 /** The last status of the bridge and its accounts. The status is kept when the program that sent it ends. */
 export class BridgeStatus {
-  private _told: BridgeStatusSnapshot | null = null;
+  private _lastStatus: BridgeStatusSnapshot | null = null;
   /** True if the current program has sent the status. */
   private _isCurrent = false;
   /**
@@ -16,16 +16,16 @@ export class BridgeStatus {
    * one.
    */
   private _awaited: readonly BridgeConnection[] = [];
-  private _firstTold = 0;
+  private _firstStatusAt = 0;
 
   note(told: BridgeStatusSnapshot): void {
     if (!this._isCurrent) {
       this._awaited = withoutLife(this._known(), "running").connections ?? [];
-      this._firstTold = performance.now();
+      this._firstStatusAt = performance.now();
     }
     const named = new Set(told.connections?.map(({ id }) => id));
     this._awaited = this._awaited.filter(({ id }) => !named.has(id));
-    this._told = told;
+    this._lastStatus = told;
     this._isCurrent = true;
   }
 
@@ -40,8 +40,8 @@ export class BridgeStatus {
   }
 
   private _known(): BridgeStatusSnapshot | null {
-    const isComing = this._awaited.length > 0 && performance.now() - this._firstTold < NAMED_WITHIN_MS;
-    if (!this._told || !isComing) return this._told;
-    return { ...this._told, connections: [...(this._told.connections ?? []), ...this._awaited] };
+    const isComing = this._awaited.length > 0 && performance.now() - this._firstStatusAt < NAMED_WITHIN_MS;
+    if (!this._lastStatus || !isComing) return this._lastStatus;
+    return { ...this._lastStatus, connections: [...(this._lastStatus.connections ?? []), ...this._awaited] };
   }
 }

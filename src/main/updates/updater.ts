@@ -132,7 +132,7 @@ export class TerminalUpdater {
    */
   onStatus(listener: Listener): () => void {
     this._listeners.add(listener);
-    tell(listener, this._status);
+    callListener(listener, this._status);
     return () => this._listeners.delete(listener);
   }
 
@@ -343,7 +343,7 @@ export class TerminalUpdater {
 
   private _setStatus(status: TerminalUpdateStatus): void {
     this._status = status;
-    for (const listener of [...this._listeners]) tell(listener, status);
+    for (const listener of [...this._listeners]) callListener(listener, status);
   }
 }
 
@@ -358,7 +358,7 @@ async function outcomeOf(hook: BeforeInstall): Promise<"done" | { message: strin
   }
 }
 
-function tell(listener: Listener, status: TerminalUpdateStatus): void {
+function callListener(listener: Listener, status: TerminalUpdateStatus): void {
   try {
     listener(status);
   } catch {

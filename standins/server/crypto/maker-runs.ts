@@ -94,7 +94,7 @@ export class MakerRuns {
   private follow(run: Run): void {
     const { pair, position, settings } = run;
     if (run.order && isWaiting(run.order)) run.rejections = 0;
-    else if (run.order) this.book(run);
+    else if (run.order) this.finishOrder(run);
     if (!run.laeuft) return;
     const { last } = this.parts.touchOf(pair.symbol);
     const buys = positionOrder(position).side === "buy";
@@ -173,7 +173,7 @@ export class MakerRuns {
   }
 
   /** Handles an order that has ended although the run didn't cancel it. */
-  private book(run: Run): void {
+  private finishOrder(run: Run): void {
     const { order } = run;
     run.filled = filledOf(run);
     run.order = null;

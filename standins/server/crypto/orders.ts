@@ -17,7 +17,7 @@ export interface Order extends OrderRequest {
   /** The time when the order was placed, in ms. */
   createdAt: number;
   /** True if the order gets no more fills, because a test has set the fault `fillShare`. */
-  starved?: boolean;
+  getsNoMoreFills?: boolean;
 }
 
 interface OrdersParts {
@@ -77,7 +77,7 @@ export class Orders {
   match(): void {
     for (const order of this.open()) {
       const { side, price = 0, pair } = order;
-      if (order.starved) continue;
+      if (order.getsNoMoreFills) continue;
       const touch = this.parts.touchOf(pair.symbol);
       if (side === "buy" ? touch.ask <= price : touch.bid >= price) this.execute(order, price, pair.makerFeeRate);
     }
@@ -158,7 +158,7 @@ export class Orders {
   private execute(order: Order, price: number, feeRate: number, share = this.parts.faults.take("fillShare")): void {
     const { pair, side, position } = order;
     const size = share === undefined ? leftOf(order) : roundTo(leftOf(order) * share, pair.sizeStep);
-    order.starved = share !== undefined && share < 1;
+    order.getsNoMoreFills = share !== undefined && share < 1;
     if (size <= 0) return;
     const fill = { symbol: pair.symbol, size, price, feeRate, at: this.parts.now() };
     if (position) this.fillPosition({ ...fill, ...position });

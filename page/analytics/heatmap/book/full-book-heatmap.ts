@@ -241,7 +241,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
         const hasFailed = outcome === "error";
         return { items: frames, readTo: hasFailed ? range.from : knownUpTo(range, frames), hasFailed };
       },
-      worth: () => this.worth(),
+      keptPeriod: () => this.keptPeriod(),
       stepMs: ({ resolution }) => RESOLUTION_MS[resolution],
       onChange: () => {
         this._rankScale.fn = null;

@@ -158,7 +158,7 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
           chunkSize: CHUNK,
           isAborted: () => signal.aborted,
         }),
-      worth: () => this.worth(),
+      keptPeriod: () => this.keptPeriod(),
       mostItems: MOST_FRAMES,
       onChange: () => this.changed(),
     });

@@ -9,7 +9,7 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
   /** Resolves to null if the load was aborted. */
   load(range: R, signal: AbortSignal): Promise<{ items: T[]; readTo: number; hasFailed: boolean } | null>;
   /** Returns the period whose items are kept: the visible window and some time around it. */
-  worth(): Span;
+  keptPeriod(): Span;
   stepMs?(range: R): number;
   mostItems?: number;
   keyOf?(item: T): number | string;
@@ -92,7 +92,7 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
   }
 
   private _keep(items: readonly T[]): void {
-    const worth = this._source.worth();
+    const worth = this._source.keptPeriod();
     this._loaded = cutSpans(this._loaded, worth);
     this.items = items.filter(({ ts }) => ts >= worth.from && ts <= worth.to);
   }

@@ -133,7 +133,7 @@ it("if an answer covers only a part of the period, the rest is loaded, too", asy
       const half = asked.length === 1 ? NOW - 40 * MINUTE : range.to;
       return { items: [parseBandFrame(raw(half)) as BandFrame], readTo: half, hasFailed: false };
     },
-    worth: () => whole,
+    keptPeriod: () => whole,
     onChange: () => {},
   });
   await keeper.load();
@@ -153,7 +153,7 @@ it("a failed load is repeated only after a pause", async () => {
     retryMs: 15_000,
     missing,
     load,
-    worth: missing,
+    keptPeriod: missing,
     onChange: () => {},
   });
   await keeper.load();
@@ -183,7 +183,7 @@ it("loading stops at the limit of items, until the view changes", async () => {
       return missing && { from: missing.to - 10 * MINUTE, to: missing.to };
     },
     load,
-    worth: () => window,
+    keptPeriod: () => window,
     onChange: () => {},
   });
   await keeper.load();

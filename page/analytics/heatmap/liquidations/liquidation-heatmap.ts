@@ -122,7 +122,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
           chunkSize: CHUNK,
           isAborted: () => signal.aborted,
         }),
-      worth: () => this.worth(),
+      keptPeriod: () => this.keptPeriod(),
       keyOf: ({ ts, price, side }) => `${ts} ${price} ${side}`,
       onChange: () => this.changed(),
     });

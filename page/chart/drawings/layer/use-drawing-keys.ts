@@ -25,12 +25,12 @@ export function useDrawingKeys(sheetRef: SheetRef): void {
 
 /** What each key does. The functions return true if there was something to do. */
 const PRESSED: Readonly<Record<string, (selected: string | null) => boolean>> = {
-  Escape: (selected) => dropHalfMade() || layDownTool() || deselect(selected),
+  Escape: (selected) => dropHalfMade() || switchOffTool() || deselect(selected),
   Delete: remove,
   Backspace: remove,
 };
 
-function layDownTool(): boolean {
+function switchOffTool(): boolean {
   const { drawingTool, setDrawingTool } = ChartToolsStore.getState();
   setDrawingTool("none");
   return drawingTool !== "none";

@@ -74,7 +74,7 @@ function periodLevels(study: Study, period: Period, count: number) {
   const periods = periodsOf(study, period);
   const { begins, cutFrom } = periods;
   const earlier = earlierPeriods(study, period, periods, 1);
-  const number = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
+  const periodNumber = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
   /** Returns the start value for a period's high or low. `earlier` contains the prices from before the first bar. */
   const before = (price: "high" | "low") => (at: number) =>
     at === 0 && cutFrom !== null ? (earlier.here?.[price] ?? Number.NaN) : study[price](at);
@@ -91,7 +91,7 @@ function periodLevels(study: Study, period: Period, count: number) {
     close: ofLastPeriod("close", study.close),
   };
   const shown = Math.max(1, Math.round(count));
-  const isShown = (at: number) => number(at) > number(study.last) - shown;
+  const isShown = (at: number) => periodNumber(at) > periodNumber(study.last) - shown;
   return { last, isShown, starts: (at: number) => begins(at) && isShown(at) };
 }
 

@@ -32,12 +32,14 @@ export function paintLevels(
 export interface AxisLevel {
   value: number;
   /** The indicator that the level belongs to. Two indicators in one pane can have the same level. */
-  of: object;
+  owner: object;
 }
 
 /** Returns all levels, the two outermost first, so that these keep their labels if there isn't room for all. */
-export const axisLevels = (levels: readonly IndicatorThreshold[] = [], of: object): AxisLevel[] =>
-  [...new Set([levels[0], levels.at(-1), ...levels])].flatMap((level) => (level ? [{ value: level.value, of }] : []));
+export const axisLevels = (levels: readonly IndicatorThreshold[] = [], owner: object): AxisLevel[] =>
+  [...new Set([levels[0], levels.at(-1), ...levels])].flatMap((level) =>
+    level ? [{ value: level.value, owner }] : [],
+  );
 
 /** Returns the levels whose labels fit into the pane without covering each other. */
 export function readableLevels(
@@ -62,13 +64,13 @@ export const levelLabels = (
   written: () => readonly AxisLevel[],
   own: readonly AxisLevel[],
 ): ISeriesPrimitiveAxisView[] =>
-  own.map(({ value, of }) => ({
+  own.map(({ value, owner }) => ({
     // Use only `fixedCoordinate`, because the chart library moves labels with a `coordinate` away from each other.
     coordinate: () => -1000,
     fixedCoordinate: () => host()?.priceToCoordinate(value) ?? -1000,
     text: () => host()?.priceFormatter().format(value) ?? String(value),
     textColor: () => chart.options().layout.textColor,
     backColor: () => "transparent",
-    visible: () => written().some((level) => level.value === value && level.of === of),
+    visible: () => written().some((level) => level.value === value && level.owner === owner),
     tickVisible: () => false,
   }));

@@ -49,18 +49,18 @@ function CoinMarkers({ coin, chart }: { coin: string; chart: ChartOverlayProps }
 }
 
 /** The last data of each coin, so that a chart that is opened again shows its markers immediately. */
-const heard = new Map<string, { feed: WhaleFeed; at: number }>();
+const lastFeeds = new Map<string, { feed: WhaleFeed; at: number }>();
 
 /** Returns null if there is no recent data. */
 function useCoinFeed(coin: string, isWanted: boolean): WhaleFeed | null {
   const ask = async () => {
     const feed = await fetchWhaleFeed(coin);
-    heard.set(coin, { feed, at: steadyNow() });
+    lastFeeds.set(coin, { feed, at: steadyNow() });
     return feed;
   };
   const source = isWanted ? { everyMs: POLL_MS, holdsMs: HOLDS_MS, restsHidden: true, ask } : null;
   const { value, askedAt } = useAnswer(coin, source);
-  const last = askedAt === null ? heard.get(coin) : undefined;
+  const last = askedAt === null ? lastFeeds.get(coin) : undefined;
   const before = last && steadyNow() - last.at < KNOWN_FOR_MS ? last.feed : null;
   return isWanted ? (value ?? before) : null;
 }

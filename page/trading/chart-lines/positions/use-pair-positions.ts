@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { BeatView } from "../../../state/beat";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
-import { useTold } from "../../../state/use-answer";
+import { useReports } from "../../../state/use-answer";
 import { subscribeBitgetMark } from "../../crypto/positions/mark-ticker";
 import {
   type PositionsFeedStatus,
@@ -43,12 +43,12 @@ export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly Cr
 
 /** Returns true if the shown positions are outdated, because new ones can't be read now. */
 export const useIsOld = (exchange: string | null): boolean =>
-  useTold<Partial<PositionsFeedStatus>>(exchange, {}, (tell) => subscribePositionsFeedStatus(tell, exchange)).state ===
-  "stale";
+  useReports<Partial<PositionsFeedStatus>>(exchange, {}, (tell) => subscribePositionsFeedStatus(tell, exchange))
+    .state === "stale";
 
 /** Returns the pair's mark price, or null while there is no reliable one. */
 export const useMark = (exchange: string | null, pair: string | null): number | null =>
-  useTold(JSON.stringify([exchange, pair]), NO_MARK, (tell) => {
+  useReports(JSON.stringify([exchange, pair]), NO_MARK, (tell) => {
     let newest: number | null = null;
     const view = new BeatView(() => tell({ mark: newest }));
     const leave = subscribeBitgetMark(exchange, pair, (tick) => {
@@ -66,7 +66,7 @@ const NO_MARK: { mark: number | null } = { mark: null };
 
 /** Returns the pair's stops and targets. Undefined until they are loaded, and null if the exchange offers none. */
 export const usePlans = (exchange: string | null, pair: string | null): Plans["plans"] =>
-  useTold<Plans>(exchange && pair && JSON.stringify([exchange, pair]), {}, (tell) =>
+  useReports<Plans>(exchange && pair && JSON.stringify([exchange, pair]), {}, (tell) =>
     subscribePositionTpsl(
       (told) => tell({ plans: told?.filter(({ symbol }) => symbol === pair) ?? null }),
       exchange ?? "",

@@ -95,8 +95,8 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   const key = makerRunKey(exchange, symbol, holdSide);
   if (isInTheWay(runningAt(CommandsStore.getState(), placeOf(request)), "close"))
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
-  const toldLast = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
-  const last = toldLast();
+  const lastKnownPosition = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
+  const last = lastKnownPosition();
   // If nothing is available because a maker run is closing the position, close the run's rest at the market price.
   if (!last && menge === undefined && hurryClose(key)) return;
   const terms = await termsNow(request, last);
@@ -124,7 +124,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     if (isAll) leaveAtOnce(key);
     return sendExchangeCommand(command, press);
   });
-  if (outcome?.result === "done") noteTaken(terms.position, toldLast(), Number(order.size));
+  if (outcome?.result === "done") noteTaken(terms.position, lastKnownPosition(), Number(order.size));
 }
 
 type TermsNow =

@@ -53,7 +53,7 @@ export const positionToClose = (
   );
 
 /** How many coins were closed since the list with this position object arrived. The next list has new objects. */
-const taken = new WeakMap<object, number>();
+const closedSinceList = new WeakMap<object, number>();
 
 /**
  * Call after a close, so that `freeOf` no longer counts the closed coins. `before` is the position when the order
@@ -64,13 +64,13 @@ export function noteTaken(
   now: CryptoPosition | undefined,
   size: number,
 ): void {
-  if (now?.available === before.available) taken.set(now, (taken.get(now) ?? 0) + size);
+  if (now?.available === before.available) closedSinceList.set(now, (closedSinceList.get(now) ?? 0) + size);
 }
 
 /** Returns how many coins can be closed. If none seem to be left, returns the full amount, so that the user can try. */
 export function freeOf(position: Pick<CryptoPosition, "available">): number {
   const all = withoutDust(position.available);
-  const left = withoutDust(all - (taken.get(position) ?? 0));
+  const left = withoutDust(all - (closedSinceList.get(position) ?? 0));
   return left > 0 ? left : all;
 }
 

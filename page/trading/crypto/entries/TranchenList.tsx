@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight, X } from "lucide-react";
 import { useState } from "react";
 import { useT } from "../../../texts";
-import { Button, classes, formatSize, gainColour, IconButton } from "../../../ui";
+import { Button, classes, formatSize, gainClass, IconButton } from "../../../ui";
 import styles from "./TranchenList.module.css";
 
 /** One entry of a position, shown like a position of its own. */
@@ -84,7 +84,7 @@ function SideSum({ side, entries }: { side: "long" | "short"; entries: readonly 
   if (own.length === 0) return null;
   const menge = formatSize(own.reduce((sum, item) => sum + item.menge, 0));
   return (
-    <div className={gainColour(side === "long")}>
+    <div className={gainClass(side === "long")}>
       {t("tranchen.zusammen", { seite: t(`trade.sltp.${side}`), n: own.length, menge })}
     </div>
   );
@@ -101,8 +101,8 @@ function Row({ item: { seite, label, wert, title }, isArmed, onArm, onClose }: R
   const t = useT();
   return (
     <div className={styles.row}>
-      <span className={classes(styles.label, gainColour(seite === "long"))}>{label}</span>
-      {wert && <span className={gainColour(wert.positiv)}>{wert.text}</span>}
+      <span className={classes(styles.label, gainClass(seite === "long"))}>{label}</span>
+      {wert && <span className={gainClass(wert.positiv)}>{wert.text}</span>}
       {isArmed ? (
         <>
           <Button

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { shallow } from "zustand/shallow";
 import { endOfAll } from "../../../state/end-of-all";
-import { useTold } from "../../../state/use-answer";
+import { useReports } from "../../../state/use-answer";
 import { allPositions } from "../positions/position-figures";
 import { subscribeCryptoPositions } from "../positions/positions-feed";
 import { entriesNow, type SideSizes, sideSizes } from "./entries";
@@ -14,7 +14,7 @@ export function useEinstiege(
   enabled = true,
 ): EinstiegeStand {
   const wanted = enabled && symbol ? einstiegeFeedKey(exchange, symbol) : null;
-  const { stand, sizes } = useTold(wanted, NOTHING, (tell) => {
+  const { stand, sizes } = useReports(wanted, NOTHING, (tell) => {
     if (!symbol) return;
     let told: SideSizes | null = null;
     let hasSizes = false;

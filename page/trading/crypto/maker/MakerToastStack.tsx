@@ -5,8 +5,8 @@ import { RunningToast } from "./RunningToast";
 /** Shows the notices of all maker runs, no matter which panels are open: active runs first, then the latest ends. */
 export function MakerToastStack() {
   const { runs } = RunsStore();
-  const ended = Object.entries(runs).flatMap(([id, { key, outcome, isRead }]) =>
-    outcome && !isRead ? [{ id, key, outcome }] : [],
+  const ended = Object.entries(runs).flatMap(([id, { key, outcome, isDismissed }]) =>
+    outcome && !isDismissed ? [{ id, key, outcome }] : [],
   );
   return (
     <>

@@ -34,12 +34,12 @@ interface LinesProps {
 function Lines({ symbol, keys, aktion, position }: LinesProps) {
   const t = useT();
   const { runs } = RunsStore();
-  return Object.entries(runs).map(([id, { key, progress, outcome, isRead }]) => {
+  return Object.entries(runs).map(([id, { key, progress, outcome, isDismissed }]) => {
     if (!keys.includes(key) || (progress ?? outcome)?.aktion !== aktion) return null;
     // Name the side, because there can be one opening run for each side.
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
     if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
-    if (!outcome || isRead || (position && !isOpenedWith(outcome, position))) return null;
+    if (!outcome || isDismissed || (position && !isOpenedWith(outcome, position))) return null;
     // A run that has failed at its start is only shown in its notice.
     if (outcome.art === "fehler" && outcome.schritte === 0) return null;
     return (

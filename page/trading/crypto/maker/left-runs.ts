@@ -24,8 +24,8 @@ export function resumeMakerRuns(): undefined {
     if (makerRunStoppers.has(id)) continue;
     // The run may still be active. Show it before the server answers, so that no second run can start beside it.
     if (run.server && !run.grund) showGoing(id, run);
-    else noteRun(id, { key: run.key, outcome: run.read, isRead: run.isDismissed ?? false });
-    pursue(id, run);
+    else noteRun(id, { key: run.key, outcome: run.read, isDismissed: run.isDismissed ?? false });
+    startCheck(id, run);
   }
 }
 
@@ -35,11 +35,11 @@ export function pursueRun(id: string, outcome: MakerRunOutcome): void {
   const { grund } = outcome;
   if (run && (needsOrderCheck(outcome) || (grund === "fehler" && run.order))) {
     changeOpenRun(id, { grund });
-    pursue(id, { ...run, grund });
+    startCheck(id, { ...run, grund });
   } else forgetOpenRun(id);
 }
 
-function pursue(id: string, run: OpenRun): void {
+function startCheck(id: string, run: OpenRun): void {
   if (run.order) watchOrder(id, run, run.order);
   else if (run.server?.id) followOnServer(id, run, { kennung: run.server.kennung, id: run.server.id });
   else if (run.server) findOnServer(id, run, run.server.kennung);
@@ -106,7 +106,7 @@ function findOnServer(id: string, run: OpenRun, kennung: string): void {
   makerRunStoppers.set(id, () => {
     changeOpenRun(id, { isStopWanted: true });
     // The run is stopped as soon as it is found. Until then, it doesn't prevent other commands.
-    letGo(id, run);
+    reportStopFailed(id, run);
   });
   const poll = startPoll({
     everyMs: ASK_EVERY_MS,
@@ -135,7 +135,7 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
         if (openRun(id)?.isStopWanted) stop();
       } else if (report.art !== "fehler" || report.text !== UNDELIVERED_STOP) settle(id, run, report);
       else {
-        letGo(id, run);
+        reportStopFailed(id, run);
         followOnServer(id, run, server);
       }
     },
@@ -147,7 +147,7 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
 }
 
 /** Tells the user that the run can't be stopped now. The run then no longer prevents other commands. */
-function letGo(id: string, run: OpenRun): void {
+function reportStopFailed(id: string, run: OpenRun): void {
   const { progress, outcome } = runOf(id) ?? {};
   if (!progress || outcome?.text === UNDELIVERED_STOP) return;
   tellEnd(id, run, { art: "fehler", text: UNDELIVERED_STOP });
@@ -159,7 +159,7 @@ function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
   makerRunStoppers.delete(id);
   tellEnd(id, run, report);
   forgetOpenRun(id);
-  if (runOf(id)?.isRead) forgetRun(id);
+  if (runOf(id)?.isDismissed) forgetRun(id);
 }
 
 /** Returns why the order no longer follows the price. */

@@ -25,7 +25,7 @@ export interface MakerRun {
   /** How the run has ended, as far as it is known. */
   outcome?: MakerRunOutcome | undefined;
   /** True if the user has closed the notice about the end. */
-  isRead?: boolean;
+  isDismissed?: boolean;
 }
 
 type ByRun<T> = Readonly<Record<string, T>>;
@@ -103,7 +103,7 @@ export const textOfHeld = (key: string): string =>
 /** Call when the user closes the notice about the end of a run. */
 export function dismissEnd(id: string): void {
   changeOpenRun(id, { isDismissed: true, read: runOf(id)?.outcome });
-  if (openRun(id)) changeRun(id, { isRead: true });
+  if (openRun(id)) changeRun(id, { isDismissed: true });
   else forgetRun(id);
 }
 
@@ -171,7 +171,7 @@ export function recordMakerFailure(
   if (!key) return false;
   logProtokoll("fehler", protocolPlaceOf(key), text, { menge });
   const isHeld = Object.values(RunsStore.getState().runs).some(
-    (run) => run.key === key && (run.progress || (run.outcome && !run.isRead && needsOrderCheck(run.outcome))),
+    (run) => run.key === key && (run.progress || (run.outcome && !run.isDismissed && needsOrderCheck(run.outcome))),
   );
   if (isHeld) return false;
   forgetEnds(key);

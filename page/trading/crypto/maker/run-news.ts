@@ -39,7 +39,7 @@ export function tellEnd(
   { key, menge: auftrag, aktion, cTime, ...run }: OpenRun,
   report: MakerFinalReport,
 ): MakerRunOutcome {
-  const { progress, outcome: last, isRead = false, leftAt } = runOf(id) ?? {};
+  const { progress, outcome: last, isDismissed = false, leftAt } = runOf(id) ?? {};
   const { restMenge: menge, schritte } = progress ?? { restMenge: auftrag, schritte: run.schritte };
   const outcome = { ...makerOutcome(report, menge, schritte, aktion, cTime), ...(menge !== auftrag && { auftrag }) };
   if (last && saysTheSame(last, outcome)) {
@@ -48,7 +48,7 @@ export function tellEnd(
   }
   logEnd(key, report, menge);
   const isFilled = outcome.art === "gefuellt" || (last !== undefined && last.rest !== outcome.rest);
-  noteRun(id, { key, outcome, leftAt, isRead: isRead && !progress && !isFilled });
+  noteRun(id, { key, outcome, leftAt, isDismissed: isDismissed && !progress && !isFilled });
   return outcome;
 }
 

@@ -130,7 +130,9 @@ function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
 }
 
 const ends = () =>
-  Object.values(page.RunsStore.getState().runs).flatMap(({ outcome, isRead }) => (isRead ? [] : (outcome ?? [])));
+  Object.values(page.RunsStore.getState().runs).flatMap(({ outcome, isDismissed }) =>
+    isDismissed ? [] : (outcome ?? []),
+  );
 /** The last outcome that the user hasn't read yet. */
 const outcome = () => ends().at(-1);
 const progress = () => page.runsAt(KEY)[0]?.progress;

@@ -10,7 +10,7 @@ import type {
   CryptoPlanOrder,
   SpotFill,
 } from "../../../state/server/crypto-types";
-import { type Known, UNKNOWN, useTold } from "../../../state/use-answer";
+import { type Known, UNKNOWN, useReports } from "../../../state/use-answer";
 import { tradeErrorKeyOf } from "../trade-errors";
 import { isRule, keepRule, keepUnlisted } from "./kept-rules";
 import { keyOf, type PairFact, type PairPlace, pairFact } from "./known";
@@ -56,7 +56,7 @@ export const spotFills = pairFact({
 
 /** Subscribes to the data while the component is shown. Does nothing if `place` is null. */
 export const useKnown = <T>(fact: PairFact<T>, place: PairPlace | null): Known<T> =>
-  useTold<Known<T>>(place?.exchange ? keyOf(place) : null, UNKNOWN, (tell) =>
+  useReports<Known<T>>(place?.exchange ? keyOf(place) : null, UNKNOWN, (tell) =>
     place ? fact.subscribe(place, tell) : undefined,
   );
 

@@ -1,5 +1,5 @@
 import { Missing } from "../../../controls/Missing";
-import { sumOf } from "../../../state/told";
+import { sumOf } from "../../../state/partial-list";
 import { useT } from "../../../texts";
 import { formatMoney, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
@@ -39,7 +39,7 @@ export function SpotForm({ source, onChange }: FormProps) {
             value: (
               <>
                 {money(sum)}
-                <Missing of={missing} />
+                <Missing names={missing} />
               </>
             ),
             isSpare: true,

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { endOfAll } from "../../../state/end-of-all";
 import type { CryptoHoldingsAnswer, CryptoMeta, CryptoPositionsReply } from "../../../state/server/crypto-types";
-import { useTold } from "../../../state/use-answer";
+import { useReports } from "../../../state/use-answer";
 import { pairTerms, spotFills, useKnown } from "../pair/pair-facts";
 import {
   type PositionsFeedState,
@@ -55,7 +55,7 @@ export interface ExchangePositions {
 const NOTHING: ExchangePositions = { reply: null, state: "loading" };
 
 export const useExchangePositions = (exchange: string): ExchangePositions =>
-  useTold(exchange, NOTHING, (tell) =>
+  useReports(exchange, NOTHING, (tell) =>
     endOfAll([
       subscribePositionsFeedStatus(({ state }) => tell({ state }), exchange),
       subscribeCryptoPositions((reply) => tell({ reply }), exchange),

@@ -2,7 +2,7 @@ import { useRef } from "react";
 import { isRecord } from "../../../../src/page-api/is-record";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { tpslSchalterApi } from "../../../state/server/tpsl-routes";
-import { useTold } from "../../../state/use-answer";
+import { useReports } from "../../../state/use-answer";
 
 export interface TpslSwitch {
   /** Null while the server's setting isn't known. */
@@ -22,7 +22,7 @@ const UNKNOWN: TpslSwitch = { isOn: null, isBusy: false, isUnread: false, hasFai
  */
 export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
   const current = useRef({ read: () => {}, toggle: () => {} });
-  const state = useTold(pair, UNKNOWN, (tell) => {
+  const state = useReports(pair, UNKNOWN, (tell) => {
     let isOn: boolean | null = null;
     let isBusy = false;
     /** The setting that the user has chosen, if the server hasn't confirmed it. */

@@ -152,15 +152,15 @@ function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPri
 /** Reports the mark price of an open position of the pair. Most exchanges give no other price of their own. */
 function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (price: number | null) => void) {
   let isOpen = false;
-  let toldAt = 0;
+  let receivedAt = 0;
   const end = subscribeCryptoPositions((reply) => {
     const price = positiveOrNull(reply?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice);
     isOpen = price !== null;
-    toldAt = steadyNow();
+    receivedAt = steadyNow();
     tell(price);
   }, exchange);
   const look = () => {
-    const age = steadyNow() - toldAt;
+    const age = steadyNow() - receivedAt;
     if (age > POSITION_OLD_MS) tell(null);
     // While the server reports changes, positions are rarely requested. Request them here, to get the new price.
     if (isOpen && age > POSITION_FRESH_MS) refreshCryptoPositions(exchange);

@@ -1,6 +1,6 @@
 import { finiteOrNull, isPositive } from "../../../state/numbers";
+import { wholeSumOf } from "../../../state/partial-list";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
-import { wholeSumOf } from "../../../state/told";
 
 interface Opened {
   cTime?: CryptoPosition["cTime"] | null;

@@ -53,9 +53,9 @@ export interface ExchangeOutcome extends CommandOutcome {
   /** True after a cancel if the order is gone, but may have been filled instead of cancelled. */
   mayBeFilled?: boolean;
   /** True if the exchange accepted the order, but it isn't known yet how much of the order was filled. */
-  isUnseen?: boolean;
+  isFillUnknown?: boolean;
   /** True if the exchange has already triggered the stop or target, so it is pointless to check the change. */
-  isOver?: boolean;
+  isAlreadyTriggered?: boolean;
 }
 
 /**
@@ -83,7 +83,7 @@ export async function runExchangeCommand(
     const { data } = error as ApiError;
     const reason = typeof data?.reason === "string" ? { reason: data.reason } : {};
     const planFault = isPositionPlan(command) && PLAN_FAULTS.get(String(data?.error));
-    if (planFault) return { result, message: t(planFault), errorKey, isOver: true };
+    if (planFault) return { result, message: t(planFault), errorKey, isAlreadyTriggered: true };
     const message = t(refusalText(command, errorKey, reason.reason));
     return { result, message, errorKey, ...reason };
   }

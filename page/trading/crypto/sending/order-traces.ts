@@ -70,8 +70,8 @@ export const newStopOf = (request: CryptoPlanOrderRequest, before: readonly Cryp
   held: heldBeside(request, lastCryptoPositions(request.exchange)),
 });
 
-/** What the exchange shows of a command. "none": the command has had no effect so far. "untold": it isn't known. */
-export type Trace = LearnedOfExchange | "none" | "untold";
+/** What the exchange shows of a command. "none": the command has had no effect so far. "unknown": it isn't known. */
+export type Trace = LearnedOfExchange | "none" | "unknown";
 
 export async function traceOf(command: ExchangeCommand, key: string, { newStop, fills }: Before = {}): Promise<Trace> {
   const { kind, request } = command;
@@ -85,11 +85,11 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
   }
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
-    if (!newStop) return "untold";
+    if (!newStop) return "unknown";
     const plans = await plansOf(exchange, symbol);
     if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
     // Any other new trigger order may also be the wanted one, because the exchange may have rounded its price or size.
-    if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "untold";
+    if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "unknown";
     // If the price has reached the trigger since, a stop has reduced the position, and an entry has enlarged it.
     const held = Number(newStop.held);
     const now = Number(heldBeside(request, await readCryptoPositions(exchange)));
@@ -102,7 +102,7 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     kind === "cancel"
       ? await readOrders({ exchange, market: request.market, symbol })
       : await plansOf(exchange, symbol);
-  if (!open) return "untold";
+  if (!open) return "unknown";
   return open.some((order) => String(order.orderId) === orderId) ? "none" : { what: "gone" };
 }
 
@@ -115,8 +115,8 @@ async function positionPlanTrace({ kind, request }: PositionPlanCommand): Promis
 
 async function orderTrace(request: CryptoOrderRequest & { exchange: string }, key: string): Promise<Trace> {
   const { market, symbol, exchange, size } = request;
-  const found = await askOrder(exchange, symbol, clientOidOf(market, key)).catch(() => "untold" as const);
-  if (found === "untold") return found;
+  const found = await askOrder(exchange, symbol, clientOidOf(market, key)).catch(() => "unknown" as const);
+  if (found === "unknown") return found;
   if (!found) return "none";
   const { status, gefuellt } = found;
   if (status === "filled") return { what: "ran" };
@@ -133,9 +133,9 @@ async function isAsBefore(
   { exchange, market, symbol }: PairPlace,
   price: string | undefined,
 ): Promise<Trace> {
-  if (!isUntouched) return "untold";
+  if (!isUntouched) return "unknown";
   const orders = price === undefined ? [] : await readOrders({ exchange, market, symbol });
-  return orders?.every((order) => Number(order.price) !== Number(price)) ? "none" : "untold";
+  return orders?.every((order) => Number(order.price) !== Number(price)) ? "none" : "unknown";
 }
 
 export const heldBeside = (
@@ -152,7 +152,7 @@ const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
 
 async function leverageTrace({ symbol, exchange, leverage, marginMode }: LeverageRequest): Promise<Trace> {
   const { futures } = await readMeta(exchange, symbol, "futures");
-  if (!futures) return "untold";
+  if (!futures) return "unknown";
   const { long, short, cross } = futures.leverage;
   const isSet = futures.marginMode === "crossed" ? cross === leverage : long === leverage || short === leverage;
   return isSet && (!marginMode || marginMode === futures.marginMode) ? { what: "ran" } : "none";

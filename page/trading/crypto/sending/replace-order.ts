@@ -119,13 +119,13 @@ async function placeRest(
 ): Promise<ExchangeOutcome | null> {
   const { cancel, order, panelId, done, lost, unclear } = replacement;
   const pressedAt = pressedOnceFree(replacement.pressedAt);
-  const told = await filledInTheEnd(cancel, waiting);
+  const reportedFill = await filledInTheEnd(cancel, waiting);
   const seen = async () => {
     if (planned.kind !== "order") return waiting.filled;
     const taken = takenBetween(account, await accountNow(cancel), planned.request, restOf(waiting));
     return taken === null ? null : waiting.filled + taken;
   };
-  const filled = told === "untold" ? (mayBeFilled ? null : await seen()) : told;
+  const filled = reportedFill === "unreported" ? (mayBeFilled ? null : await seen()) : reportedFill;
   const lose = (reason: string) => {
     tellFault(panelId, lost(reason), null);
     return null;
@@ -189,17 +189,17 @@ const LIST_LIMIT_MS = 2000;
 const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;
 
-/** Returns how much of the cancelled order was filled. Null: not known yet. "untold": the exchange can't tell. */
+/** Returns how much of the cancelled order was filled. Null: not known yet. "unreported": the exchange can't tell. */
 async function filledInTheEnd(
   { kind, request }: CancelCommand,
   { filled, clientOid }: Waiting,
-): Promise<number | null | "untold"> {
-  if (kind === "cancelPlan" || !clientOid) return "untold";
+): Promise<number | null | "unreported"> {
+  if (kind === "cancelPlan" || !clientOid) return "unreported";
   for (let look = 1; look <= LOOKS; look++) {
     if (look > 1) await wait(LOOK_PAUSE_MS);
     const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
     // If the exchange can't find the order by its client order id, another request wouldn't help.
-    if (state === null) return "untold";
+    if (state === null) return "unreported";
     if (state?.status === "canceled" || state?.status === "filled") return Math.max(filled, state.gefuellt);
   }
   return null;

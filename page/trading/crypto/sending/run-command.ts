@@ -63,7 +63,7 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
   for (;;) {
     const outcome = await runExchangeCommand(command, key);
     if (outcome.result === "done" || outcome.result === "unsent") return outcome;
-    const trace = await traceOf(command, key).catch(() => "untold" as const);
+    const trace = await traceOf(command, key).catch(() => "unknown" as const);
     if (typeof trace === "object")
       return { result: "done", message: t("trade.orderGone", { command: nameOfCommand(command) }), mayBeFilled: true };
     if (outcome.result === "refused" || steadyNow() - begunAt > CANCEL_FOR_MS) return outcome;
@@ -81,10 +81,10 @@ async function judgePlanChange(
   key: string,
   outcome: ExchangeOutcome,
 ): Promise<ExchangeOutcome> {
-  if (outcome.result === "unsent" || outcome.isOver) return outcome;
-  const trace = outcome.result === "done" ? RAN : await traceOf(command, key).catch(() => "untold" as const);
+  if (outcome.result === "unsent" || outcome.isAlreadyTriggered) return outcome;
+  const trace = outcome.result === "done" ? RAN : await traceOf(command, key).catch(() => "unknown" as const);
   // Without a rejection, the change may still be carried out later.
-  if (trace === "untold" || (trace === "none" && outcome.result === "unclear")) return unclearOutcome(command);
+  if (trace === "unknown" || (trace === "none" && outcome.result === "unclear")) return unclearOutcome(command);
   if (trace === "none") return outcome;
   if (trace.what === "ran") return { result: "done", message: doneText(command) };
   const message = t("trade.orderGone", { command: nameOfCommand(command) });
@@ -116,7 +116,7 @@ async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeO
     if (mayWait) return outcome;
     const isClose = request.market === "futures" && request.action === "close" && orderType === "market";
     const message = isClose ? t("trade.taken", { command: nameOfCommand(command) }) : "";
-    return { ...outcome, message, isUnseen: true };
+    return { ...outcome, message, isFillUnknown: true };
   }
   if (trace.what === "ran" && mayWait)
     return { ...outcome, message: t("trade.ranAtOnce", { command: nameOfCommand(command) }) };

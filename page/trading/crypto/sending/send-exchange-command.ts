@@ -127,10 +127,10 @@ export async function sendExchangeCommand(
   const key = step ?? newClientId();
   const before = { ...whatWasThere(command), ...(newStop && { newStop }) };
   openExchangeCommands.note(key, { command, panelId, at: worldTime(), replaces, ...before });
-  onTheirWay.add(key);
+  keysBeingSent.add(key);
   const answered = await runCommand(command, key, pressedAt, () => openExchangeCommands.get(key) !== undefined);
-  const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
-  onTheirWay.delete(key);
+  const outcome = isOldStop({ command, newStop }) ? unclearUntilGone(answered) : answered;
+  keysBeingSent.delete(key);
   logOutcome(command, outcome);
   if (command.kind === "order" && outcome.reply?.orderId) pressedOrders.add(String(outcome.reply.orderId));
   if (outcome.result === "done") {
@@ -140,9 +140,9 @@ export async function sendExchangeCommand(
     const message = failed ? failed(outcome) : outcome.message;
     if (message !== null) tell(key, command, panelId, { ...outcome, message }, "", failed && true);
   }
-  if (outcome.result === "unclear") pursue(key);
+  if (outcome.result === "unclear") startCheck(key);
   else if (!step) openExchangeCommands.forget(key);
-  if (outcome.isUnseen && command.kind === "order")
+  if (outcome.isFillUnknown && command.kind === "order")
     lookAgain(command, key, panelId, outcome.message && done ? done(outcome) : "");
   return outcome;
 }
@@ -180,7 +180,7 @@ function tellOfLearned(command: ExchangeCommand, id: string, panelId: string, le
 }
 
 /** Makes a failed cancel of an old stop unclear, so that it is repeated. Otherwise, both stops would stay for good. */
-const untilItIsGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
+const unclearUntilGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
   outcome.result === "done" || outcome.result === "unclear"
     ? outcome
     : { ...outcome, ...bothThere(), message: `${bothThere().message} ${outcome.message}` };
@@ -188,7 +188,7 @@ const untilItIsGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
 const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNoch") }) as const;
 
 /** The keys of the commands that are being sent now. `sendExchangeCommand` shows their outcomes itself. */
-const onTheirWay = new Set<string>();
+const keysBeingSent = new Set<string>();
 
 /** How long a stored command is checked. A replaced stop gets more time, as it may still exist after a weekend. */
 const tooLateMs = (open: OpenExchangeCommand) => (open.replaces || isOldStop(open) ? 7 : 1) * 86_400_000;
@@ -196,9 +196,9 @@ const tooLateMs = (open: OpenExchangeCommand) => (open.replaces || isOldStop(ope
 /** Checks the commands that were running or unclear when the last page ended. Returns a function that ends this. */
 export function resumeExchangeCommands(): () => void {
   for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
-    if (onTheirWay.has(key)) continue;
+    if (keysBeingSent.has(key)) continue;
     if (Math.abs(worldTime() - open.at) > tooLateMs(open)) openExchangeCommands.forget(key);
-    else takeUp(key, open);
+    else resumeCheck(key, open);
   }
   return () => {
     for (const end of followUps.values()) end();
@@ -206,16 +206,16 @@ export function resumeExchangeCommands(): () => void {
   };
 }
 
-function takeUp(key: string, open: OpenExchangeCommand): void {
+function resumeCheck(key: string, open: OpenExchangeCommand): void {
   const { command, panelId } = open;
   tell(key, command, panelId, isOldStop(open) ? bothThere() : unclearOutcome(command));
-  pursue(key);
+  startCheck(key);
 }
 
 /** The functions that end the running checks, by the key of the command. */
 const followUps = new Map<string, () => void>();
 
-function pursue(key: string): void {
+function startCheck(key: string): void {
   const open = openExchangeCommands.get(key);
   if (!open || followUps.has(key)) return;
   const { command, panelId, replaces, newStop } = open;
@@ -234,7 +234,7 @@ function pursue(key: string): void {
     const old = { command: replaces, panelId, at: worldTime(), newStop };
     const next = newClientId();
     openExchangeCommands.note(next, old);
-    takeUp(next, old);
+    resumeCheck(next, old);
   });
   followUps.set(key, end);
 }

@@ -38,7 +38,7 @@ export const chartMtPositions = (news: Pick<AccountNews, "positions" | "now">, s
       tp: positiveOrNull(position.tp),
       volume: positiveOrNull(position.volume),
       side: position.type,
-      profit: isCurrent(news.positions.get(connectionId)?.toldAt, news.now) ? position.profit : null,
+      profit: isCurrent(news.positions.get(connectionId)?.receivedAt, news.now) ? position.profit : null,
       slProfit: position.slProfit,
       tpProfit: position.tpProfit,
       currency: currency && /^[A-Z]{3}$/.test(currency) ? currency : null,

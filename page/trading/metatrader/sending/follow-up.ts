@@ -71,11 +71,11 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       if (!command) return learn(null);
       const { account, before } = command.sent;
       if (command.of !== undefined && command.of !== accountKey(account)) return;
-      const { rows, toldAt = 0, pushedAt = 0 } = positions.get(account) ?? { rows: [] };
+      const { rows, receivedAt = 0, pushedAt = 0 } = positions.get(account) ?? { rows: [] };
       // In an outdated list, a missing position may still be open. While another command is running at this place, a
       // new position may belong to that command.
       const isBusy = runningAt(CommandsStore.getState(), placeOf(command.sent));
-      if (toldAt <= since || !isCurrent(toldAt, now) || isBusy) return;
+      if (receivedAt <= since || !isCurrent(receivedAt, now) || isBusy) return;
       const found = foundIn(rows, command);
       // If an earlier position is still there, the user hasn't signed in to another account in the meantime.
       const isSame = rows.some(({ ticket }) => Object.hasOwn(before ?? {}, ticket ?? ""));

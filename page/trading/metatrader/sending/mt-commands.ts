@@ -145,12 +145,12 @@ export const unheardOutcome = (action: CommandAction): CommandOutcome => {
 const OFFLINE = "Bridge nicht verbunden";
 const UNCONFIRMED = "Timeout — keine Bestätigung, bitte Position prüfen";
 
-interface Roads {
+interface Routes {
   local: (connectionId: string, commandId: string) => MtTradeCommand;
   relay: (key: string) => Promise<{ commandId: string }>;
 }
 
-function send({ conn, commandId, signal, onTaken }: Sending, texts: OperationTexts, { local, relay }: Roads) {
+function send({ conn, commandId, signal, onTaken }: Sending, texts: OperationTexts, { local, relay }: Routes) {
   // Don't send an exchange's id to the server, which would take it for a MetaTrader account that it doesn't know yet.
   if (conn.platform === "crypto") return Promise.resolve(notSent(conn, UNKNOWN_CONNECTION));
   return isLocalMtConnection(conn)

@@ -57,13 +57,13 @@ export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
   const { positions, now } = accountNewsNow();
   const known = positions.get(sent.account);
   // Ignore an outdated list: a position that was opened elsewhere since then would look like this command's result.
-  const rows = isCurrent(known?.toldAt, now) ? known?.rows : undefined;
+  const rows = isCurrent(known?.receivedAt, now) ? known?.rows : undefined;
   const before = rows ? Object.fromEntries(rows.map(({ ticket, volume }) => [ticket, volume ?? 0])) : null;
   carriedOut = carriedOut.filter(({ at }) => awakeNow() - at < COMMAND_SHOWN_MS);
   const unlisted = carriedOut.filter(({ command }) => !foundIn(rows ?? [], command));
   open.note(
     id,
-    unlisted.reduce<OpenCommand>((noted, { command }) => beside(command, noted), {
+    unlisted.reduce<OpenCommand>((noted, { command }) => adjustedFor(command, noted), {
       ...told,
       sent: { ...sent, before },
       of: accountKey(sent.account),
@@ -83,13 +83,13 @@ export function noteCarriedOut(id: string): void {
   const isOver = ({ sent }: OpenCommand) => done.sent.action === "close" && isOfOnePosition(done.sent, sent);
   open.replace((all) =>
     Object.fromEntries(
-      Object.entries(all).flatMap(([other, each]) => (isOver(each) ? [] : [[other, beside(done, each)]])),
+      Object.entries(all).flatMap(([other, each]) => (isOver(each) ? [] : [[other, adjustedFor(done, each)]])),
     ),
   );
 }
 
 /** Returns `open`, changed so that the result of the other command isn't taken for the result of `open`. */
-function beside({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
+function adjustedFor({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;
   if (done.account !== sent.account || done.symbol !== sent.symbol) return open;
   if (done.level) {

@@ -126,9 +126,9 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
     return false;
   }
   const { result } = await wantedClose(position, panelId, what);
-  const isInVain = result === "refused" || result === "unsent";
-  if (isInVain) correctOnceGone(position, panelId);
-  return !isInVain;
+  const hasFailed = result === "refused" || result === "unsent";
+  if (hasFailed) correctOnceGone(position, panelId);
+  return !hasFailed;
 }
 
 /** Corrects the failure message if the position is closed after all, for example by its stop. */
@@ -186,13 +186,13 @@ function aimOf(position: PositionId, { action, level, size }: PositionCommand): 
 /** Returns true if the position is closed. Check this before a close, because the pressed line can be outdated. */
 export function hasGone(position: PositionId): boolean {
   const { positions, now } = accountNewsNow();
-  return isCurrent(positions.get(position.connectionId)?.toldAt, now) && !heldPosition(position);
+  return isCurrent(positions.get(position.connectionId)?.receivedAt, now) && !heldPosition(position);
 }
 
 /** Returns the price at which the position would close now. Undefined while its account sends no data. */
 export const closingPriceOf = (position: PositionId): number | undefined => {
   const { positions, now } = accountNewsNow();
-  const isTold = isCurrent(positions.get(position.connectionId)?.toldAt, now);
+  const isTold = isCurrent(positions.get(position.connectionId)?.receivedAt, now);
   return (isTold && heldPosition(position)?.currentPrice) || undefined;
 };
 

@@ -50,9 +50,9 @@ export async function sendCommand(
   // Request the id of the bridge process before the command is sent. The main process answers in the same order, so the
   // id belongs to the process that gets the command.
   void currentBridge().then(({ run }) => changeCommand(id, { bridgeRun: run }));
-  onTheirWay.add(id);
+  sendingIds.add(id);
   const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) }).finally(() =>
-    onTheirWay.delete(id),
+    sendingIds.delete(id),
   );
   const { result } = outcome;
   // The position was closed in the meantime, so the outcome of this command doesn't matter any more.
@@ -69,7 +69,7 @@ export async function sendCommand(
   refreshBridgeData();
   if (result === "unclear" || result === "partly") {
     changeCommand(id, { isPartly: result === "partly" });
-    pursue(id, onLearned);
+    startCheck(id, onLearned);
     return outcome;
   }
   if (result === "done") noteCarriedOut(id);
@@ -78,7 +78,7 @@ export async function sendCommand(
 }
 
 /** The commands that `sendCommand` is sending now. `resumeCommands` skips them, to show no second message. */
-const onTheirWay = new Set<string>();
+const sendingIds = new Set<string>();
 
 /** After this time, no broker carries out a market order any more. */
 const TOO_LATE_MS = 86_400_000;
@@ -91,7 +91,7 @@ const TOO_LATE_MS = 86_400_000;
  */
 export function resumeCommands(tellers: Readonly<Record<string, (command: OpenCommand) => Teller>> = {}): void {
   for (const [id, command] of Object.entries(OpenCommandsStore.getState().commands)) {
-    if (onTheirWay.has(id)) continue;
+    if (sendingIds.has(id)) continue;
     const { sent, name, panelId, at } = command;
     if (Math.abs(worldTime() - at) > TOO_LATE_MS) {
       forgetCommand(id);
@@ -99,11 +99,11 @@ export function resumeCommands(tellers: Readonly<Record<string, (command: OpenCo
     }
     const teller = tellers[panelId]?.(command);
     if (!teller) tellOutcome({ id, name, panelId }, unheardOutcome(sent.action), { text: "" });
-    pursue(id, teller);
+    startCheck(id, teller);
   }
 }
 
-function pursue(id: string, onLearned?: Teller): void {
+function startCheck(id: string, onLearned?: Teller): void {
   const command = openCommand(id);
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;

@@ -1,7 +1,7 @@
 import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import { useT } from "../../../texts";
-import { Cut, classes, formatPrice, gainColour } from "../../../ui";
+import { Cut, classes, formatPrice, gainClass } from "../../../ui";
 import { plainDecimal } from "../../../ui/decimal";
 import { Warning } from "../../Warning";
 import { levelDistance, moneyAtLevel } from "../maths/sl-tp-maths";
@@ -42,7 +42,7 @@ export function LevelDistanceLine({ level, text, input, prices, terms, direction
           ? t("trade.sltp.distance", { pips: Math.round(distance.pips), points: Math.round(distance.points) })
           : "—"}
       </Cut>
-      <span className={classes(styles.money, amount !== null && gainColour(!isStop))}>
+      <span className={classes(styles.money, amount !== null && gainClass(!isStop))}>
         {t(isStop ? "trade.sltp.risk" : "trade.sltp.gain")}{" "}
         {amount === null ? "—" : `${isStop ? "−" : "+"}${formatPrice(amount, 0)}`}
       </span>

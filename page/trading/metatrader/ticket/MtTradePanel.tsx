@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef } from "react";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
 import { useNameOfAccount } from "../../../state/accounts/account-name";
-import { lookAtClock } from "../../../state/accounts/account-news";
+import { updateNow } from "../../../state/accounts/account-news";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SettingsStore } from "../../../state/settings-store";
 import { useOpenTicket } from "../../../state/trade-route/open-tickets";
@@ -70,7 +70,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
       tellFault(panelId, t("trade.panelTooSmall"));
       return;
     }
-    lookAtClock();
+    updateNow();
     if (connection && lostLevel.current !== null) {
       tellFault(panelId, lostLevel.current);
       return;

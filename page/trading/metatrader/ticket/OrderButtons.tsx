@@ -30,7 +30,7 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
     const order = previewOrder(side, ticket);
     const price = ticket.prices.quote?.[side === "buy" ? "ask" : "bid"];
     const isOwn = running?.side === side;
-    const isOff = isSending || !connection || !order || !hasRoom || ticket.rests;
+    const isOff = isSending || !connection || !order || !hasRoom || ticket.isMarketClosed;
     const whyOff = () => {
       if (!connection) return t(noAccountText(known, "trade.connectionMissing"));
       if (isSending) return t("trade.orderRunning");

@@ -7,10 +7,10 @@ import { type TicketSource, useTicket } from "./use-ticket";
 /** Shows the current price and the spread. */
 export function QuoteLine({ source }: { source: TicketSource }) {
   const t = useT();
-  const { prices, terms, rests } = useTicket(source);
+  const { prices, terms, isMarketClosed } = useTicket(source);
   const { quote } = prices;
   const spread = quote && Math.max(0, quote.ask - quote.bid);
-  const ofNow = rests ? "trade.marketClosed" : "trade.priceLive";
+  const ofNow = isMarketClosed ? "trade.marketClosed" : "trade.priceLive";
   const status = source.connection ? (quote ? ofNow : "trade.priceWaiting") : "trade.priceDemo";
   return (
     <div className={styles.line}>

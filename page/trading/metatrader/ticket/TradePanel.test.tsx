@@ -18,7 +18,7 @@ import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { bindingForConnection } from "../../../state/accounts/connection-rules";
-import { takeForAnother } from "../../../state/accounts/identity";
+import { treatAsOtherAccount } from "../../../state/accounts/identity";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { setSymbolListComplete } from "../../../state/accounts/symbols/symbol-list-status";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
@@ -295,7 +295,7 @@ test("what was typed for one account isn't used when the ticket changes to anoth
     if (sizes.length === 0) type("Lot-Grösse", "5");
     sizes.push(`${id} ${screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" }).value}`);
     // In the meantime, another account is signed in on this connection.
-    if (sizes.length === 4) act(() => takeForAnother("A"));
+    if (sizes.length === 4) act(() => treatAsOtherAccount("A"));
     fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
     await settle();
   }

@@ -90,8 +90,8 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
 async function learnFromDeals(connectionId: string, symbol: string): Promise<void> {
   const { rows: deals, missing, error } = await loadHistoryDeals(connectionId, DEALS_DAYS);
   const { positions, now } = accountNewsNow();
-  const { rows = [], toldAt } = positions.get(connectionId) ?? {};
-  if (error !== null || missing.length > 0 || !isCurrent(toldAt, now)) return;
+  const { rows = [], receivedAt } = positions.get(connectionId) ?? {};
+  if (error !== null || missing.length > 0 || !isCurrent(receivedAt, now)) return;
   const value = moveValueOfDeals(symbol, deals, rows);
   if (value !== null) noteMoveValue(connectionId, symbol, value);
 }

@@ -18,7 +18,7 @@ export interface OrderPrices {
   /** Null until the first price arrives, and again after the symbol and its account have sent nothing for a while. */
   quote: BidAsk | null;
   /** The last quotes that were shown, including `quote`, and since when each was shown. */
-  lately: readonly { quote: BidAsk; since: number }[];
+  recentQuotes: readonly { quote: BidAsk; since: number }[];
   /** The currency of the account, and so of all amounts in the ticket. */
   currency: string | null;
   balance: number | null;
@@ -35,7 +35,7 @@ export type OrderPricesStore = Store<OrderPrices>;
 export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore =>
   createStore<OrderPrices>(() => ({
     quote,
-    lately: [],
+    recentQuotes: [],
     currency: null,
     balance: null,
     freeMargin: null,
@@ -55,8 +55,8 @@ const SHOWN_LATELY = NO_TICKET_MS / BEAT_MS + 1;
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
 /** Returns the quote that the user had read before the click. A newer quote was not visible long enough. */
-export const quoteAsRead = ({ quote, lately }: OrderPrices): BidAsk | null =>
-  (lately.findLast(({ since }) => since <= awakeNow() - NO_TICKET_MS) ?? lately[0])?.quote ?? quote;
+export const quoteAsRead = ({ quote, recentQuotes }: OrderPrices): BidAsk | null =>
+  (recentQuotes.findLast(({ since }) => since <= awakeNow() - NO_TICKET_MS) ?? recentQuotes[0])?.quote ?? quote;
 
 /** Keeps the values up to date. Returns a function that ends this. */
 export function followOrderPrices(
@@ -66,14 +66,14 @@ export function followOrderPrices(
   let newest: BidAsk | null = null;
   let tickedAt: number | undefined;
   const view = new BeatView(() => {
-    const { quote: last, lately } = store.getState();
+    const { quote: last, recentQuotes } = store.getState();
     if (!newest || (last?.bid === newest.bid && last.ask === newest.ask)) return;
     const { bid, ask } = newest;
     const quote = { bid, ask };
     notePrices(connectionId, symbol, bid, ask);
     store.setState({
       quote,
-      lately: [...lately, { quote, since: awakeNow() }].slice(-SHOWN_LATELY),
+      recentQuotes: [...recentQuotes, { quote, since: awakeNow() }].slice(-SHOWN_LATELY),
     });
   });
   let ready: ReturnType<typeof setTimeout> | undefined;
@@ -95,7 +95,7 @@ export function followOrderPrices(
    */
   const endAfterSilence = (now: number) => {
     if (!store.getState().quote || isCurrent(heardAt, now)) return;
-    store.setState({ quote: null, lately: [] });
+    store.setState({ quote: null, recentQuotes: [] });
     begin();
   };
   const take = (quote: BidAsk) => {

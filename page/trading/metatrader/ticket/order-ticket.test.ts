@@ -26,7 +26,7 @@ const TICKET = {
   },
 };
 
-const CLASSIC = { mode: "classic", symbol: "EURUSD", unlisted: false, rests: false } as const;
+const CLASSIC = { mode: "classic", symbol: "EURUSD", unlisted: false, isMarketClosed: false } as const;
 
 test.each([
   ["short, inside the spread", "short", 1.1001, 0, "slAtMarket"],
@@ -147,7 +147,7 @@ test("levels between two price steps are rounded to the nearest step, in both mo
     moveValue: { perLot: 1, from: "broker" } as const,
   };
   const form = { ...TICKET.form, sl: "21380.37", tp: "21440.4", linesShown: true, longSl: 21_380.37 };
-  const ticket = { ...TICKET, symbol: "NAS100", terms, prices, form, unlisted: false, rests: false };
+  const ticket = { ...TICKET, symbol: "NAS100", terms, prices, form, unlisted: false, isMarketClosed: false };
   expect(checkOrder("buy", { ...ticket, mode: "classic" })).toMatchObject({ sl: 21_380.25, tp: 21_440.5 });
   // The target is 42.5 above the ask price. This is twice the distance of the rounded stop, not of the dragged one.
   expect(checkOrder("buy", { ...ticket, mode: "risk" })).toMatchObject({ sl: 21_380.25, tp: 21_444 });

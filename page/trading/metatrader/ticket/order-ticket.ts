@@ -16,7 +16,7 @@ export interface Ticket extends RiskTicket {
   /** True if the symbol isn't in the account's symbol list. */
   unlisted: boolean;
   /** True if the market is closed, so that the account would reject every order. */
-  rests: boolean;
+  isMarketClosed: boolean;
 }
 
 export interface CheckedOrder {
@@ -36,7 +36,7 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
   const { quote } = ticket.prices;
   if (ticket.unlisted) return { fault: "trade.feedbackUnlistedSymbol" };
   if (!quote) return { fault: "trade.feedbackWaitingPrice" };
-  if (ticket.rests) return { fault: "trade.marketClosed" };
+  if (ticket.isMarketClosed) return { fault: "trade.marketClosed" };
   if (ticket.mode === "classic") return checkClassicOrder(side, ticket, quote);
   if (!ticket.form.linesShown) return { fault: "trade.riskShowFirst" };
   const { adjust, lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);

@@ -3,12 +3,12 @@ import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import { findSymbolRecord, symbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { startPoll } from "../../../state/poll";
-import { marketRests, useMarketRests } from "../../../state/price-freshness/market-rests";
+import { isMarketClosed, useIsMarketClosed } from "../../../state/price-freshness/market-rests";
 import { fetchMargin } from "../../../state/prices/tick-and-margin";
 import { SettingsStore } from "../../../state/settings-store";
 import { listedNames } from "../../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection } from "../../../state/types";
-import { useTold } from "../../../state/use-answer";
+import { useReports } from "../../../state/use-answer";
 import { demoQuote } from "../maths/sample-bars";
 import { followPriceMove } from "./follow-price-move";
 import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./order-prices";
@@ -32,14 +32,14 @@ export function ticketOf(source: TicketSource): Ticket {
     prices: source.prices.getState(),
     terms: symbolTerms(record, symbol, connection?.id ?? null),
     unlisted: activeBroker !== null && !listed,
-    rests: connection !== null && marketRests(connection.id, symbol),
+    isMarketClosed: connection !== null && isMarketClosed(connection.id, symbol),
   };
 }
 
 /** Returns the current ticket. Renders with each price, so use this hook only in small components. */
 export function useTicket(source: TicketSource): Ticket {
   source.prices();
-  useMarketRests(source.connection?.id ?? null, source.symbol);
+  useIsMarketClosed(source.connection?.id ?? null, source.symbol);
   useTicketForm(source);
   return ticketOf(source);
 }
@@ -99,7 +99,7 @@ export function useSymbolRecord(connectionId: string | null, symbol: string): Br
     if (connectionId === null) return undefined;
     void findSymbolRecord(connectionId, symbol).then((found) => found.art === "ok" && tell(found));
   };
-  return useTold(JSON.stringify([connectionId, symbol]), NO_RECORD, find, lists).record;
+  return useReports(JSON.stringify([connectionId, symbol]), NO_RECORD, find, lists).record;
 }
 
 const NO_RECORD: { record: BrokerSymbol | null } = { record: null };

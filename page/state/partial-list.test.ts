@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sumOf, wholeSumOf } from "./told";
+import { sumOf, wholeSumOf } from "./partial-list";
 
 const row = (name: string, amount: unknown) => ({ name, amount });
 

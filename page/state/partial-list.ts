@@ -1,7 +1,7 @@
 import { finiteOrNull, roundToDigits } from "./numbers";
 
 /** A list that says what it lacks, so that an incomplete list or sum is never shown as complete. */
-export interface Told<T> {
+export interface PartialList<T> {
   rows: readonly T[];
   /** Texts that the user sees after "without", for example the name of an exchange. */
   missing: readonly string[];
@@ -14,7 +14,11 @@ export interface Sum {
 }
 
 /** Adds up the values that `pick` returns. A row without a value is named in `missing`. */
-export function sumOf<T>({ rows, missing }: Told<T>, pick: (row: T) => unknown, nameOf: (row: T) => string): Sum {
+export function sumOf<T>(
+  { rows, missing }: PartialList<T>,
+  pick: (row: T) => unknown,
+  nameOf: (row: T) => string,
+): Sum {
   const known = rows.map((row) => finiteOrNull(pick(row)));
   const unknown = rows.filter((_, at) => known[at] === null).map(nameOf);
   const lacking = [...new Set([...missing, ...unknown])];
@@ -25,7 +29,7 @@ export function sumOf<T>({ rows, missing }: Told<T>, pick: (row: T) => unknown, 
 }
 
 /** Returns the sum, or null if anything is missing. For views without room to say what is missing. */
-export function wholeSumOf<T>(told: Told<T>, pick: (row: T) => unknown): number | null {
+export function wholeSumOf<T>(told: PartialList<T>, pick: (row: T) => unknown): number | null {
   const { sum, missing } = sumOf(told, pick, () => "?");
   return missing.length > 0 ? null : sum;
 }
