@@ -37,8 +37,14 @@ const rename = (name: string) =>
     const button = document.querySelector("#stage button");
     if (button) button.textContent = name;
   }, name);
-/** A question in the button's own place. */
-const ask = () => rename("Really close?");
+/** Makes the button ask a question in its own place, in a language that writes no "?". */
+const ask = () =>
+  terminal.page.evaluate(() => {
+    const button = document.querySelector<HTMLElement>("#stage button");
+    if (!button) return;
+    button.textContent = "Να κλείσει;";
+    button.dataset.asks = "";
+  });
 /** `count` as the system counts the clicks of a double click. */
 async function press(count = 1): Promise<void> {
   await terminal.page.mouse.down({ clickCount: count });
@@ -124,6 +130,17 @@ const PLAYS: readonly Play[] = [
       await press(3);
     },
     pressed: ["Buy gold · 0.10 Lot · Broker"],
+  },
+  {
+    name: "a double click is one order, also at a broker whose name looks like a question",
+    play: async () => {
+      await lay({ "Buy gold · Why not? Markets": 100 });
+      await put(100);
+      await press();
+      await press(2);
+      await press(3);
+    },
+    pressed: ["Buy gold · Why not? Markets"],
   },
   {
     name: "the row that has moved up long ago doesn't take the first press",

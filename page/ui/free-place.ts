@@ -2,10 +2,17 @@ import { type RefObject, useEffect } from "react";
 import { type Box, boxesMeet } from "./box";
 
 /**
- * Carried by what sends, moves or closes: no message ever lies on it. Its value says whose it is, where another one may come
- * in its place and reads the same.
+ * Give this attribute to every button that can cost money: the press guard is stricter with such a button, and messages
+ * don't cover it. If another button with the same name can take the button's place, write `data-money={id}` instead, with
+ * the id of what the button acts on.
  */
 export const MONEY = { "data-money": "" };
+
+/**
+ * Give this attribute to a `MONEY` button while the button itself asks a question, such as "Close?", that the next press
+ * answers. The press guard then refuses only the second click of a double click, and takes the click after it.
+ */
+export const ASKS = { "data-asks": "" };
 
 const GAP = 8;
 const LOOK_MS = 500;

@@ -25,7 +25,7 @@ export {
   formatSize,
   formatUsdShort,
 } from "./format";
-export { MONEY } from "./free-place";
+export { ASKS, MONEY } from "./free-place";
 export { gainClass } from "./gain";
 export { Marked } from "./Marked";
 export { Menu, type MenuEntries, type MenuEntry, type MenuItem, PointMenu } from "./Menu";

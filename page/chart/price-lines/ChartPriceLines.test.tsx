@@ -30,7 +30,7 @@ interface Native {
 }
 const natives = new Map<object, Native>();
 
-// One pixel is one unit of price, and the top of the chart lies at 3000.
+// The top of the chart is at the price 3000, and each px is one unit of price.
 const series = {
   priceToCoordinate: (price: number) => 3000 - price,
   coordinateToPrice: (y: number) => 3000 - y,
@@ -60,7 +60,7 @@ const chart = {
   barsTick: 1,
   group: "blue",
   refitPriceAxis: () => {},
-  // Drawn anew all the time.
+  // Call the listener in every frame, as if the chart always changed.
   onFrame: (listener: () => void) => {
     const timer = setInterval(listener, 16);
     return () => clearInterval(timer);
@@ -128,7 +128,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("the wheel zooms the chart over a pill as beside it", async () => {
+test("the mouse wheel zooms the chart even if the pointer is over a pill", async () => {
   await show();
   const zoom = vi.fn();
   candles.addEventListener("wheel", ({ deltaY }) => zoom(deltaY), { once: true });
@@ -141,13 +141,13 @@ const grab = (element: HTMLElement, pointerId = 1, clientY = 3000 - levelOf(elem
   fireEvent.pointerDown(element, { button: 0, pointerId, clientY });
 const moveTo = (element: HTMLElement, price: number, pointerId = 1) =>
   fireEvent.pointerMove(element, { pointerId, clientY: 3000 - price });
-/** As the browser does it: letting go of the button also takes the capture away. */
+/** Releases the pointer. As in a browser, the element then also loses the pointer capture. */
 const letGo = (element: HTMLElement, pointerId = 1) => {
   fireEvent.pointerUp(element, { pointerId });
   fireEvent.lostPointerCapture(element, { pointerId });
 };
 
-test("a dragged stop-loss is changed once, and waits at its new place for the outcome", async () => {
+test("a dragged stop-loss is sent once, and stays at its new price until the outcome is known", async () => {
   const outcome = later<BridgeCallResult>();
   trade.mockReturnValue(outcome.promise);
   await show();
@@ -166,7 +166,7 @@ test("a dragged stop-loss is changed once, and waits at its new place for the ou
   expect(stop.textContent).toBe("SL 1950.00");
 });
 
-test("the pills of an account that isn't the traded one begin with its name", async () => {
+test("a pill begins with the account's name if the user currently trades on another account", async () => {
   const { connections, setActiveBroker } = BrokerStore.getState();
   setActiveBroker(connections[1] ?? null);
   await show();
@@ -178,7 +178,7 @@ test("the pills of an account that isn't the traded one begin with its name", as
   ]);
 });
 
-test("a press without a move, or with a trembling hand, changes nothing", async () => {
+test("a press without a move, or with a tiny move, changes nothing", async () => {
   await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;
   grab(stop);
@@ -194,7 +194,7 @@ test("a press without a move, or with a trembling hand, changes nothing", async 
   expect(trade).not.toHaveBeenCalled();
 });
 
-test("a pill that had to move aside is taken where it is, and its level moves as far as the pointer", async () => {
+test("a pill that isn't at its line can be dragged too, and the line moves as far as the pointer", async () => {
   trade.mockResolvedValue({ ok: false, error: "refused" });
   await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;
@@ -205,7 +205,7 @@ test("a pill that had to move aside is taken where it is, and its level moves as
   expect(trade.mock.calls).toMatchObject([[{ ticket: "A1", sl: 1958 }]]);
 });
 
-test("the position that was taken is changed, whatever the list becomes meanwhile", async () => {
+test("a drag changes the position that it began with, even if the list of positions changes meanwhile", async () => {
   await show();
   const stop = pill("pos-sl-B-B1") as HTMLElement;
   grab(stop);
@@ -219,7 +219,7 @@ test("the position that was taken is changed, whatever the list becomes meanwhil
   expect(trade.mock.calls).toMatchObject([[{ connection_id: "B", ticket: "B1", sl: 1970 }]]);
 });
 
-test("a drag ends without a change when its position or its chart goes", async () => {
+test("a drag is cancelled when its position or its chart disappears", async () => {
   const { rerender } = await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;
   grab(stop);
@@ -241,7 +241,7 @@ test("a drag ends without a change when its position or its chart goes", async (
   expect(trade).not.toHaveBeenCalled();
 });
 
-test("let go outside the prices, or given up with Escape, a level goes back to where it was", async () => {
+test("a level returns to its old price if it is dropped outside of the price pane, or after Escape", async () => {
   await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;
   grab(stop);
@@ -251,7 +251,7 @@ test("let go outside the prices, or given up with Escape, a level goes back to w
   moveTo(stop, 1970);
   fireEvent.keyDown(window, { key: "Escape" });
   letGo(stop);
-  // The system takes the pointer away.
+  // The system cancels the pointer.
   grab(stop);
   moveTo(stop, 1970);
   fireEvent.pointerCancel(stop, { pointerId: 1 });
@@ -260,7 +260,7 @@ test("let go outside the prices, or given up with Escape, a level goes back to w
   expect(stop.textContent).toBe("SL 1950.00");
 });
 
-test("a double click on a position's ✕ only asks", async () => {
+test("a double click on a position's ✕ only asks, and a third click closes the position", async () => {
   guardPresses(() => "");
   await show();
   const button = pill("pos-entry-A-A1")?.querySelector("button") as HTMLElement;
@@ -269,9 +269,12 @@ test("a double click on a position's ✕ only asks", async () => {
   await pass();
   expect(trade).not.toHaveBeenCalled();
   expect(button.textContent).toContain("Schliessen?");
+  fireEvent.click(button, { detail: 3 });
+  await pass();
+  expect(trade.mock.calls).toMatchObject([[{ action: "close", ticket: "A1" }]]);
 });
 
-test("a second finger neither moves nor drops what the first one holds", async () => {
+test("a second finger neither moves nor ends the drag of the first finger", async () => {
   await show();
   const [first, second] = [pill("pos-sl-A-A1"), pill("pos-sl-B-B1")] as [HTMLElement, HTMLElement];
   grab(first);
@@ -287,7 +290,7 @@ test("a second finger neither moves nor drops what the first one holds", async (
   expect(trade.mock.calls).toMatchObject([[{ connection_id: "A", sl: 1975 }]]);
 });
 
-test("hidden accounts stay hidden while a level is dragged, and one hidden meanwhile is left alone", async () => {
+test("hidden accounts stay hidden during a drag, and a drag is cancelled if its account gets hidden", async () => {
   ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "B", false);
   await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;
@@ -304,7 +307,7 @@ test("hidden accounts stay hidden while a level is dragged, and one hidden meanw
   expect(trade).not.toHaveBeenCalled();
 });
 
-test("a position is closed by the second click within 4 s, on the same pill that names its account", async () => {
+test("a position is closed by a second click on the same pill within 4 s, and the question names the account", async () => {
   await show();
   const close = (id: string) => {
     const button = pill(`pos-entry-${id}`)?.querySelector("button") as HTMLElement;
@@ -323,7 +326,7 @@ test("a position is closed by the second click within 4 s, on the same pill that
   expect(trade.mock.calls).toMatchObject([[{ action: "close", ticket: "A1" }]]);
 });
 
-test("an alert dragged across the market fires on the way it then has to go", async () => {
+test("an alert that is dragged to the other side of the market price changes its direction", async () => {
   const id = AlertsStore.getState().addAlert("XAUUSD", 2050, "above");
   await show();
   const alert = pill(`alert-${id}`) as HTMLElement;
@@ -335,7 +338,7 @@ test("an alert dragged across the market fires on the way it then has to go", as
   expect(AlertsStore.getState().alerts).toEqual([]);
 });
 
-test("an alert that no account watches says so", async () => {
+test("an alert says if no account provides prices for it", async () => {
   const id = AlertsStore.getState().addAlert("XAUUSD", 2050, "above");
   await show();
   const text = () => pill(`alert-${id}`)?.textContent;
@@ -346,7 +349,7 @@ test("an alert that no account watches says so", async () => {
   expect(text()).toBe("Alert ▲ (unbeobachtet) 2050.00");
 });
 
-test("a plan is hollow and an order filled, and the axis repeats no pill's words", async () => {
+test("the axis labels of alerts are hollow, those of positions are filled, and none repeats the pill's text", async () => {
   AlertsStore.getState().addAlert("XAUUSD", 2050, "above");
   await show();
   const look = (price: number) => {
@@ -358,7 +361,7 @@ test("a plan is hollow and an order filled, and the axis repeats no pill's words
   expect(look(1950)).toEqual({ title: "", isFilled: true });
 });
 
-test("the price of a stop-out follows from what the account has now, or isn't told", async () => {
+test("the stop-out price is shown only while the account's current data is known", async () => {
   accounts = [{ ...account("A"), account: { equity: 1000, margin: 400 } } as never];
   await show();
   const isTold = () => [...natives.values()].some(({ price }) => price === 1360) || pill("stopout-est") !== null;
@@ -369,7 +372,7 @@ test("the price of a stop-out follows from what the account has now, or isn't to
   expect([isTold(), pill("pos-entry-A-A1") !== null]).toEqual([false, true]);
 });
 
-test("the AI trader's positions of the symbol are seen with their results, and tell why on a click", async () => {
+test("the AI trader's positions in the symbol are shown with their profits, and a click explains them", async () => {
   const held = {
     id: "7",
     symbol: "XAUUSD",
@@ -390,7 +393,7 @@ test("the AI trader's positions of the symbol are seen with their results, and t
   ]);
   fireEvent.click(screen.getByText(/^KI Papier/));
   expect(KiWarumStore.getState().offenId).toBe("7");
-  // Nobody knows whether it is still held.
+  // After a failed request, nobody knows whether the position is still open.
   act(() => KiTerminalStore.setState({ ladeFehler: true }));
   await pass();
   screen.getByText("KI Papier Short 2020.00 (Stand veraltet) · ?");

@@ -1,18 +1,18 @@
 import { X } from "lucide-react";
 import { type CSSProperties, memo, type PointerEvent, useCallback } from "react";
 import { useT } from "../../texts";
-import { classes, MONEY } from "../../ui";
+import { ASKS, classes, MONEY } from "../../ui";
 import type { PriceLine } from "../price-line";
 import { isPlanned, priceLineColor } from "./look";
 import styles from "./PriceLines.module.css";
 
-/** What a pill does. Goes by ids, since a line is made anew whenever a figure in it changes. */
+/** The actions of all pills. They take ids, because a line's object is replaced whenever one of its values changes. */
 export interface PillHands {
   mount(id: string, element: HTMLElement): () => void;
   press(id: string, event: PointerEvent<HTMLElement>): void;
   move(event: PointerEvent<HTMLElement>): void;
   release(event: PointerEvent<HTMLElement>): void;
-  /** The system took the pointer away. */
+  /** Called when the system cancels the pointer, or when the pill loses the pointer capture. */
   lose(event: PointerEvent<HTMLElement>): void;
   remove(id: string): void;
   click(id: string): void;
@@ -21,7 +21,7 @@ export interface PillHands {
 interface Props {
   line: PriceLine;
   text: string;
-  /** The next click on its remove button removes. */
+  /** True if the next click on the remove button removes the line. */
   armed: boolean;
   hands: PillHands;
 }
@@ -89,6 +89,7 @@ function RemoveButton({ line, armed, onClick }: { line: PriceLine; armed: boolea
       className={classes(styles.remove, armed && styles.armed)}
       aria-label={armed ? question : title}
       data-tooltip={title}
+      {...(armed && ASKS)}
       onPointerDown={(event) => event.stopPropagation()}
       onClick={onClick}
     >
@@ -112,7 +113,7 @@ const COMPARED = [
   "confirmRemove",
 ] as const;
 
-/** The price moves the pill without drawing it again. */
+/** Returns true if the pill needn't be rendered again. The price doesn't matter, because it only moves the pill. */
 function isSamePill(a: Props, b: Props): boolean {
   return (
     a.text === b.text &&

@@ -7,7 +7,7 @@ import { WaitingLevels } from "./WaitingLevels";
 
 afterEach(cleanup);
 
-test("a stop is deleted by a second press, and the next one that slides under it is not", () => {
+test("a second press deletes a stop, and doesn't delete the next stop that moves to the same place", () => {
   guardPresses(() => "");
   const deleted: string[] = [];
   const stop = (id: string): PriceLine => ({
@@ -25,7 +25,8 @@ test("a stop is deleted by a second press, and the next one that slides under it
   pressFirst(2);
   expect(deleted).toEqual([]);
   screen.getByRole("button", { name: t("chart.deleteConfirm") });
-  pressFirst();
+  // The user keeps pressing: the second click was refused, and the third one answers the question.
+  pressFirst(3);
   expect(deleted).toEqual(["first"]);
   rerender(<WaitingLevels levels={[stop("second")]} />);
   pressFirst();

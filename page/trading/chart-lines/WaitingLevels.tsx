@@ -4,10 +4,10 @@ import type { PriceLine } from "../../chart/price-line";
 import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
 import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
-import { Button, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
+import { ASKS, Button, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
-/** Levels in words, for where there are no prices to draw them at: they are moved by a typed price, and taken away. */
+/** Shows levels as a list where no lines can be drawn. The user can type a new price for a level, or delete it. */
 export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
   const { armed, remove } = useArmedRemove((id) => levels.find((level) => level.id === id));
   if (levels.length === 0) return null;
@@ -22,7 +22,7 @@ export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
 
 interface LevelProps {
   level: PriceLine;
-  /** The next press on its cross removes it. */
+  /** True if the next press on the delete button deletes the level. */
   isArmed: boolean;
   onRemove(id: string): void;
 }
@@ -72,6 +72,7 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
             aria-label={isArmed ? t("chart.deleteConfirm") : (removeTitle ?? t("common.delete"))}
             onClick={() => onRemove(id)}
             data-money={id}
+            {...(isArmed && ASKS)}
           >
             {isArmed && t("chart.deleteConfirm")}
           </Button>

@@ -1,0 +1,91 @@
+import type { MoneyPlaces } from "./money-places";
+
+/** Reaction time: nobody can stop a press or read a new button in less time. */
+export const REACTION_MS = 300;
+
+/** How long the page may still move after the user turned the wheel or dragged. */
+const COMES_TO_REST_MS = 150;
+
+/** Smaller pointer movements don't count, because a resting hand trembles. */
+const TREMBLE_PX = 3;
+
+const BUTTONS =
+  "button, a[href], label, [role=menuitem], [role=menuitemcheckbox], [role=tab], [role=option], [data-money]";
+
+export const buttonAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(BUTTONS) : null);
+
+/** Tracks which button the user has pointed the mouse at. Another button may have moved under the pointer since. */
+export class PointerAim {
+  /** The button that the user pointed at. */
+  meant: Element | null = null;
+  /** The earliest time at which the user can have read the button `meant`. */
+  readAt = 0;
+  /** The time at which another button than `meant` moved under the pointer by itself. */
+  cameAt = 0;
+
+  /** The button that is under the pointer now. */
+  private _under: Element | null = null;
+  /** Where the user put the pointer. */
+  private _place = { x: -1, y: -1 };
+  /** Set while the page moves because of the user's own action, such as a click or scrolling. */
+  private _moving: { end: ReturnType<typeof setTimeout>; toReadMs: number } | null = null;
+
+  constructor(private readonly _places: MoneyPlaces) {}
+
+  /** Call when the user means this button. */
+  pointAt(button: Element | null, readAt = 0): void {
+    this.meant = this._under = button;
+    this.readAt = readAt;
+  }
+
+  /** Call at every event of the pointer, with the element that is under the pointer now. */
+  follow({ pointerType, clientX: x, clientY: y, target, timeStamp, buttons }: PointerEvent): void {
+    if (pointerType !== "mouse") return;
+    const button = buttonAt(target);
+    const isNew = button !== this._under;
+    const hasMoved = Math.hypot(x - this._place.x, y - this._place.y) > TREMBLE_PX;
+    if (hasMoved && buttons > 0) this.userMovesPage();
+    // The user moved the pointer, either a clear distance or just across the edge of a button.
+    if (hasMoved || (isNew && button !== this._buttonAtPlace())) {
+      this._place = { x, y };
+      this.pointAt(button);
+    } else if (isNew && this._moving) this.pointAt(button, timeStamp + this._moving.toReadMs);
+    else if (isNew) {
+      this._under = button;
+      this.cameAt = timeStamp;
+    }
+  }
+
+  /** Call after a click or a key. The user must read the buttons that the page shows next. */
+  userActs(): void {
+    this._pageMoves(0, REACTION_MS);
+  }
+
+  /** Call when the user turns the wheel or drags. The user watches the buttons move, so a press counts at once. */
+  userMovesPage(): void {
+    this._pageMoves(COMES_TO_REST_MS, 0);
+  }
+
+  /** Call at every scroll event. The scrolling may go on for a while after the user's action. */
+  pageScrolls(): void {
+    if (this._moving) this._pageMoves(COMES_TO_REST_MS, this._moving.toReadMs);
+  }
+
+  /** Call before a press is judged. If the user's own action has moved the page, its new state counts as meant. */
+  settle(): void {
+    if (!this._moving) return;
+    const { end, toReadMs } = this._moving;
+    clearTimeout(end);
+    this._moving = null;
+    this._places.settle();
+    const button = this._buttonAtPlace();
+    if (button !== this._under) this.pointAt(button, performance.now() + toReadMs);
+  }
+
+  private _pageMoves(restsAfterMs: number, toReadMs: number): void {
+    clearTimeout(this._moving?.end);
+    this._moving = { end: setTimeout(() => this.settle(), restsAfterMs), toReadMs };
+  }
+
+  private _buttonAtPlace = () => buttonAt(document.elementFromPoint(this._place.x, this._place.y));
+}
