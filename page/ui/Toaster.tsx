@@ -3,7 +3,7 @@ import { type ReactNode, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "./Button";
 import { useFreePlace } from "./free-place";
 import styles from "./Toaster.module.css";
-import { type ToastRecord, toast } from "./toast";
+import { type ToastAction, type ToastRecord, toast } from "./toast";
 
 export const TOAST_ICONS = {
   info: <Info />,
@@ -56,19 +56,23 @@ function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string
           {title && <strong>{title}</strong>}
           {text}
         </div>
-        {action && (
-          <Button
-            size="small"
-            onClick={() => {
-              toast.dismiss(id);
-              action.onClick();
-            }}
-          >
-            {action.label}
-          </Button>
-        )}
+        {action && <ToastButton id={id} action={action} />}
       </div>
       <IconButton size="small" label={closeLabel} icon={<X />} onClick={() => toast.dismiss(id)} />
     </div>
   );
 }
+
+/** The button of a message, which may send an order. The next message's button can move to the same place. */
+export const ToastButton = ({ id, action }: { id: string; action: ToastAction }) => (
+  <Button
+    size="small"
+    data-money={id}
+    onClick={() => {
+      toast.dismiss(id);
+      action.onClick();
+    }}
+  >
+    {action.label}
+  </Button>
+);

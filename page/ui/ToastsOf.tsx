@@ -1,9 +1,9 @@
 import { X } from "lucide-react";
 import { useEffect, useRef, useSyncExternalStore } from "react";
-import { Button, IconButton } from "./Button";
+import { IconButton } from "./Button";
 import { classes } from "./classes";
 import { watchPlace } from "./places";
-import { TOAST_ICONS } from "./Toaster";
+import { TOAST_ICONS, ToastButton } from "./Toaster";
 import styles from "./ToastsOf.module.css";
 import { type ToastRecord, toast } from "./toast";
 
@@ -35,18 +35,7 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
         >
           {TOAST_ICONS[tone]}
           <span className={styles.text}>{text}</span>
-          {action && (
-            <Button
-              size="small"
-              data-money={id}
-              onClick={() => {
-                toast.dismiss(id);
-                action.onClick();
-              }}
-            >
-              {action.label}
-            </Button>
-          )}
+          {action && <ToastButton id={id} action={action} />}
           {!duration && <IconButton size="small" label={closeLabel} icon={<X />} onClick={() => toast.dismiss(id)} />}
         </div>
       ))}
