@@ -7,7 +7,7 @@ import { isPlanned, priceLineColor } from "./look";
 import styles from "./PriceLines.module.css";
 
 /** The actions of all pills. They take ids, because a line's object is replaced whenever one of its values changes. */
-export interface PillHands {
+export interface PillActions {
   mount(id: string, element: HTMLElement): () => void;
   press(id: string, event: PointerEvent<HTMLElement>): void;
   move(event: PointerEvent<HTMLElement>): void;
@@ -23,7 +23,7 @@ interface Props {
   text: string;
   /** True if the next click on the remove button removes the line. */
   armed: boolean;
-  hands: PillHands;
+  hands: PillActions;
 }
 
 export const PriceLinePill = memo(function PriceLinePill({ line, text, armed, hands }: Props) {

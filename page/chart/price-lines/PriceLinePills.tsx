@@ -5,7 +5,7 @@ import { claimPress, quietly } from "../kit";
 import type { PriceLine } from "../price-line";
 import { textsOf } from "../texts/chart-texts";
 import { NativeLines } from "./native-lines";
-import { type PillHands, PriceLinePill } from "./PriceLinePill";
+import { type PillActions, PriceLinePill } from "./PriceLinePill";
 import styles from "./PriceLines.module.css";
 import { PillDrag, type PillPress } from "./pill-drag";
 import { PILL_RANKS, PillPlacer } from "./pill-placer";
@@ -52,7 +52,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       return { x: clientX - left, y: clientY - top };
     };
     const pressOf = (event: PointerEvent): PillPress => ({ pointerId: event.pointerId, y: placeOf(event).y });
-    const hands: PillHands = {
+    const hands: PillActions = {
       mount: (id, element) => placer.add(id, element),
       press: (id, event) => {
         const line = lineOf(latest.current.lines, id);
