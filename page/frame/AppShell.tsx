@@ -147,7 +147,8 @@ function useNativeMenu(): void {
   useEffect(() => {
     void setLanguage(locale);
   }, [locale]);
-  // `t` changes when the new language is on the screen, which can be later than the change of the setting.
+  // Rebuild the native menu when `t` changes, not when the setting changes, because the texts of the new language are
+  // loaded after the setting has changed.
   const t = useT();
   useEffect(() => {
     void window.terminal?.menu.rebuild(menuTexts()).catch(() => {});
@@ -165,7 +166,8 @@ function useSignedInWork(authenticated: boolean): void {
   useEffect(() => {
     if (!authenticated || hasSeenTour) return;
     openDialog("tour");
-    // On a new computer, the synced settings arrive a moment later and can say that the user has already seen the tour.
+    // On a new computer, the synced settings arrive a moment later. If they say that the user has already seen the
+    // tour, close the tour.
     return () => closeDialog("tour");
   }, [authenticated, hasSeenTour]);
   useEvent("brantel:open-symbol-manager", () => AuthStore.getState().authenticated && openDialog("symbols"));

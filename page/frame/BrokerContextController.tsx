@@ -12,8 +12,8 @@ export function BrokerContextController(): null {
   const authenticated = AuthStore((state) => state.authenticated);
   const userId = AuthStore((state) => state.userId);
   const reset = BrokerStore((state) => state.resetBrokerAuswahl);
-  // Keep the order of these effects. When the user changes, the old user's choices must no longer be stored during the
-  // reset, and the new user's choices must be read after the reset.
+  // Keep the order of these two effects. When the user changes, the first one stops storing the old user's choices, and
+  // then the second one clears `BrokerStore`. In the other order, the cleared choices would be stored.
   useEffect(() => {
     if (authenticated && userId) return keepBrokerChoice(userId);
   }, [authenticated, userId]);

@@ -4,8 +4,8 @@ import { FavoritesStore } from "../state/workspace/favorites-store";
 import { handleMenuCommand } from "./menu-commands";
 
 /**
- * Runs a command that the coach has suggested. The command is checked again, because any part of the page can send this
- * event.
+ * Runs a command that the coach has suggested. The command arrives in an event that any part of the page can send, so
+ * it is checked again.
  */
 export function runCoachAction(command: unknown): void {
   if (typeof command !== "string") return;

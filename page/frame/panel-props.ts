@@ -11,8 +11,8 @@ export interface PanelProps {
 }
 
 /**
- * Which panels change their size when the dock becomes larger or smaller: those with "gives" first, those with "last"
- * only at the end.
+ * Which panels change their size first when the size of the dock changes: those with "gives" (charts), then those with
+ * "keeps", and those with "last" (order tickets) only at the end.
  */
 export const ROLES = ["gives", "keeps", "last"] as const;
 export type Role = (typeof ROLES)[number];

@@ -16,7 +16,7 @@ export interface PanelRow {
   comfort?: number;
   /** What happens to the panel's size when the dock is resized. Default: the panel keeps its size. */
   role?: Role;
-  /** The panel whose tab group the new panel joins. Panels with "market" share a separate column. */
+  /** The panel whose tab group the new panel joins. All panels with "market" share a tab group of their own. */
   beside?: string;
   /** If set, the panel is placed above or below the panel in `beside`, instead of in the same tab group. */
   side?: "above" | "below";

@@ -3,8 +3,8 @@ import { KiWarumStore } from "../info/ki/ki-warum-store";
 import { closeNote, NoteDeskStore } from "../state/notes/note-desk";
 
 /**
- * The dialogs in this file show details of one record. Each is opened through its own store, by the component that
- * shows the record.
+ * Each dialog in this file shows details of one position or trade. It is opened through its own store, by the component
+ * that shows the position or trade.
  */
 
 export function AiReasons() {

@@ -26,7 +26,10 @@ interface Props {
   /** The state of the bridge, which searches for the terminals. */
   state: DerivedBridgeState;
   connections: readonly BridgeConnection[];
-  /** The keys of the terminals that were linked in this view. The bridge may report them late or with another path. */
+  /**
+   * The keys of the terminals that were linked in this view. They are shown as linked immediately, because the bridge
+   * may report them late or with another path.
+   */
   linked: ReadonlySet<string>;
   tasks: Tasks;
   onStart(): Promise<void>;

@@ -12,7 +12,7 @@ export interface ExchangeTarget {
   name: string;
   color: string;
   initials: string;
-  /** False for an exchange from the list of others, which aren't tested individually. */
+  /** False for an exchange that the user has chosen under "Other exchange". Those aren't tested individually. */
   featured: boolean;
 }
 

@@ -34,8 +34,8 @@ interface UnlinkButtonProps {
 }
 
 /**
- * Asks before an exchange is unlinked. After that, its open positions are no longer shown, and the user needs a new
- * key, because the exchange shows the secret of a key only once.
+ * Asks the user before an exchange is unlinked, because its open positions will no longer be shown. Linking it again
+ * needs a new key, because an exchange shows the secret of a key only once.
  */
 export function UnlinkButton({ name, label, busy, onUnlink, ...look }: UnlinkButtonProps) {
   const t = useT();

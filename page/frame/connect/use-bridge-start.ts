@@ -2,8 +2,8 @@ import { useEffect, useRef } from "react";
 import type { DerivedBridgeState } from "./bridge-rules";
 
 /**
- * Starts a stopped bridge automatically, but only once while the view is shown. A start whose request failed doesn't
- * count.
+ * Starts a stopped bridge automatically, but only once while the view is shown. If the request fails, the next change
+ * of the bridge's state can start it again.
  */
 export function useBridgeStart(state: DerivedBridgeState): () => Promise<void> {
   const started = useRef(false);

@@ -34,7 +34,7 @@ const STEPS: readonly TourStep[] = [
   { target: "body", placement: "center", title: "tour.step5Title", content: "tour.step5Body" },
 ];
 
-/** Leaves out steps about panels that aren't on the screen, so that the number of steps is right. */
+/** Leaves out steps about panels that aren't on the screen, so that the user sees the right number of steps. */
 const stepsOnScreen = () => STEPS.filter(({ target }) => document.querySelector(target));
 
 /** Shows a new user around the terminal. However the tour ends, it never starts automatically again. */

@@ -57,7 +57,10 @@ export function ThemeEditor() {
 interface ColorFieldProps {
   label: string;
   value: string;
-  /** True if the colour is usually transparent. The system's colour picker doesn't support transparency. */
+  /**
+   * True if the colour is usually transparent. The user then types it, because the system's colour picker doesn't
+   * support transparency.
+   */
   alpha: boolean;
   onChange(value: string): void;
 }

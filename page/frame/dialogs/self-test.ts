@@ -35,7 +35,10 @@ export const checkFromServer = ({ gesamt, pruefungen }: ServerSelfTestReport): C
   })),
 });
 
-/** Returns true if a hint would be wrong: the check was skipped, the bridge is only slow, or the server did answer. */
+/**
+ * Returns true if the hint on how to solve the problem would be wrong: the check was skipped, the bridge is only slow,
+ * or the server did answer.
+ */
 const needsNone = (status: CheckStatus, detail: string) =>
   status === "uebersprungen" || /^(no_answer|state=starting|http=)/.test(detail);
 

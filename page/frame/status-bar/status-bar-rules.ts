@@ -23,7 +23,9 @@ const NO_PROOF = new Set(["error", "unknown", "logged_out"]);
  */
 export const isSignedIn = (state: string): boolean => !NO_PROOF.has(state);
 
-/** Returns true if the state tells whether a user is signed in. */
+/**
+ * Returns true if the state proves that a user is signed in, or that no user is. Returns false for an unclear state.
+ */
 export const isVerdict = (state: string): boolean => isSignedIn(state) || state === "logged_out";
 
 export interface AccountFreshness {

@@ -26,8 +26,8 @@ export interface SymbolManagerDialogProps {
 }
 
 /**
- * Lists the symbols of each account and of the fixed catalogue. The user can search them, mark favourites and open a
- * symbol.
+ * Lists the symbols of each account, and the well-known symbols that the program itself contains. The user can search
+ * them, mark favourites and open a symbol.
  */
 export function SymbolManagerDialog({ open, onClose }: SymbolManagerDialogProps) {
   const t = useT();

@@ -2,7 +2,7 @@ import { type CatalogueSymbol, groupSymbolCatalogue } from "../../state/symbol-c
 import type { BrokerSymbol, Connection } from "../../state/types";
 import type { Lookup } from "../../texts";
 
-/** The id of the tab with the fixed catalogue. No connection has this id. */
+/** The id of the tab with the well-known symbols that the program itself contains. No connection has this id. */
 export const MARKET_TAB_ID = "__market__";
 /** All tabs without symbols share this list, so that nothing is computed again when the user switches between them. */
 export const EMPTY_SYMBOLS: readonly BrokerSymbol[] = [];

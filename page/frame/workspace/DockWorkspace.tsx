@@ -104,7 +104,8 @@ export function DockWorkspace() {
       dock.current = null;
     };
   };
-  // A layout effect ends before the dock library removes the dock, so the last layout can still be read.
+  // Use a layout effect, because its cleanup runs before the dock library removes the dock. So the last layout can
+  // still be read.
   useLayoutEffect(() => () => withdraw.current(), []);
 
   // The dock library translates the label of a tab's close button only when the title changes. So change each title for

@@ -164,8 +164,8 @@ const BARS_HEIGHT = 56;
 const UNMEASURED: Area = { width: 1480, height: 800 };
 
 /**
- * Shows a model that other code has written into the store, because the server's copy can arrive late. Ignores the
- * models that this workspace has written itself.
+ * Shows a window layout that other code has written into the store, for example when the server's copy arrives late.
+ * Ignores layouts that this workspace has written itself.
  */
 function useStoredModel(latest: RefObject<FloatModel>, show: (model: FloatModel) => void): void {
   useEffect(

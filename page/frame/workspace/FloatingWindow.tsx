@@ -60,8 +60,8 @@ export function FloatingWindow(props: Props) {
     grip.addEventListener("pointercancel", release, listen);
   };
 
-  // The model can contain a place from a larger screen, and keeps it for later. So begin with the place where the
-  // window is shown.
+  // The stored place can come from a larger screen and lie outside this one. So show the window at a corrected place,
+  // and begin each drag there.
   const start = shownRect(panel, area);
   return (
     <section

@@ -50,7 +50,7 @@ function FittingPlace({
     const element = place.current;
     if (!element) return;
     let isHidden = false;
-    // The dock removes a hidden panel from the page, which resets all its scroll positions.
+    // The dock removes a hidden panel from the page, which resets all its scroll positions. So store them here.
     const tops = new Map<Element, number>();
     const onScroll = ({ target }: Event) => target instanceof Element && tops.set(target, target.scrollTop);
     element.addEventListener("scroll", onScroll, { capture: true, passive: true });
@@ -92,8 +92,8 @@ function contentProps(component: PanelId, panelId: string, params: Props["params
   const row = PANELS[component];
   const symbol = text(params?.symbol) ?? row.symbols?.[where === "dock" ? 1 : 0];
   const timeframe = text(params?.timeframe) ?? row.timeframe;
-  // Only the dock passes the initial settings of a profile panel on. A docked footprint chart chooses its timeframe
-  // itself.
+  // The dock differs from a window: it passes `modus` and `tage` to a profile panel, but no timeframe to a footprint
+  // chart, which chooses its timeframe itself.
   const isDockedProfile = where === "dock" && component === "profil";
   return {
     panelId,

@@ -22,8 +22,8 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
-  // Don't call `noteBuilt` for the former layout, because its entry in the list may just have been replaced. So it must
-  // be stored again when another layout replaces it.
+  // If this is the automatically stored layout, the layout that was on the screen may just have replaced it in the
+  // list. So don't call `noteBuilt`, which would keep it from being stored again before another layout replaces it.
   if (layoutId !== FORMER_ID) noteBuilt();
 }
 

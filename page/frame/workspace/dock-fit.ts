@@ -42,8 +42,8 @@ export interface DockFit {
  */
 export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   noteFrontTabs(api);
-  // `shown` is what the dock shows now, and `arranged` is what the user has arranged. When a small window becomes large
-  // again, the dock shows `arranged` again.
+  // `arranged` is the layout as the user has arranged it. `shown` is the same layout, adapted to the size of the
+  // window. When a small window becomes large again, the dock shows `arranged` again.
   let shown = api.toJSON();
   let arranged = shown.grid;
   const known = new KnownArrangements();
@@ -151,8 +151,8 @@ function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf:
 }
 
 /**
- * Returns a function that tells what a group needs. That is the most that any of its tabs needs, so that nothing moves
- * when the user switches between tabs.
+ * Returns a function that returns the minimum size, the preferred height and the role of a tab group. The sizes are the
+ * largest of all its tabs, so that nothing moves when the user switches between tabs.
  */
 function needsIn({ panels }: SerializedDockview): (group: Pick<Group, "views">) => Needs {
   const tabBar = Math.round(TAB_BAR_HEIGHT * textScale());

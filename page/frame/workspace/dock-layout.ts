@@ -71,8 +71,8 @@ const shownCharts = (api: DockviewApi): string[] =>
   api.panels.filter((panel) => isChart(panel.api) && panel.api.isVisible).map(({ id }) => id);
 
 /**
- * Sets the widths of the columns from left to right, because each column has taken its space from the one before. In a
- * small window, each column gets at least 40 % of the space that is left.
+ * Sets the widths of a preset's columns from left to right. This is needed because each new column has taken its space
+ * from the column before it. In a small window, each column gets at least 40 % of the space that is left.
  */
 function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildStep[]): void {
   const columns = others.filter((step) => step.initialWidth);
@@ -144,7 +144,7 @@ export function openDockPanel(api: DockviewApi, id: string, symbol?: string, acc
     if (symbol) showInPanel(open.id, symbol, account);
     open.api.setActive();
   } else if (isPanelId(id)) {
-    // Do this before the panel is added, because the panel may cover the chart.
+    // Choose the link group before the panel is added, because a chart that the panel covers wouldn't count as shown.
     joinMarketOnScreen(id, shownCharts(api));
     if (symbol) showInPanel(id, symbol, account);
     addInPlace(api, id, { id, title: panelTitle(id) });
@@ -211,8 +211,8 @@ function placeFor(api: DockviewApi, kind: PanelId): Place {
   const width = side ? size[0] : 460;
   const withRoomFor = (wanted: number) =>
     [used, ...charts].find(({ group }) => group.width >= panelNeeds("chart").least.width + wanted);
-  // Panels that belong to the positions go into a row. Market panels also do if no chart is wide enough to give up a
-  // column.
+  // Panels that share a tab group with the positions go into a row below the chart. Panels with market data go there,
+  // too, if no chart is wide enough to give up a column.
   if (home === "positions" || (home === "market" && !withRoomFor(panelNeeds(kind).least.width))) {
     const row = openAt("positions") ?? (hasRoomInColumn(used, kind) ? undefined : openAt("market"));
     if (row) return { position: within(row) };

@@ -11,7 +11,9 @@ export type Node = Grid["root"];
 export type Group = Exclude<Node["data"], readonly unknown[]>;
 export interface Needs {
   least: Size;
-  /** Until the group has this height, it grows before all others. 0 if it has no such height. */
+  /**
+   * The group gets free space before all others until it has this height, in px. 0 means that it is never preferred.
+   */
   comfort: number;
   role: Role;
 }
@@ -83,16 +85,16 @@ function withRowAcross(grid: Grid, rowId: string): Grid {
 const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? node.data.id : undefined);
 
 /**
- * Returns the user's arrangement after the user has changed the layout that was `fitted` to a small window. If only
- * tabs have changed, the sizes and the order of `arranged` stay. A row that is below the chart only because the window
- * is low returns to its old place.
+ * Returns the user's new arrangement after the user has changed the layout on the screen from `fitted` to `changed`.
+ * `fitted` is `arranged`, adapted to the window. If only tabs have changed, the sizes and the order of `arranged` stay.
+ * A row that was moved below the chart only because the window isn't high enough extends across the whole dock again.
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
   if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
   const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
   const userGrid = rowId === undefined ? changed : withRowAcross(changed, rowId);
-  // The layout must not jump while the user changes it. So use `own` only if it looks like `changed` in this window.
+  // The layout must not jump during a change. So use `userGrid` only if it looks like `changed` in this window.
   return orderOf(withRowBelowChart(userGrid, size, needsOf)) === orderOf(changed) ? userGrid : changed;
 }
 
@@ -132,7 +134,6 @@ export function orderOf({ root, orientation }: Grid, nameOf = ({ id }: Group): u
 
 export const groupsIn = ({ data }: Node): Group[] => (Array.isArray(data) ? data.flatMap(groupsIn) : [data]);
 
-/** Returns the size of each group by the group's id. */
 export function groupSizes(grid: Grid): ReadonlyMap<string, Size> {
   const sizes = new Map<string, Size>();
   const visit = ({ data }: Node, axis: Axis, room: Size) => {
@@ -156,8 +157,8 @@ function fitNode(node: Node, axis: Axis, room: Size, needsOf: NeedsOf): Node {
 }
 
 /**
- * Returns what a node needs in the direction `wanted`. `own` is the direction in which the node's children follow each
- * other.
+ * Returns the space that a node needs along the axis `wanted`. `childAxis` is the axis along which the node's children
+ * follow each other.
  */
 function needsAlong(wanted: Axis, { data }: Node, childAxis: Axis, needsOf: NeedsOf): Omit<Share, "size"> {
   if (!Array.isArray(data)) {
@@ -179,7 +180,7 @@ function needsAlong(wanted: Axis, { data }: Node, childAxis: Axis, needsOf: Need
   };
 }
 
-/** Returns the common role of several panels in one place. */
+/** Returns the role of several panels that are resized together, for example the tabs of a group. */
 export const strongestRole = (roles: readonly Role[]): Role =>
   roles.includes("gives") ? "gives" : roles.includes("last") ? "last" : "keeps";
 
@@ -188,7 +189,7 @@ export interface Share {
   least: number;
   /** The size that is kept if there isn't enough space for all minimum sizes. */
   bare: number;
-  /** Up to this size, additional space is used here before anywhere else. */
+  /** This place gets free space before all others until it has this size. 0 means that it is never preferred. */
   comfort: number;
   role: Role;
 }

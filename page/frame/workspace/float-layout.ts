@@ -151,7 +151,7 @@ function addPanel(model: FloatModel, panel: PanelRecord, place: Rect, area?: Are
       ? freePlace(placedWindow(panel.component, wanted), others, area)
       : wanted;
   const next = { panels: [...model.panels, { ...panel, ...rect, z: model.nextZ }], nextZ: model.nextZ + 1 };
-  // If there was no free space, the new window may cover an order ticket.
+  // If there was no free space, the new window may cover an order ticket. So bring the order ticket to the front.
   return area ? withTicketsInFront(next, area) : next;
 }
 

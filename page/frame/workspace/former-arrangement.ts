@@ -8,8 +8,8 @@ import { panelsFromDockModel } from "./panel-records";
 import { SavedLayoutsStore, symbolSnapshot } from "./saved-layouts-store";
 
 /**
- * This entry contains the last layout that the user hasn't arranged by hand. It came from a preset, from a saved
- * layout, or from switching between dock and windows.
+ * The localStorage entry with the last layout that the user hadn't arranged by hand. The layout came from a preset,
+ * from a saved layout, or from switching between dock and windows.
  */
 const BUILT = "terminal.user-mark.built-arrangement";
 

@@ -75,7 +75,10 @@ type Order = (one: PlacedWindow, other: PlacedWindow) => number;
 const inTurn: Order = () => 0;
 const largestFirst: Order = (one, other) => other.width * other.height - one.width * one.height;
 
-/** Places the order tickets first, on the right side. */
+/**
+ * Returns a place for each window. Order tickets get their places first, at the right edge. `cost` tells how much the
+ * windows cover each other.
+ */
 function placeAll(windows: readonly PlacedWindow[], order: Order, area: Area): { rects: Rect[]; cost: number } {
   const placed = new Map<PlacedWindow, PlacedWindow>();
   let cost = 0;
@@ -91,8 +94,8 @@ function placeAll(windows: readonly PlacedWindow[], order: Order, area: Area): {
 }
 
 /**
- * All windows were made smaller by the same factor. So enlarge each window into the free space beside it, up to its
- * original size.
+ * Enlarges each window into the free space beside and below it, up to its original size. This is needed because
+ * `freePlaces` makes the windows smaller by one common factor, even those with enough space.
  */
 function enlarged(rects: readonly Rect[], windows: readonly PlacedWindow[], area: Area): Rect[] {
   const result = rects.map((rect) => ({ ...rect }));

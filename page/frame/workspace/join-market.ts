@@ -15,7 +15,8 @@ export function joinMarketOnScreen(panelId: string, charts: readonly string[], g
   const own = panelGroups[panelId] ?? group;
   const used = charts.filter((id) => id === TradeSourceStore.getState().activeTradePanelId);
   const shown = [...used, ...charts].map((id) => panelGroups[id] ?? "none").filter((other) => other !== "none");
-  // The panel "chart" is opened to show the new symbol of its group, so it stays in this group.
+  // The panel "chart" is opened to show a new symbol, which its link group already has. So the panel stays in this
+  // group.
   const keepsOwn = panelId === "chart" || own === "none" || shown.includes(own);
   setPanelGroup(panelId, keepsOwn ? own : (shown[0] ?? own));
 }
@@ -35,7 +36,8 @@ export function joinLayout(layoutName: string): void {
   for (const step of buildSteps) joinGroup(step, panelGroups?.[step.id]);
   const isChart = ({ component }: LayoutBuildStep) => component === "chart";
   const charts = buildSteps.filter(isChart).map(({ id }) => id);
-  // A panel can still have the group of an earlier layout, and this layout may have no chart in that group.
+  // A panel can still have the group of an earlier layout, but this layout may have no chart in that group. So move
+  // such a panel to the group of a chart.
   for (const step of buildSteps) if (!isChart(step)) joinMarketOnScreen(step.id, charts);
 }
 

@@ -13,7 +13,10 @@ export class KnownArrangements {
     this._known.set(shapeOf(shown), { shown: shown.grid, arranged });
   }
 
-  /** Returns the layout from the last time when the same kinds of panels were at the same places. */
+  /**
+   * Returns the stored layout in which the same kinds of panels were at the same places as `now`. Returns undefined if
+   * there is none, or if the panels haven't changed their places since `before`.
+   */
   recall(before: SerializedDockview, now: SerializedDockview): Grid | undefined {
     const shape = shapeOf(now);
     if (shape === shapeOf(before)) {

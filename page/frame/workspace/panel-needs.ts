@@ -4,7 +4,10 @@ import type { Needs } from "./dock-room";
 const BASE_TEXT = 13;
 const LEAST = [240, 120] as const;
 
-/** Returns what a kind of panel needs, in pixels at the current text size. */
+/**
+ * Returns the minimum size, the preferred height and the role of a kind of panel. Sizes are in px at the current text
+ * size.
+ */
 export function panelNeeds(component: string): Needs {
   const row = isPanelId(component) ? PANELS[component] : undefined;
   const [width, height] = row?.least ?? LEAST;

@@ -39,8 +39,8 @@ interface NewPanel extends PanelRecord {
 }
 
 /**
- * Returns an additional panel with an unused number. If the main chart is missing, returns the main chart, because no
- * menu item opens it.
+ * Returns an additional panel with an unused number, such as "chart-2". Exception: if the main chart is closed, a new
+ * chart becomes the main chart, because no other menu item opens the main chart.
  */
 export function newPanel(ids: readonly string[], kind: NewPanelKind): NewPanel {
   const { title, params } = NEW_PANELS[kind];

@@ -1,8 +1,9 @@
 import { type Axis, across, axisOf, type Grid, groupSizes, type NeedsOf, type Node, type Size, sum } from "./dock-room";
 
 /**
- * Corrects the sizes after a group was removed. The dock library divides the free space among all groups. Here, the
- * nearest chart gets it, and all others keep their size. Other changes are returned as they are.
+ * Corrects the sizes after a group was removed. The dock library divides the free space among all groups. This function
+ * gives the space to the nearest chart instead, and all other groups keep their size. After any other change, it
+ * returns `changed`.
  */
 export function withRoomGivenBack(before: Grid, changed: Grid, needsOf: NeedsOf): Grid {
   const [all, left] = [groupSizes(before), groupSizes(changed)];
@@ -26,7 +27,10 @@ function withoutGroups(node: Node, axis: Axis, gone: ReadonlySet<string>, needsO
   return { ...node, data: shares };
 }
 
-/** Gives space to the chart that is nearest to `place`, or to the nearest node if there is no chart. */
+/**
+ * Gives the space of a removed group to the nearest chart, or to the nearest node if there is no chart. `place` is
+ * where the group was: 0.5, for example, means between `nodes[0]` and `nodes[1]`.
+ */
 function withMore(nodes: readonly Node[], axis: Axis, place: number, more: number, needsOf: NeedsOf): Node[] {
   const distance = (node: Node) => Math.abs(nodes.indexOf(node) - place);
   const byDistance = [...nodes].sort((one, other) => distance(one) - distance(other));
@@ -37,8 +41,8 @@ function withMore(nodes: readonly Node[], axis: Axis, place: number, more: numbe
       Array.isArray(child.data)
         ? { ...child, data: withMore(child.data, axis, index < place ? child.data.length : -1, more, needsOf) }
         : child;
-    // In a row of columns, for example, the panels of a column become wider together with the column. But if such a
-    // panel's place is itself divided into columns, only one of them gets the space.
+    // When a column becomes wider, for example, all panels in it become wider, too. But where panels are side by side
+    // within the column, only one of them gets the space.
     const data = Array.isArray(node.data) ? node.data.map(inner) : node.data;
     return { ...node, data, size: (node.size ?? 0) + more } as Node;
   });

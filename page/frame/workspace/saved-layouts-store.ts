@@ -14,14 +14,20 @@ export interface SymbolSnapshot {
   panelSymbols?: Record<string, string>;
 }
 
-/** Returns what the panels show now, so that it can be saved together with the layout. */
+/**
+ * Returns the timeframes and link groups of all panels, and their symbols if `withSymbols` is true. The result is saved
+ * together with a layout.
+ */
 export function symbolSnapshot(withSymbols: boolean): SymbolSnapshot {
   const { groupSymbols, groupTimeframes, panelGroups, panelTimeframes, panelSymbols } = SymbolGroupStore.getState();
   const symbols = withSymbols ? { groupSymbols, panelSymbols } : { groupSymbols: {} };
   return { ...symbols, groupTimeframes, panelGroups, panelTimeframes };
 }
 
-/** The id of the layout that was replaced last. */
+/**
+ * The id of the layout that is stored automatically: the last one that the user had arranged by hand before another
+ * layout replaced it.
+ */
 export const FORMER_ID = "former";
 
 /** A saved dock layout. It is stored on this computer only. */
@@ -32,7 +38,7 @@ export interface SavedLayout {
   dockModel: unknown;
   includesSymbols: boolean;
   symbolSnapshot: SymbolSnapshot;
-  /** The whole workspace, with dock and windows. Missing in layouts that the user has saved by hand. */
+  /** The whole workspace, with dock and windows. Only layouts that were stored automatically have this field. */
   config?: WorkspaceConfig;
 }
 
@@ -42,7 +48,7 @@ interface SavedLayoutsState {
   /** Returns the id of the new layout, or null if there wasn't enough storage. */
   save(layout: Omit<SavedLayout, "id" | "createdAt">): string | null;
   keepFormer(layout: Omit<SavedLayout, "id" | "createdAt">): void;
-  /** Renaming the former layout gives it a new id, so that it isn't replaced any more. */
+  /** Renames a layout. The automatically stored layout also gets a new id, so that the next one doesn't replace it. */
   rename(id: string, name: string): void;
   remove(id: string): void;
   get(id: string): SavedLayout | undefined;

@@ -5,8 +5,8 @@ import { isAsBuilt, keepFormerArrangement, noteBuilt } from "./former-arrangemen
 import { storeLiveLayout } from "./live-layout";
 
 /**
- * Calls `build` whenever the user chooses a preset while the workspace is shown. What a workspace shows at first isn't
- * decided here.
+ * Calls `build` whenever the user chooses a preset while the workspace is shown. Doesn't call `build` for the layout
+ * that the workspace shows first.
  */
 export function useChosenPreset(build: (layoutName: string) => void): void {
   const layoutName = WorkspaceStore((state) => state.currentConfig.layoutName);

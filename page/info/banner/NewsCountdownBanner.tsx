@@ -96,7 +96,7 @@ function CompactLine({ countdown, children }: { countdown: Countdown; children: 
   );
 }
 
-/** Says that there are no warnings at the moment. An empty banner would look as if there were no events. */
+/** Says that the terminal can't warn of events at the moment. An empty banner would look as if there were no events. */
 function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: number; isLine: boolean }) {
   const t = useT();
   const today = useToday();

@@ -12,7 +12,9 @@ interface Props {
   date: string;
   period: Period;
   impact: Impact | "all";
-  /** True while the server rejects requests, so that another period can't be loaded. */
+  /**
+   * True while the server rejects requests because there were too many. All buttons that load data are then disabled.
+   */
   isOff: boolean;
   isLoading: boolean;
   onPeriod(period: Period): void;

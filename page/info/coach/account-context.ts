@@ -125,8 +125,8 @@ function exchangeAccount(reply: CryptoPositionsReply): CoachAccount {
 type Exits = { sl?: number; tp?: number };
 
 /**
- * Returns the nearest stop and the nearest target of each position. A position is missing if a plan of its pair may
- * belong to it or to another position.
+ * Returns the nearest stop and the nearest target of each position. If it isn't clear to which position of a pair a
+ * stop or target belongs, the result contains none of this pair's positions.
  */
 function exitsOf(
   positions: readonly CryptoPosition[],

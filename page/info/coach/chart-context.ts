@@ -26,7 +26,7 @@ const HIGHER_TIMEFRAMES = ["H4", "D1", "W1"];
 const MAX_CHARTS = 3;
 /** A source must have at least this many candles. Otherwise the next source is tried. */
 const MIN_BARS = 30;
-/** The limit for each request, because the user is waiting for the coach's answer. */
+/** The time limit for each request. It is short, because the user is waiting for the coach's answer. */
 const PATIENCE_MS = 8000;
 
 /** Loads the candles, the price and the zones of a symbol. Leaves out what fails or takes too long. */

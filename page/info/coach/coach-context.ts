@@ -57,8 +57,8 @@ export interface SeenContext {
 }
 
 /**
- * Collects what the coach is told. Leaves out each part that can't be loaded. If `of` is set, only the balance and the
- * positions of that account are included.
+ * Collects what the coach is told. Leaves out each part that can't be loaded. If `onlyAccount` is set, only the balance
+ * and the positions of that account are included.
  */
 export async function buildCoachContext(appVersion: string, onlyAccount?: Connection): Promise<SeenContext> {
   const market = shownMarket();

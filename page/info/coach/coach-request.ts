@@ -8,7 +8,10 @@ import type { Language } from "../../texts";
 import type { CoachContext } from "./coach-context";
 
 interface CoachRequest {
-  /** "analyze" is also used for a market scan, and "ask" for the health check. */
+  /**
+   * "analyze" and "deep" review the user's trades, and "ask" answers a question. A market scan also uses "analyze", and
+   * the check of the program's log uses "ask".
+   */
   mode: "analyze" | "deep" | "ask";
   locale: Language;
   experienceLevel: ExperienceLevel;

@@ -34,8 +34,9 @@ const EXCHANGE_SYMBOLS = [
 ];
 
 /**
- * Returns the symbols to scan, without duplicates. `missing` names the symbols that exceed the limit. If coins are
- * scanned, it also mentions the exchange's other coins, because `exchangeSymbols` contains only well-known ones.
+ * Returns at most `MAX_SYMBOLS` symbols to scan, without duplicates. `missing` names the other ones. If coins are
+ * scanned, `missing` also mentions "the exchanges' other coins", because `exchangeSymbols` contains only well-known
+ * ones.
  */
 export function selectScanSymbols(
   scope: ScanScope,

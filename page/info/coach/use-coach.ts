@@ -26,13 +26,13 @@ export interface Review {
 interface CoachState {
   /** The kind of request that is running. Only one request runs at a time. */
   busy: "review" | "chat" | null;
-  /** How many symbols a scan is loading at the moment. */
+  /** The number of symbols whose data a market scan is loading at the moment. */
   collecting: number;
   review: Review | null;
   /** The text key of an error message. */
   failure: string | null;
   chat: readonly CoachLine[];
-  /** The user's last question. A scan asks this question again. */
+  /** The user's last question. A market scan sends this question again, together with data about many symbols. */
   question: string;
   options: readonly CoachOption[];
   actions: readonly string[];
@@ -162,7 +162,7 @@ export function useCoach() {
       const context: CoachContext = { ...seen.context, diagnostics: { logTail } };
       const request = { mode: "ask", question: t("coach.diagQuestion"), history, context } as const;
       const answer = answerOf(await ask(() => askCoach(request)));
-      // Without an earlier question, there is nothing that a scan could ask again.
+      // A market scan sends the user's last question again. So don't offer a scan if there was no question.
       return { ...answer, options: answer.options.filter(({ kind }) => state.question !== "" || kind !== "scan") };
     });
 
@@ -193,7 +193,10 @@ export function useCoach() {
   };
 }
 
-/** Returns a function that starts requests. Once the panel is closed, it starts none, and its promise never settles. */
+/**
+ * Returns a function that sends a request while the panel is open. Once the panel is closed, the function sends
+ * nothing, and its promise never settles.
+ */
 const askUntil =
   (closed: AbortSignal | undefined): Ask =>
   (ask) =>

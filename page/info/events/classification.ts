@@ -95,8 +95,8 @@ export function validateEventClassification(value: unknown, event: EventFigures)
 }
 
 /**
- * The three fields about the origin of a figure must be all present or all missing. Without a figure, they must be
- * null.
+ * Checks the fields about the origin of a released figure. The server must send either all three or none of them.
+ * Before the figure is released, their values must be null.
  */
 function isProvenanceSound(fact: Checked<typeof isFact>, hasActual: boolean): boolean {
   const { istStatus, istErfasstUtc, istQuelleAnzeige, istQuelle } = fact;

@@ -16,7 +16,10 @@ export type EventFailure =
 export type EventWindowResult<W> = { ok: true; window: W } | EventFailure;
 
 const EVENT_FETCH_TIMEOUT_MS = 15_000;
-/** This time limit is longer, because the server may have to write the explanation first. */
+/**
+ * The time limit for requests with an explanation. It is longer, because the server may have to write the explanation
+ * first.
+ */
 const EXPLANATION_TIMEOUT_MS = 100_000;
 const NEWS_FETCH_LIMIT = 1500;
 const SHORTEST_PAUSE_S = 60;

@@ -58,7 +58,7 @@ const isWindow = recordOf({
 
 export interface CheckedWindow<E, S> extends Omit<Checked<typeof isWindow>, "anzahl" | "ereignisse" | "quellen"> {
   ereignisse: E[];
-  /** Only the sources of the requested layer. */
+  /** Only the sources of the requested kind of events. */
   quellen: S[];
   /** True if events may be missing. */
   incomplete: boolean;
@@ -101,7 +101,7 @@ export function checkWindow<E extends { eventId: string; quelle: string }, S ext
   return { ...rest, ereignisse, quellen, incomplete };
 }
 
-/** Returns true if the server's sources for the window are missing, have failed or are incomplete. */
+/** Returns true if the server's sources for the requested time span are missing, have failed or are incomplete. */
 export const lacksSources = ({ zustand }: Pick<Checked<typeof isWindow>, "zustand">): boolean =>
   zustand !== "vorhanden" && zustand !== "leer_belegt";
 

@@ -2,7 +2,6 @@ import { useT } from "../../../texts";
 import { Notice } from "../../../ui";
 import type { Outcome } from "./confirmation-desk";
 
-/** Shows the outcome of the last confirmation. */
 export function OutcomeNotice({ outcome }: { outcome: Outcome }) {
   const t = useT();
   switch (outcome.kind) {

@@ -29,7 +29,7 @@ export const SentConfirmations = storedCommands<SentConfirmation>("terminal.whal
 
 export type Outcome =
   | { kind: "none" | "sending" | "sent" | "expired" | "unreachable" }
-  /** A confirmation got no answer, and its trade is no longer open, so the trade may have been made. */
+  /** A confirmation got no answer, and the service no longer offers its trade. So the trade may have been made. */
   | { kind: "gone" }
   | { kind: "failed"; reason: string };
 
@@ -72,7 +72,6 @@ export function prepareConfirmation(intent: WhaleIntent, { userId, geraetId }: R
   }
 }
 
-/** Closes the preview, unless a confirmation is being sent. */
 export function cancelConfirmation(): void {
   if (getState().outcome.kind !== "sending") setState(EMPTY);
 }
@@ -107,8 +106,8 @@ async function send(client: WhaleClient, preview: Confirmation): Promise<Partial
 }
 
 /**
- * Compares the confirmations with the open trades. If a trade is no longer open, its unanswered confirmation counts as
- * done.
+ * Compares the stored confirmations with the trades that the service still offers. If a trade is no longer offered, its
+ * unanswered confirmation counts as done.
  */
 export function settleBy(intents: readonly WhaleIntent[]): void {
   if (getState().outcome.kind === "sending") return;

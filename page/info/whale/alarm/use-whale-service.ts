@@ -9,7 +9,10 @@ import { ConfirmationDesk, settleBy } from "./confirmation-desk";
 
 const POLL_MS = 10_000;
 
-/** Returns whether this computer has a key and is registered. Call `ask` to load this status again. */
+/**
+ * Returns whether this computer has a key for confirming trades and is registered with the whale service. Call `ask` to
+ * load this status again.
+ */
 export function useKeyStatus() {
   const [known, setKnown] = useState<{ status?: WhaleKeyStatus; failure?: string }>({});
   const ask = useCallback(async () => {
@@ -45,8 +48,8 @@ const NO_INTENTS: readonly WhaleIntent[] = [];
 
 export function useWhaleIntents(registered: RegisteredDevice): Alarm {
   const client = useMemo(() => createWhaleClient(registered), [registered]);
-  // Polling pauses while a confirmation is being sent. Then it starts again immediately, which clears up a confirmation
-  // without an answer.
+  // Don't poll while a confirmation is being sent. Poll immediately afterwards: if no answer came, the new list of
+  // trades can show whether the confirmation has arrived.
   const isSending = ConfirmationDesk(({ outcome }) => outcome.kind === "sending");
   const source = { everyMs: POLL_MS, ask: client.intents, take: settleBy };
   const { value, fault } = useAnswer(JSON.stringify(registered), isSending ? null : source);

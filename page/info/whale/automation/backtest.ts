@@ -23,7 +23,7 @@ const NUMBERS = [
   "gebuehrenUsd",
 ] as const;
 
-/** What the stored settings would have earned. */
+/** What the automatic trading would have earned in the last days with the settings that are stored on the server. */
 export type Backtest = Record<(typeof NUMBERS)[number], number> & { trades: BacktestTrade[] };
 
 export interface BacktestTrade {

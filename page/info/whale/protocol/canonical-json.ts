@@ -15,7 +15,7 @@ export function canonicalJson(value: unknown): string {
   }
   if (Array.isArray(value)) return `[${Array.from(value, canonicalJson).join()}]`;
   if (!isRecord(value)) throw new CanonicalJsonError("kein JCS-darstellbarer JSON-Typ");
-  // Without a comparer, `sort` compares UTF-16 units, as the RFC requires.
+  // Without a comparer, `sort` compares UTF-16 units, as RFC 8785 requires.
   const names = Object.keys(value).sort();
   return `{${names.map((name) => `${textOf(name)}:${canonicalJson(value[name])}`).join()}}`;
 }
