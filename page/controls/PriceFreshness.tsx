@@ -29,8 +29,8 @@ export interface PriceFreshnessBadgeProps {
 }
 
 /**
- * Shows how current a chart's prices are. "Fresh" and "closed" are shown only if the server and the prices themselves
- * agree.
+ * Shows how current a chart's prices are. If the server reports "fresh" or "closed", this is shown only if the data on
+ * this computer confirm it.
  */
 export function PriceFreshnessBadge({ connectionId, symbol, streamStatus = "live" }: PriceFreshnessBadgeProps) {
   const { snapshot, jetzt, offline } = useFreshnessClock();

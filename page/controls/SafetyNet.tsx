@@ -5,13 +5,16 @@ import { ErrorState } from "../ui";
 interface Props {
   children: ReactNode;
   /**
-   * Returns what to show instead of a failed part. `again` renders the part again. Default: an error that fills the
-   * place.
+   * Returns what to show instead of the failed part. `again` renders the part again. Default: an error message with a
+   * button that calls `again`.
    */
   fallback?: (again: () => void) => ReactNode;
 }
 
-/** The next data from the server are usually valid again, so a failed part is rendered again after this time. */
+/**
+ * The wait before a failed part is rendered again. By then, newer data may have replaced the data that caused the
+ * error.
+ */
 const AGAIN_AFTER_MS = 300_000;
 
 /**

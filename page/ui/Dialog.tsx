@@ -62,7 +62,8 @@ function Frame(props: FrameProps) {
             className={classes(styles.dialog, styles[size], className)}
             {...(subtitle ? {} : { "aria-describedby": undefined })}
             onOpenAutoFocus={(event) => {
-              // Focus the dialog instead of its first button. Not called if a field has `autoFocus`.
+              // Focus the dialog instead of its first button. Radix doesn't call this handler if a field has
+              // `autoFocus`.
               event.preventDefault();
               (event.currentTarget as HTMLElement).focus();
             }}

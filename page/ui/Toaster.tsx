@@ -15,18 +15,20 @@ export const TOAST_ICONS = {
 interface ToasterProps {
   label: string;
   closeLabel: string;
-  /** What else is to be told over the page, below the toasts: it stays longer. */
+  /** Messages that stay longer than toasts. They are shown below the toasts. */
   children?: ReactNode;
 }
 
-/** The one place for messages over the page; mounted once. */
+/**
+ * Shows all messages that don't belong to a visible panel, in a corner over the page. Mount this component only once.
+ */
 export function Toaster({ label, closeLabel, children }: ToasterProps) {
   const toasts = toast.overPage(useSyncExternalStore(toast.subscribe, toast.list));
   const place = useRef<HTMLElement>(null);
   useFreePlace(place);
   return (
     <section ref={place} className={styles.toaster} aria-label={label} aria-live="polite">
-      {/* The newest first: where they are too many, the last ones are out of sight. */}
+      {/* Show the newest message first, because the last ones are out of sight if there are many messages. */}
       {toasts.toReversed().map((record) => (
         <Toast key={record.id} record={record} closeLabel={closeLabel} />
       ))}
@@ -63,7 +65,10 @@ function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string
   );
 }
 
-/** The button of a message, which may send an order. The next message's button can move to the same place. */
+/**
+ * The button of a message, which may send an order. When the message disappears, the button of the next message can
+ * move to the same place. So `data-money` contains the id of the message, to tell the two buttons apart.
+ */
 export const ToastButton = ({ id, action }: { id: string; action: ToastAction }) => (
   <Button
     size="small"

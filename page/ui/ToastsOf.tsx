@@ -13,11 +13,14 @@ interface ToastsOfProps {
   className?: string;
 }
 
-/** The messages that belong to one place, in its own lines. It stands in the element that the place is. */
+/**
+ * Shows the messages of one part of the page, usually a panel. Render this component directly in the element of that
+ * part: while this parent element is hidden, `Toaster` shows the messages over the page instead.
+ */
 export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
   const all = useSyncExternalStore(toast.subscribe, toast.list);
   const isQuestion = ({ action }: ToastRecord) => Number(action !== undefined);
-  // Where many stand, a question must be read whole.
+  // Show messages with a button first, because the last ones are out of sight if there are many messages.
   const toasts = all.filter((record) => record.place === place).sort((a, b) => isQuestion(b) - isQuestion(a));
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -26,7 +26,10 @@ export function fittingColumns<R>(
 /** The space in an element. Both values are in px at the normal text size. */
 export interface Room {
   width: number;
-  /** The minimum width of a button. Buttons don't shrink with the text, so small text makes this value larger. */
+  /**
+   * The minimum width of a button, in px at the normal text size. If the text gets smaller, this value gets larger,
+   * because buttons don't shrink with the text.
+   */
   press: number;
 }
 

@@ -45,7 +45,10 @@ export const formatPrice = (value: Maybe, digits?: number): string =>
 export const digitsOfPrice = (price: number, usual: number): number =>
   price > 0 && price < 1 ? Math.max(usual, MIN_SIGNIFICANT_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
 
-/** The significant digits of a small price. With fewer digits, the entry price and the stop could look the same. */
+/**
+ * The minimum number of significant digits of a price below 1. With fewer, the entry price and the stop could look the
+ * same.
+ */
 const MIN_SIGNIFICANT_DIGITS = 4;
 
 /** Formats a size in coins or lots. Writes no thousands separator, because many users would read "1,000" as 1. */

@@ -17,10 +17,15 @@ export const ASKS = { "data-asks": "" };
 const GAP = 8;
 const LOOK_MS = 500;
 
-/** Up there the charts begin. */
+/**
+ * A px upwards counts as three px to the right, because the charts are above, and the element should not cover them.
+ */
 const UP_IS_FAR = 3;
 
-/** Where a box of this size touches none of the others, as near to the lower left corner of the room as can be. */
+/**
+ * Returns the place nearest to the lower left corner of `room` where a box of this size overlaps none of the boxes in
+ * `taken`. If there is none, returns the corner.
+ */
 export function nearestFreePlace(width: number, height: number, room: Box, taken: readonly Box[]): Box {
   const boxAt = (left: number, bottom: number): Box => ({ left, right: left + width, top: bottom - height, bottom });
   const isFree = (box: Box) =>
@@ -37,14 +42,17 @@ export function nearestFreePlace(width: number, height: number, room: Box, taken
   return nearest ?? boxAt(room.left, room.bottom);
 }
 
-/** Keeps an element that floats at the window's foot off all that trades, and otherwise where it is. */
+/**
+ * Moves a floating element if it covers a button that can cost money, or a tab. Otherwise, the element stays in its
+ * place.
+ */
 export function useFreePlace(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = ref.current;
     if (!element) return;
     let timer: ReturnType<typeof setInterval> | undefined;
     const look = () => {
-      // Its own buttons must not slip away from under the pointer.
+      // Don't move the element while the pointer or the keyboard focus is on one of its buttons.
       if (!element.querySelector("button:hover, :focus-visible")) moveOff(element);
     };
     const observer = new ResizeObserver(() => {
@@ -74,7 +82,10 @@ function moveOff(element: HTMLElement): void {
   element.style.bottom = `${innerHeight - place.bottom}px`;
 }
 
-/** A button with what stands beside it: that says which position or order it is for. And the tabs, which lead to others. */
+/**
+ * Returns the areas that `element` must not cover: each button that can cost money, with the text beside it that says
+ * what the button acts on, and all tabs, because they can lead to such buttons.
+ */
 function boxesToKeepFree(element: HTMLElement): Box[] {
   const tabs = document.querySelectorAll("[role=tab]");
   const groups = [...document.querySelectorAll<HTMLElement>("[data-money]")]

@@ -43,7 +43,7 @@ export class MoneyPlaces {
 
   private _look(): void {
     const at = performance.now();
-    // Of the looks that are old enough for `goneFrom`, keep only the latest.
+    // Delete old records of the buttons' positions. Of those older than `_pastMs`, `goneFrom` needs only the latest.
     while (this._looks[1] && this._looks[1].at <= at - this._pastMs) this._looks.shift();
     this._looks.push({ at, places: this._placesOfNow() });
   }

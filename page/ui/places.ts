@@ -5,7 +5,10 @@ import { isWindowSeen, onWindowSight } from "./window-sight";
 /** How much of an element is visible in the window. */
 type Sight = "nothing" | "a part" | "all";
 
-/** How much of each watched place is visible (see `watchPlace`). Each key is a function that checks its place again. */
+/**
+ * How much is visible of each part of the page that `watchPlace` watches. Each key is a function that checks its part
+ * again.
+ */
 const sights = new Map<() => void, { place: string; sight: Sight }>();
 const listeners = new Set<() => void>();
 
@@ -41,7 +44,10 @@ export function watchPlace(place: string, element: Element): () => void {
 /** Give this attribute to every floating window. The window's `style` must also contain its `z-index`. */
 export const FREE_WINDOW = { "data-free-window": "" };
 
-/** Checks all places again. Call after a floating window was moved, resized, opened or closed. */
+/**
+ * Checks again which panels and other watched parts of the page are visible. Call after a floating window was moved,
+ * resized, opened or closed.
+ */
 export function lookAtPlaces(): void {
   for (const look of [...sights.keys()]) look();
 }
@@ -68,7 +74,9 @@ const isSeen = (place: string, isEnough: (sight: Sight) => boolean) =>
 
 const isWhole = (place: string) => isSeen(place, (sight) => sight === "all");
 
-/** Returns true if the user can see the whole place. In a partly covered place, the user could miss a message. */
+/**
+ * Returns true if this part of the page is completely visible. In a partly covered part, the user could miss a message.
+ */
 export const isPlaceShown = (place: string): boolean => isWhole(place) && isWindowSeen();
 
 const tellListeners = () => {
@@ -83,11 +91,11 @@ export function onPlacesChange(listener: () => void): () => void {
 
 export const usePlaceShown = (place: string): boolean => useSyncExternalStore(onPlacesChange, () => isWhole(place));
 
-/** Returns true if at least a part of the place is visible, so that its content must be kept up to date. */
+/** Returns true if this part of the page is at least partly visible, so that its content must be kept up to date. */
 export const usePlaceInSight = (place: string): boolean =>
   useSyncExternalStore(onPlacesChange, () => isSeen(place, (sight) => sight !== "nothing"));
 
-/** Watches a place while the component is mounted. `ref` is the element that fills the place. */
+/** Watches a part of the page while the component is mounted (see `watchPlace`). `ref` is the element of this part. */
 export function usePlace(place: string, ref: RefObject<Element | null>): void {
   useEffect(() => (ref.current ? watchPlace(place, ref.current) : undefined), [place, ref]);
 }

@@ -25,14 +25,14 @@ export class PointerAim {
 
   /** The button that is under the pointer now. */
   private _under: Element | null = null;
-  /** Where the user put the pointer. */
+  /** The position to which the user last moved the pointer, in px. */
   private _place = { x: -1, y: -1 };
   /** Set while the page moves because of the user's own action, such as a click or scrolling. */
   private _moving: { end: ReturnType<typeof setTimeout>; toReadMs: number } | null = null;
 
   constructor(private readonly _places: MoneyPlaces) {}
 
-  /** Call when the user means this button. */
+  /** Notes that the user points at this button, and can have read it by the time `readAt`. */
   pointAt(button: Element | null, readAt = 0): void {
     this.meant = this._under = button;
     this.readAt = readAt;
@@ -56,7 +56,9 @@ export class PointerAim {
     }
   }
 
-  /** Call after a click or a key. The user must read the buttons that the page shows next. */
+  /**
+   * Call after a click or a key press. The page may then show new buttons, which the user must first have time to read.
+   */
   userActs(): void {
     this._pageMoves(0, REACTION_MS);
   }
@@ -71,7 +73,10 @@ export class PointerAim {
     if (this._moving) this._pageMoves(COMES_TO_REST_MS, this._moving.toReadMs);
   }
 
-  /** Call before a press is judged. If the user's own action has moved the page, its new state counts as meant. */
+  /**
+   * Call before a press is checked. If the user's own action has just moved the page, the button that is now under the
+   * pointer counts as the one that the user points at.
+   */
   settle(): void {
     if (!this._moving) return;
     const { end, toReadMs } = this._moving;

@@ -42,7 +42,7 @@ export function guardPresses(why: () => string): void {
 
   const refuse = (event: MouseEvent, button: Element) => {
     drop(event);
-    // Further presses don't make the user wait longer.
+    // If the user presses again during the reaction time, don't start this time again.
     if (button !== aim.meant || event.timeStamp >= aim.readAt) aim.pointAt(button, event.timeStamp + REACTION_MS);
     places.settle();
     lastClick = null;

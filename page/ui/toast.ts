@@ -20,7 +20,9 @@ export interface ToastOptions {
    * visible, `ToastsOf` shows the message there. While the panel is hidden, `Toaster` shows the message over the page.
    */
   place?: string;
-  /** True if `Toaster` must not show the message, for example because the message asks about something in its panel. */
+  /**
+   * True if the message must never be shown over the page, for example because it asks about something in its panel.
+   */
   onlyThere?: boolean;
 }
 
@@ -41,8 +43,8 @@ function change(next: readonly ToastRecord[]) {
   for (const listener of listeners) listener();
 }
 
-// When a panel appears or disappears, its messages move between the panel and `Toaster`. Start the time of messages
-// without a running timer, because `expire` keeps an error until its panel is visible.
+// When a panel appears or disappears, its messages move between the panel and `Toaster`. If the time of an error ended
+// while its panel was hidden, the error is still there (see `expire`), so start its time again.
 onPlacesChange(() => {
   if (!toasts.some(({ place }) => place)) return;
   change([...toasts]);

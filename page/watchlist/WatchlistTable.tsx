@@ -12,7 +12,7 @@ import type { Watchlist } from "./use-watchlist";
 import styles from "./Watchlist.module.css";
 import type { WatchRow } from "./watch-rows";
 
-/** From this width on, the table has room to show where each price comes from. */
+/** The minimum width, in px, of a table that has room to show where each price comes from. */
 const ROOMY_WIDTH = 380;
 const HIDDEN_FIRST = ["ask", "favourite", "change"];
 const SORT_AGAIN_MS = 5000;

@@ -11,7 +11,10 @@ import { steadyNow } from "../state/when";
 import type { RowQuote } from "./row-figures";
 import type { WatchRow } from "./watch-rows";
 
-/** Users can't read faster changes, and without a graphics card, each update of the window is expensive. */
+/**
+ * The minimum time between two updates of the prices. Users can't read faster changes, and without a graphics card,
+ * each update of the window takes much computing time.
+ */
 const SHOW_EVERY_MS = 250;
 
 /** A symbol of an account, and its last price. */

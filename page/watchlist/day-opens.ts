@@ -58,9 +58,9 @@ async function readDayOpen(symbol: string, account: PriceAccount): Promise<numbe
 }
 
 /**
- * Returns the account to load the day's open price from, or null. The bridge on this computer can't load bars of an
- * account on another computer. For such an account, this is another account with the symbol, or the active exchange.
- * Other exchanges aren't used, because their days begin at another hour.
+ * Returns the account or exchange to load the day's open price from, or null. Usually, this is `account`. But the
+ * bridge on this computer can't load bars of an account on another computer. In this case, returns another account with
+ * the symbol, or the active exchange. Other exchanges aren't used, because their days begin at another hour.
  */
 function openPriceSourceOf(symbol: string, account: PriceAccount): PriceAccount | null {
   const known = knownAccounts();

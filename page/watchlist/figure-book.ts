@@ -48,7 +48,7 @@ export class FigureBook {
     this._set(new Map([...this._rows].filter(([symbol]) => symbols.has(symbol))));
   }
 
-  /** With true, new figures are stored, but not rendered. Use this while the user can't see the list. */
+  /** Pass true while the user can't see the list. New figures are then stored, but not rendered. */
   rest(rests: boolean): void {
     this._rests = rests;
     this._set(this._rows);

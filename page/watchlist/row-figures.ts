@@ -19,7 +19,10 @@ export interface RowFigures {
 
 export interface DayOpen {
   price: number;
-  /** The id of the row's account at the time of the load. Another account's day may begin at another hour. */
+  /**
+   * The id of the row's account when the price was loaded. If the row gets another account, the price is loaded again,
+   * because that account's day may begin at another hour.
+   */
   from: string;
 }
 

@@ -8,7 +8,9 @@ const SCROLL_PX = 12;
 interface Drag {
   symbol: string;
   startY: number;
-  /** The row that is marked as the place for the symbol. */
+  /**
+   * The row under the pointer. If the user releases the mouse button now, the symbol moves before or after this row.
+   */
   over: HTMLElement | null;
 }
 

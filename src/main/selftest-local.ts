@@ -109,7 +109,9 @@ function serverRow(host: string, answer: Attempt<FetchedText>): LocalSelfTestRow
   return status === 200 ? make("ok", `http=200; ms=${ms}`) : make("fail", `http=${status}`);
 }
 
-/** A feed that is down is only a warning, because updates then come from the other feed. */
+/**
+ * Returns the result for an update feed. A failure is only a warning, because updates then come from the other feed.
+ */
 function feedRow(host: string, answer: Attempt<FetchedText>): LocalSelfTestRow {
   const make = (status: SelfTestStatus, detail: string) =>
     row(`lokal.feed.${host}`, "n.feed", status, detail, "h.feed", host);

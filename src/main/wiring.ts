@@ -148,7 +148,7 @@ export function comeForward(): void {
 
 /**
  * Stops the data streams. Call this at the start of a quit, even if the quit is delayed, because nobody needs the
- * streams.
+ * streams any more.
  */
 export function stopStreams(): void {
   cryptoStrom.stoppe();
@@ -163,7 +163,10 @@ export function stopServices(): void {
   tray.dispose();
 }
 
-/** Returns the early sign-in status, but only once: a page that is loaded again must get the current status. */
+/**
+ * Returns the sign-in status that was requested at the program's start. Returns it only once, because a page that is
+ * loaded again must get the current status.
+ */
 function takeFirstAuthStatus(): Promise<AuthStatus> | null {
   const status = firstAuthStatus;
   firstAuthStatus = null;

@@ -1,6 +1,7 @@
 /**
- * Finds outdated answers, because answers may arrive in another order than their requests were sent. Call the returned
- * function for each request. It returns a function that returns true as long as no newer request was sent.
+ * Helps to ignore outdated answers, because answers may arrive in another order than their requests were sent. Call
+ * `const begin = latest()` once, and `const isNewest = begin()` before each request. When the answer arrives,
+ * `isNewest()` returns false if a newer request has been sent.
  */
 export function latest(): () => () => boolean {
   let newest = 0;

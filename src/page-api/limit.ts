@@ -1,4 +1,4 @@
-/** If a timer fires this late, the computer was asleep. */
+/** If a timer fires later than planned by more than this, the computer was asleep. */
 const LATE_MS = 2_000;
 
 /**

@@ -1,12 +1,18 @@
-/** The limit for requests that the user waits for. A later order would no longer be what the user wanted. */
+/**
+ * The time limit for requests that the user waits for. An order that arrives later may no longer be what the user
+ * wants.
+ */
 const SOON_MS = 15_000;
-/** The limit for requests that the terminal sends by itself, or that take the server a long time. */
+/** The time limit for requests that the terminal sends by itself, or that take the server a long time. */
 const LONG_MS = 120_000;
 
 interface Write {
   /** The request is cancelled if no answer arrives within this time. The server is told this limit, too. */
   answerMs: number;
-  /** True if the request needs a key. If it arrives twice with the same key, the server carries it out only once. */
+  /**
+   * True if the request needs an idempotency key. If the request arrives twice with the same key, the server carries it
+   * out only once.
+   */
   isKeyed?: true;
 }
 

@@ -56,7 +56,7 @@ export interface KeyPush {
 interface KeyState {
   /** The key in memory. Null until a key was read from the disk or issued. */
   cached: BridgeKey | null;
-  /** The key that the running bridge was sent last. `isTaken` is true once the bridge has confirmed this key. */
+  /** The last key that was sent to the running bridge. `isTaken` is true once the bridge has confirmed this key. */
   handed: { key: string; isTaken: boolean } | null;
   /** The time of the last request that returned a new key, by `steadyNow`. */
   issuedAt: number;

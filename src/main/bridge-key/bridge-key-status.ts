@@ -5,7 +5,7 @@ import { messageOf } from "../log/message-of";
 
 export type KeyQuelle = BridgeKeyStatus["quelle"];
 
-/** The reasons for which the page has a text. */
+/** The codes of the failures that the page can explain to the user. All others are reported as "key_push_failed". */
 export const GRUENDE: ReadonlySet<string> = new Set([
   "fetch_failed",
   "auth_required",
@@ -20,7 +20,7 @@ export const GRUENDE: ReadonlySet<string> = new Set([
   "key_push_failed",
   ...KEPT_OUT_REASONS,
 ]);
-/** The reasons that only the user can resolve. */
+/** The codes of the failures that need an action by the user, for example a sign-in. */
 export const HANDLUNG_NOETIG: ReadonlySet<string> = new Set([
   "auth_required",
   "csrf_blocked",

@@ -40,7 +40,7 @@ export interface BridgeKeys {
   noteAuthStatus(status: AuthStatus): void;
   /** Call with every lifecycle state of the manager. */
   noteState(state: BridgeLifecycleState): void;
-  /** Call with every status snapshot, after the other steps of its handler. */
+  /** Call with every status snapshot of the bridge. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
   /**
    * Requests a new key if a new key may help. Call this only when the user asks for it: a new key can make the key of
@@ -54,7 +54,7 @@ export interface BridgeKeys {
    * Sends the key to the running bridge, and from now on to every bridge that starts. Resolves after the first attempt.
    */
   handOver(): Promise<LifecycleResult>;
-  /** Call when the bridge failed to start. If the bridge comes up later all the same, it still gets a key. */
+  /** Call when the bridge failed to start. If a later attempt succeeds, the bridge gets its key then. */
   handOverLater(): void;
   /** Stops waiting for a new key from the server. Call when the bridge has ended. */
   giveUp(): void;

@@ -29,8 +29,8 @@ export function startBridge(
   } else {
     noteGroup(pid);
     program.kill = (signal) => signalGroup(pid, signal);
-    // After a crash, end the second process, too. After a normal end, the group may still contain a MetaTrader that the
-    // user is using.
+    // After a crash, the program's second process may still be running, so end it. But after a normal end, only a
+    // MetaTrader that the user is using may be left in the group.
     program.once("exit", (code) => code !== 0 && signalGroup(pid, "SIGKILL"));
   }
   return program;

@@ -29,8 +29,8 @@ const IS_LOCAL = __LOCAL_WORLD__ && !IS_PACKAGED;
 const TERMINAL_MODE = "--terminal-mode";
 
 /**
- * Chooses the bridge program: an override for development, else the newest verified download, the shipped program, or
- * its source code.
+ * Chooses the bridge program: the one that the variable BRANTEL_BRIDGE_PATH names, else the newest verified download,
+ * the shipped program, or its source code.
  */
 export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
   const {

@@ -1,20 +1,21 @@
 /**
- * The number of silent checks after which the bridge gets a request, to find out whether it still answers. A bridge
- * with accounts writes twice a second, but a bridge without accounts can be silent.
+ * The bridge is checked every second. After this many checks in a row without any output, the bridge gets a request, to
+ * find out whether it still answers. A bridge with accounts writes twice a second, but a bridge without accounts can be
+ * silent.
  */
 const ASK_EVERY = 5;
 /**
- * The number of silent checks after which the bridge counts as hanging. The bridge may be silent for a minute while it
- * loads a long history, or while a MetaTrader starts and signs in. If the bridge were ended because of this silence, it
- * would begin with the same MetaTrader again, and no account would ever connect.
+ * After this many checks in a row without any output, the bridge counts as hanging. The bridge may be silent for a
+ * minute while it loads a long history, or while a MetaTrader starts and signs in. If the bridge were ended because of
+ * this silence, it would begin with the same MetaTrader again, and no account would ever connect.
  */
 const SILENCE_LIMIT = 90;
 /**
- * The limit while the bridge has an unanswered order.
- * It can't be shorter: a broker may take more than ten seconds for an order, and the bridge is silent while it waits.
- * If the bridge were ended too early, its answer would be lost, and nobody would know whether the order was filled.
- * It must be shorter than 15 seconds, when the request times out: the user may then order again, but a hanging bridge
- * would still carry out the first order if it woke up.
+ * After this many checks in a row without any output, a bridge that hasn't answered an order counts as hanging. The
+ * number can't be smaller: a broker may take more than ten seconds for an order, and the bridge is silent while it
+ * waits. If the bridge were ended too early, its answer would be lost, and nobody would know whether the order was
+ * filled. But the bridge must be ended within 15 seconds, because the request times out then: the user may order again,
+ * and a hanging bridge would still carry out the first order if it woke up.
  */
 const TRADE_LIMIT = 13;
 

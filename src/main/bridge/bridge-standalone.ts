@@ -66,8 +66,8 @@ export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}
 }
 
 /**
- * Returns true if the user has MetaTrader connections. Returns true for an unreadable file, too, so that nobody loses
- * prices.
+ * Returns true if the bridge's configuration file contains MetaTrader accounts. Also returns true if the file can't be
+ * read: a needless start does no harm, but without the standalone bridge, prices could be missing.
  */
 export function standaloneHatVerbindungen(configPath: string): boolean {
   if (!existsSync(configPath)) return false;

@@ -74,8 +74,9 @@ interface Start {
 }
 
 /**
- * Starts, watches and stops the bridge program. After a start, a program that crashes, hangs or doesn't get ready is
- * always replaced, until the next stop. Late events of an earlier process never affect its successor.
+ * Starts, watches and stops the bridge, the program that connects the terminal to MetaTrader. After a start, a program
+ * that crashes, hangs or doesn't get ready is always replaced, until the next stop. Late events of an earlier process
+ * never affect its successor.
  */
 export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private readonly _options: BridgeManagerOptions;

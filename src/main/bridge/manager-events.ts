@@ -18,10 +18,13 @@ type Manager = EventEmitter<BridgeEvents> & {
   getLastStatus(): BridgeStatusSnapshot | null;
 };
 
-/** Forwards the bridge's events to the page, the tray and the bridge's keys. */
+/** Forwards the bridge's events to the page, the tray and the module that manages the bridge's key. */
 export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
   const { broadcast, keys, recordRunningVersion } = sinks;
-  /** Always call this last, and catch its errors, because a failure of the system's tray must not affect the bridge. */
+  /**
+   * Updates the tray, and catches errors. Call this last, so that a failure of the system's tray can't affect the
+   * bridge.
+   */
   const updateTray = (snapshot: BridgeStatusSnapshot) => {
     try {
       sinks.updateTray(snapshot);

@@ -13,7 +13,8 @@ const NOT_FOUND = 128;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 /**
  * Lists the ids of all bridges whose parent process has ended. Windows reuses process ids, so a process that started
- * after the bridge isn't its parent. Without the first setting, a broken Windows service would look like an empty list.
+ * after the bridge isn't its parent. Without `$ErrorActionPreference`, a broken Windows service would look like an
+ * empty list.
  */
 const WINDOWS_LIST =
   "$ErrorActionPreference = 'Stop'; $all = Get-CimInstance Win32_Process; foreach ($one in $all) {" +
@@ -28,8 +29,9 @@ export interface CleanUpOptions {
 }
 
 /**
- * Ends bridges whose terminal or first process has ended. Such a bridge could still carry out orders, and would block
- * the port on which MetaTrader 4 looks for the bridge. Returns false if such a bridge may still be running.
+ * Ends what is left of earlier bridges, for example after a crash: bridges without their terminal, and child processes
+ * of a bridge. They could still carry out orders, and would block the port on which MetaTrader 4 looks for the bridge.
+ * Returns false if such a process may still be running.
  */
 export async function killStaleBridgeProcesses(options: Partial<CleanUpOptions> = {}): Promise<boolean> {
   const { platform = process.platform, run = runHidden, log = logger } = options;

@@ -71,7 +71,8 @@ export async function carryOldStorage(window: BrowserWindow): Promise<void> {
     await window.loadURL(pathToFileURL(oldPlace).href);
     const entries: unknown = await window.webContents.executeJavaScript("Object.entries(localStorage)");
     await window.loadURL(`${PAGE_ORIGIN}/empty.html`);
-    // An earlier version may already have copied the entries, and the user may have deleted some of them since then.
+    // Copy the entries only once: an earlier version may already have copied them, and the user may have deleted some
+    // since then.
     await window.webContents.executeJavaScript(`
       if (localStorage.getItem("storage-carried") === null) {
         for (const [key, text] of ${JSON.stringify(entries)}) localStorage.getItem(key) ?? localStorage.setItem(key, text);
@@ -83,7 +84,9 @@ export async function carryOldStorage(window: BrowserWindow): Promise<void> {
   }
 }
 
-/** Returns true if there is stored browser data. Its name depends on the browser version. */
+/**
+ * Returns true if the browser has stored data of a page. The name of the data's folder depends on the browser version.
+ */
 function hasBrowserStorage(): boolean {
   const place = session.defaultSession.storagePath ?? app.getPath("userData");
   try {

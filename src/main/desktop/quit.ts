@@ -17,7 +17,10 @@ export interface QuitSteps {
 }
 
 export interface Quit {
-  /** Delays the quit until the page's data is stored, the bridge has stopped, and the standalone bridge has started. */
+  /**
+   * Delays the quit until the page's data is stored, the bridge has stopped, and the standalone bridge has started. The
+   * standalone bridge uses MetaTrader while the terminal is closed.
+   */
   hold(event: { preventDefault(): void }): Promise<void>;
   /**
    * Call when the user starts the program again. Returns false if no quit is in progress, so that this run can show its

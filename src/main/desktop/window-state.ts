@@ -29,7 +29,8 @@ export function tellWindowState(window: BrowserWindow, system: Pick<typeof power
   window.on("focus", become({ isShown: true, isLocked: false }));
   window.on("hide", become({ isShown: false }));
   window.on("minimize", become({ isShown: false }));
-  // Windows still counts the window as shown while the screen is locked, often for a whole night.
+  // Treat a locked screen like a hidden window, because Windows still reports the window as shown, often for a whole
+  // night.
   system.on("lock-screen", become({ isLocked: true }));
   system.on("unlock-screen", become({ isLocked: false }));
   window.webContents.on("did-finish-load", push);

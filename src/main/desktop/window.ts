@@ -91,7 +91,8 @@ export function showOrFocus(): void {
     create();
     return;
   }
-  // The window may show a page of the maker's website, and these pages have no link back to the terminal.
+  // If the window shows a page of the maker's website, load the terminal's page, because the website has no link back
+  // to it.
   const address = window.webContents.getURL();
   if (/^https?:/.test(address) && !isOwnPage(address, PAGE_URL)) loadPage(window);
   if (window.isMinimized()) window.restore();

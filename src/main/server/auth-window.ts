@@ -95,7 +95,7 @@ export async function logout(
   }
 }
 
-/** Returns false if the server sent no CSRF token. */
+/** Signs out on the server. Returns false if the server sent no CSRF token, because a sign-out needs one. */
 async function endAtServer(fetch: typeof internalApiFetch): Promise<boolean> {
   const answer = await within(LOGOUT_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/csrf` }));
   const token = answer?.ok ? (answer.data as { csrfToken?: unknown } | null)?.csrfToken : null;
@@ -165,8 +165,8 @@ function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
 }
 
 /**
- * Suggests a password to users who chose a sign-in provider that often refuses this window. The provider can still be
- * used, because an account that was created there may have no password.
+ * Suggests a sign-in with e-mail address and password if the user has chosen a provider that often refuses this window.
+ * The user can still choose the provider, because an account that was created there may have no password.
  */
 async function offerPassword(window: BrowserWindow, insist: () => string): Promise<void> {
   const { title, message, detail, byEmail, newPassword, tryIt } = hostTexts().google;

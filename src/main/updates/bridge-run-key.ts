@@ -14,7 +14,8 @@ export interface RunKeyOptions {
 }
 
 /**
- * The entry that starts the standalone bridge at the Windows login. The standalone bridge creates this entry itself.
+ * The entry in the Windows registry that starts the standalone bridge at the login. This bridge works without the
+ * terminal, and creates the entry itself.
  */
 export class BridgeRunKey {
   private readonly _options: RunKeyOptions;

@@ -49,8 +49,8 @@ export class BridgeVersions {
   }
 
   /**
-   * Returns the downloaded program that a start must use: the newest one that is newer than the seed and whose files
-   * are valid.
+   * Returns the downloaded program that a start must use: the newest one with valid files. Returns null if there is
+   * none that is newer than the shipped program.
    */
   resolveManagedBinary(): { path: string; version: string } | null {
     const entry = this._newestValid((candidate) => this._verifyAndNote(candidate));

@@ -98,7 +98,7 @@ export function adaptFramework(updater: AppUpdater, userAgent: string): UpdateFr
       const note = (error: Error) => {
         failure = error;
       };
-      // electron-updater reports an installer that doesn't start only as an event.
+      // If the installer doesn't start, electron-updater doesn't throw an error, but only sends an event.
       updater.once("error", note);
       try {
         updater.quitAndInstall(true, true);

@@ -100,8 +100,8 @@ export class TerminalUpdater {
     framework.listen({
       checking: () => this._setStatus({ state: "checking" }),
       available: (update) => {
-        // The new download can replace the checked file before electron-updater reports it, so don't install at the
-        // next quit.
+        // The new download can overwrite the file of an update that was already checked. So install nothing at the next
+        // quit until the new file is checked, too.
         this._armForQuit(framework, false);
         this._gate++;
         this._remember(update);

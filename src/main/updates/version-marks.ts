@@ -19,7 +19,7 @@ export const hasRun = (dir: string): boolean => existsSync(join(dir, RAN));
 export function isMarkedBad(dir: string, onExpired: () => void): boolean {
   if (!existsSync(join(dir, BAD))) return false;
   const age = Date.now() - timeOf(dir, BAD);
-  // A time in the future comes from a clock that was wrong.
+  // If the time is in the future, the clock was wrong, so the mark doesn't count.
   if (age >= 0 && age <= BAD_MARKER_TTL_MS) return true;
   try {
     rmSync(join(dir, BAD));
@@ -41,7 +41,7 @@ function mark(dir: string, name: string): void {
   try {
     writeFileSync(join(dir, name), String(Date.now()));
   } catch {
-    // Ignore the error: the next start decides without this mark.
+    // Ignore the error: the mark only helps a later start to choose a version.
   }
 }
 

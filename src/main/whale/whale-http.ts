@@ -8,7 +8,10 @@ import { decodeBase64 } from "./base64";
 /** Set by the build. False in every packaged build. */
 declare const __LOCAL_WORLD__: boolean;
 
-/** The port of the whale service for local tests, because several test runs can each start their own service. */
+/**
+ * The port of the whale service in local tests. Each test run sets its own port, because several can run at the same
+ * time.
+ */
 const LOCAL_PORT = __LOCAL_WORLD__ && !IS_PACKAGED ? process.env.KESTROVA_LOCAL_WHALE_PORT : undefined;
 
 const AUTH_HEADERS = ["x-whale-user", "x-whale-geraet", "x-whale-key", "x-whale-challenge", "x-whale-signature"];

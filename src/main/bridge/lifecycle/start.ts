@@ -48,7 +48,8 @@ async function startAndPushKey({
     const error = messageOf(failure);
     log.error("lifecycle", "startBridgeWithAuth failed:", error);
     console.error("[bridge] start failed:", error);
-    // The manager tries again by itself. When the bridge is running, it still needs a key.
+    // The bridge manager retries the start by itself. Once the bridge is running, it needs its key, so hand the key
+    // over then.
     keys.handOverLater();
     return { ok: false, reason: "start_failed", error };
   }
