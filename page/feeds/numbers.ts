@@ -1,6 +1,6 @@
 import { finiteOrNull } from "../state/numbers";
 
-/** Reads a number from an exchange, which may be sent as a string. Returns NaN for any other value. */
+/** Reads a number from an exchange's answer. The number may be sent as a string. Returns NaN for any other value. */
 export function numberOf(value: unknown): number {
   if (typeof value === "number") return value;
   return typeof value === "string" && value.trim() !== "" ? Number(value) : Number.NaN;

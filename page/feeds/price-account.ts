@@ -35,9 +35,9 @@ export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccou
 }
 
 /**
- * Returns the account whose price triggers the symbol's alerts, or null: the active account if it has the symbol, else
- * the account of the watchlist's price. If the account that the user has chosen has no price, any other account will
- * do, because an alert must not stay unwatched.
+ * Returns the account whose price triggers the symbol's alerts: the active account if it has the symbol, or else the
+ * account whose price the watchlist shows. If the user has chosen an account without a price, another account is used,
+ * so that the alerts still work. Returns null if no account has a price.
  */
 export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
   const watched = atActive(symbol, known);

@@ -1,4 +1,4 @@
-/** Remembers the keys that were used last. If there are more than `_most`, removes the oldest sixteenth of them. */
+/** Remembers the keys that were added or found last. If there are more than `_most`, removes the oldest sixteenth. */
 export class RecentKeys {
   private readonly _keys = new Set<string>();
 

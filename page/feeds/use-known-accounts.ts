@@ -6,8 +6,8 @@ import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./chart-data/broke
 import { type KnownAccounts, type PriceAccount, priceAccountOf } from "./price-account";
 
 /**
- * Returns the accounts and symbols as they are now. With `place` (see `placeOf`), the accounts that the user chose in
- * that panel or link group come first.
+ * Returns the current accounts and symbols. `place` is the id of a panel or of a group of linked panels. If it is
+ * given, the accounts that the user chose there come first.
  */
 export function knownAccounts(place?: string): KnownAccounts {
   const { connections, activeBroker: active, symbolNameSet: activeNames, bindings } = BrokerStore.getState();

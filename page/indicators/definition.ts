@@ -21,15 +21,15 @@ export interface IndicatorDefinition {
   fuellungen?: readonly IndicatorFill[];
   /** The fixed value range of the pane's axis. Default: the range of the values in view. */
   festerBereich?: { min: number; max: number };
-  /** Labels each section of a line between two gaps. `true`: labels all slots, with the value at the start. */
+  /** Labels each unbroken section of a line. `true`: labels all lines, with the value at the section's start. */
   beschriftet?: true | RunLabelOptions;
-  /** True if the lines don't widen the axis of their subpane. Overlays never widen the price axis. */
+  /** True if the axis of the indicator's pane doesn't adapt to the values. Overlays never change the price axis. */
   ohneSkala?: boolean;
   /** Defines how the values are calculated, and returns what each slot shows. `Study` calculates the values later. */
   compute: (study: Study, params: IndicatorParams) => Readonly<Record<string, Column | SlotOutput>>;
 }
 
-/** What a slot shows. Each function takes the index of a bar. */
+/** What a slot (a line, columns or dots) shows. Each function takes the index of a bar. */
 export interface SlotOutput {
   value: Column;
   /** The colour of a single column or dot. Default: the colour of the slot. */
@@ -38,7 +38,7 @@ export interface SlotOutput {
   starts?: (at: number) => boolean;
   /** Draws the values this many bars later; a negative number draws them earlier. */
   shift?: number;
-  /** How many bars before the newest one can still get another value when the newest bar changes. Default: 0. */
+  /** When the newest bar changes, this many bars before it can get a new value, too. Default: 0. */
   reach?: number;
 }
 

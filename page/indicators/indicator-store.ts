@@ -12,9 +12,9 @@ export interface IndicatorInstance {
    * indicator shares a pane with others) and `ankerZeit` (the picked start of a VWAP, in UTC seconds).
    */
   params: Record<string, IndicatorValue>;
-  /** The colour of each slot, by slot key. */
+  /** The colours of the indicator's lines, columns and dots, by slot key. */
   colors: Record<string, string>;
-  /** The line width of each slot in px, by slot key. */
+  /** The line widths in px, by slot key. */
   widths: Record<string, number>;
   displayName?: string;
   /** True if the user has hidden the indicator on the chart. */

@@ -13,7 +13,7 @@ interface AnchorPick {
   beenden(): void;
 }
 
-/** Passes the pick from the settings dialog to the chart. The dialog closes so that the user can click a candle. */
+/** Tells the chart that the user is choosing a VWAP's first candle. The settings dialog closes for this click. */
 export const VwapAnchorPickStore = createStore<AnchorPick>((set) => ({
   aktiv: null,
   starten: (aktiv) => set({ aktiv }),

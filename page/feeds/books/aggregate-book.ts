@@ -6,7 +6,7 @@ import { parseDepthLevels } from "./depth-records";
 export const BOOK_FRAME_MAX_AGE_MS = 240_000;
 const MAX_AHEAD_MS = 60_000;
 
-/** Reads the server's order book over all exchanges, live or recorded. Returns null if there is no valid answer. */
+/** Reads the server's combined order book of all exchanges, live or recorded. Returns null if the answer is invalid. */
 export function parseGesamtbuch(answer: unknown): BookMaps | null {
   if (!isRecord(answer)) return null;
   return { bids: sumsOf(answer.b), asks: sumsOf(answer.a) };
@@ -17,8 +17,8 @@ export function isFreshBook(ts: unknown, now: number, maxAgeMs = BOOK_FRAME_MAX_
 }
 
 /**
- * Returns what to do after a failed request for the live book: "aus" ends the requests, because the user may not see
- * the book. "ignorieren" means a lost connection, so just try again. "weiter" means to try the recorded books.
+ * Returns what to do after a failed request for the live book. "aus": end the requests, because the user has no access
+ * to the book. "ignorieren": just try again, because the connection was lost. "weiter": use the recorded books.
  */
 export function gesamtbuchStatusAction(status: number | undefined): "aus" | "ignorieren" | "weiter" {
   if (status === 403) return "aus";

@@ -34,8 +34,8 @@ export function parseDepthSnapshot(value: unknown): DepthSnapshot | null {
 }
 
 /**
- * Reads a whole book or a change from a channel of OKX or Bitget. Bitget's messages have no numbers, so `U` and `u` are
- * NaN. Every comparison with NaN is false, so `OrderBookState` never finds a gap there.
+ * Reads a whole book or a change from a channel of OKX or Bitget. Bitget doesn't number its messages, so `U` and `u`
+ * are NaN. Every comparison with NaN is false, so `OrderBookState` never finds a gap there.
  */
 export const parseChannelDiff = ({ seqId, prevSeqId, bids, asks }: Record<string, unknown>): DepthDiff => ({
   U: numberOf(prevSeqId) + 1,

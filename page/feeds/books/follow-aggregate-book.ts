@@ -23,13 +23,13 @@ export interface AggregateBook {
   maxAgeMs: number;
 }
 
-/** This result ends the requests, because the server has no such book for this user or symbol. */
+/** The result that ends the requests: the server has no combined book for the symbol, or the user has no access. */
 const OFF = "off";
 type Reading = AggregateBook | typeof OFF | null;
 
 /**
- * Calls `onBook` every two seconds with the futures order book over all exchanges. While the server has no live book,
- * the last recorded one is used. Returns a function that ends the requests.
+ * Calls `onBook` every two seconds with the combined futures order book of all exchanges. While the server has no live
+ * book, the last recorded one is used. Returns a function that ends the requests.
  */
 export function followAggregateBook(symbol: string, onBook: (book: AggregateBook) => void): () => void {
   const readMinute = minuteReader(symbol);
@@ -66,7 +66,7 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
   }
 }
 
-/** Tries each name of the market in turn, because the server may know only one of them. */
+/** Returns a function that loads the last recorded book. Tries several names, because the server may know only one. */
 function minuteReader(symbol: string): (signal: AbortSignal) => Promise<Reading> {
   const names = historySymbolCandidates(symbol);
   let nextAt = Number.NEGATIVE_INFINITY;

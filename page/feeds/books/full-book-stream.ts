@@ -61,7 +61,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
     this._state.markUnsynced();
   }
 
-  /** Passes on no book until the next snapshot, because listeners would take the old book for the current one. */
+  /** Stops sending the book to the listeners until a new snapshot has loaded, because the old book is outdated. */
   protected override closed(): void {
     this._state.markUnsynced();
   }

@@ -33,13 +33,16 @@ export class OrderBookState {
     return this._asks.size > 0 ? best : null;
   }
 
-  /** Returns the middle between the best bid and the best ask, or the only one of them. Null if the book is empty. */
+  /**
+   * Returns the middle between the best bid and the best ask. If one side is empty, returns the best price of the other
+   * side. Null if both are empty.
+   */
   mid(): number | null {
     const [bid, ask] = [this.bestBid(), this.bestAsk()];
     return bid === null || ask === null ? (bid ?? ask) : (bid + ask) / 2;
   }
 
-  /** Returns true if a bid isn't below all asks. Real markets can't be like that, so some level no longer exists. */
+  /** Returns true if the best bid isn't below the best ask, which proves that the book contains an outdated level. */
   isCrossed(): boolean {
     const [bid, ask] = [this.bestBid(), this.bestAsk()];
     return bid !== null && ask !== null && bid >= ask;
@@ -73,7 +76,7 @@ export class OrderBookState {
     return outcome;
   }
 
-  /** Returns true if the waiting diffs continue from the snapshot, so that the book is complete. */
+  /** Applies a snapshot and the diffs that waited for it. Returns false if a diff between them is missing. */
   applySnapshot({ lastUpdateId, bids, asks }: DepthSnapshot): boolean {
     this._clearReachOf(bids, asks);
     applyLevels(this._bids, bids);
@@ -111,7 +114,7 @@ export class OrderBookState {
   }
 
   private _follow({ U, u, b, a }: DepthDiff): "dropped" | "gap" | "applied" {
-    // Apply the next diff even if `u` is lower, because an exchange may restart its count after maintenance.
+    // Always apply a diff that follows directly, because an exchange may restart its numbers after maintenance.
     if (U !== this._lastUpdateId + 1) {
       if (u <= this._lastUpdateId) return "dropped";
       if (U > this._lastUpdateId + 1) return "gap";

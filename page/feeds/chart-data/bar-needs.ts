@@ -4,29 +4,29 @@ import { timeframeSeconds } from "../../state/prices/timeframes";
 import { createStore } from "../../state/storage/create-store";
 import type { Candle } from "../../state/types";
 
-/** How much history a drawing at the newest bar needs: a number of bars, and all bars since a time. */
+/** How much history an indicator needs for its newest value: a number of bars, and all bars since a time. */
 export interface Reach {
   readonly bars?: number;
   readonly since?: number;
 }
 
 /**
- * Tells if a drawing has all its bars. "coming": older bars are being loaded. "none": older bars don't exist, or are
- * too many to load unless the user scrolls back.
+ * Tells if the chart has all bars that an indicator needs. "coming": older bars are being loaded. "none": older bars
+ * don't exist, or are too many to load unless the user scrolls back.
  */
 export type Wholeness = "whole" | "coming" | "none";
 
-/** More bars are loaded only if the user scrolls back. */
+/** At most this many bars are loaded for the indicators. Further bars are loaded only when the user scrolls back. */
 const MOST_UNASKED = 12_000;
 /** The least and the most bars that a chart loads first. With more, a chart would open noticeably later. */
 const [LEAST_FIRST, MOST_FIRST] = [500, 1000];
 
 /**
- * Knows how much history the drawings of a chart need. Each drawing calls `need`, and may be drawn only if the answer
- * is "whole". A line that is calculated from too few bars would have a wrong price until the user scrolls back.
+ * Knows how much history a chart's indicators need. Each indicator calls `need` to learn if its bars are loaded. Values
+ * that depend on missing bars must not be shown, because they would change when the user scrolls back.
  */
 export class BarNeeds {
-  /** The drawings that can't be drawn yet or at all, by the names that were passed to `need`. */
+  /** The indicators that lack bars, by the names that were passed to `need`. */
   readonly lacking = createStore<Readonly<Record<string, Exclude<Wholeness, "whole">>>>(() => ({}));
   /** The loader of the chart's bars sets this field and the next three. */
   timeframe = "";
@@ -48,7 +48,7 @@ export class BarNeeds {
     if (reach) this._reaches.set(name, reach);
     else this._reaches.delete(name);
     const lacking: Record<string, Exclude<Wholeness, "whole">> = {};
-    // While a chart is empty, it shows other messages, so don't report any drawing as incomplete.
+    // While a chart is empty, it shows other messages, so don't report any indicator as incomplete.
     for (const [told, its] of this._barsRef.current.length > 0 ? this._reaches : []) {
       const answer = this._wholenessOf(its);
       if (answer !== "whole") lacking[told] = answer;
@@ -84,8 +84,7 @@ export class BarNeeds {
 
   private _lackOf({ bars = 0, since = Number.POSITIVE_INFINITY }: Reach): number {
     const { length, 0: first } = this._barsRef.current;
-    // If there are no older bars, an average has all the bars that it can get. But a week stays incomplete if it began
-    // before the first bar.
+    // If no older bars exist, an average needs no more. But a week that began before the first bar stays incomplete.
     const count = this.exhausted ? 0 : bars - length;
     return first ? Math.max(count, Math.ceil((first.time - since) / timeframeSeconds(this.timeframe))) : count;
   }

@@ -15,7 +15,7 @@ import type { ChartHistory } from "./chart-history";
 const MIN_CHART_BARS = 100;
 
 /**
- * Shows the account's newest bars, and until they have loaded, those in the cache. Returns a function that ends the
+ * Shows the account's newest bars. Until these have loaded, shows bars from the cache. Returns a function that ends the
  * retries.
  */
 export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, connectionId: string): () => void {

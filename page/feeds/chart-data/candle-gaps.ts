@@ -10,7 +10,7 @@ const FIRST_FETCH = 500;
 export const hasCandleGap = (bars: readonly Candle[], timeframe: string): boolean =>
   barBeforeGap(bars, timeframe) !== undefined;
 
-/** Returns how many candles a recovery run should request: back to the first gap, or else only the last few. */
+/** Returns how many of the newest candles to request: back to the first gap, or if there is no gap, the last few. */
 export function recoveryFetchCount(bars: readonly Candle[], timeframe: string, nowMs: number): number {
   const from = barBeforeGap(bars, timeframe) ?? bars.at(-2) ?? bars.at(-1);
   if (!from) return FIRST_FETCH;
@@ -24,7 +24,7 @@ export function recoveryFetchCount(bars: readonly Candle[], timeframe: string, n
 }
 
 /**
- * Removes the bars before a gap that later runs can't fill, for example after days without a network. Otherwise the
+ * Removes the bars before a gap that is too old to be filled, for example after days without a network. Otherwise the
  * chart would show the bars on both sides of the gap next to each other. When the user scrolls back, the removed and
  * the missing bars are loaded. `answered` is the first candle of the exchange's answer.
  */

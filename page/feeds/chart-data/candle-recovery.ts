@@ -26,16 +26,16 @@ export interface CandleRecoveryOptions {
 
 export interface CandleRecovery {
   start(): void;
-  /** Starts a run as soon as the minimum time between two runs, or the pause after a failure, is over. */
+  /** Loads the newest candles now, or after the pause that must follow the last request. */
   request(): void;
   dispose(): void;
 }
 
-/** Returns how long to pause after so many failures in a row. */
+/** Returns how long to pause after this many failures in a row. */
 export const backOffMs = (failures: number): number =>
   Math.min(MAX_BACK_OFF_MS, CANDLE_RETRY_MS * 2 ** Math.min(failures - 1, 4));
 
-/** Loads the exchange's newest candles again and again, to correct the bars where live prices were missed. */
+/** Loads the exchange's newest candles every 15 s, to correct the bars for which live prices were missed. */
 export function createCandleRecovery(options: CandleRecoveryOptions): CandleRecovery {
   const { timeframe, getBars, getLastTickMs, fetch, apply, status } = options;
   const ending = new AbortController();
@@ -44,7 +44,7 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
   let requested = false;
   let first = true;
   let failures = 0;
-  /** The earliest time of the next run, by `steadyNow`, so that a clock that is set back doesn't delay the run. */
+  /** The earliest time of the next request. By `steadyNow`, so that setting the clock back can't delay the request. */
   let notBefore = 0;
 
   const runAt = (time: number) => {

@@ -18,11 +18,11 @@ type HistorySource =
   | { kind: "broker"; connectionId: string; symbol: string }
   | { kind: "market"; source: "bitget"; marketType: BitgetMarket };
 
-/** How much of an account's history has been read. The bridge counts bars by position, from the newest bar back. */
+/** How many of an account's bars have been read. The bridge program numbers them from the newest (0) to the oldest. */
 export interface HistoryCursor {
   /** How many bars the bridge has sent, including bars that were then left out. */
   consumed: number;
-  /** The time of the newest bar that the bridge has sent. Each newer bar moves all positions by one. */
+  /** The time of the newest bar that the bridge has sent. Each newer bar raises the numbers of all others by one. */
   newestTime: number;
 }
 
@@ -45,7 +45,7 @@ export const newChartHistory = (): ChartHistory => ({
   notBefore: 0,
 });
 
-/** Returns the bridge's position of the newest bar that hasn't been read yet. */
+/** Returns the bridge program's number for the next older bar that hasn't been read yet. */
 export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]): number {
   let live = 0;
   while ((bars.at(-1 - live)?.time ?? 0) > cursor.newestTime) live++;
@@ -54,8 +54,9 @@ export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]):
 
 interface OlderPage {
   bars: Candle[];
-  /** Set only for an account (see `HistoryPage`). */
+  /** The number of bars that the bridge has sent, including invalid ones. Not set for an exchange. */
   received?: number;
+  /** From this time on, no bars are missing. Not set for an exchange. */
   since?: number;
   failed: boolean;
   /** True if there are no older bars than these. */
@@ -63,16 +64,19 @@ interface OlderPage {
 }
 
 /**
- * A terminal that is still loading a symbol's history sends only the bars that it has. So when the history seems to
- * end, request the last page once more after this time.
+ * While a MetaTrader terminal is still loading a symbol's history, it sends only the bars that it already has. So when
+ * the history seems to end, request the last page once more after this time.
  */
 const DOUBT_MS = 10_000;
 
-/** Unless the user has scrolled back, all charts together send only one request to an exchange in this time. */
+/**
+ * The shortest time between two requests to an exchange for older bars, counted over all charts. Requests after
+ * scrolling aren't delayed.
+ */
 const UNASKED_EVERY_MS = 1000;
 let nextUnaskedAt = 0;
 
-/** Loads older bars when the user scrolls near the left end, and when a drawing at the newest bar needs them. */
+/** Loads older bars when the user scrolls near the left end of the chart, and when an indicator needs more bars. */
 export function followOlderHistory(panel: PanelAccess, history: ChartHistory): () => void {
   const { needs } = panel.options();
   const ending = new AbortController();
@@ -131,7 +135,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
       doubted = first;
       doubting = setTimeout(loadPage, DOUBT_MS);
     }
-    // Check again now, because without a scroll or a new drawing, nothing else would start the next request.
+    // Check whether more bars are needed. Unless the user scrolls or adds an indicator, nothing else starts a request.
     look(page.failed ? backOffMs(failures) : undefined);
   }
 
@@ -151,7 +155,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
       if (!failed) reachStart();
       return;
     }
-    // The view stays on the same candles, so it is no longer near the left end.
+    // The same candles stay in view. With older bars before them, they are no longer near the left end of the chart.
     isAtStart = false;
     needs.historyStart = Number.NEGATIVE_INFINITY;
     if (!showBars(panel, merged)) return;
@@ -182,7 +186,7 @@ async function brokerPage(
   const { barsRef, timeframe } = panel.options();
   const bars = barsRef.current;
   const [first, newest] = [bars[0]?.time ?? 0, bars.at(-1)?.time ?? 0];
-  // After a long sleep, all bars may be newer than those that the bridge has sent, so begin to count again.
+  // After the computer has slept, all bars may be newer than those that the bridge had sent, so count them again.
   if (first > history.cursor.newestTime) history.cursor = { consumed: bars.length, newestTime: newest };
   const position = olderPageOffset(history.cursor, bars);
   const page = await fetchHistoryPage(

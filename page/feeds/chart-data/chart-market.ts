@@ -18,8 +18,9 @@ export interface TicketMarket {
 
 /**
  * Returns the market whose candles a Bitget chart shows: the user's choice for the chart, or else the market of the
- * user's order tickets. Tickets in the panel's link group come first. If there are tickets for both markets, the chart
- * keeps its market. A new chart takes the market of the most recently used ticket, which is the first in `tickets`.
+ * user's order tickets. If the chart is linked with some tickets (`group`), only these count. If there are tickets for
+ * both markets, the chart keeps its market. A new chart takes the market of the most recently used ticket, which is the
+ * first in `tickets`.
  */
 export function resolveChartMarket(
   { connected, group, override, shown }: ChartMarketRequest,

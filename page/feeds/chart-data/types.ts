@@ -67,10 +67,10 @@ export interface LogicalRange {
  */
 export interface ChartCandleView {
   /**
-   * Writes the bars into all series of the panel: prices, quick indicators, and the empty places after the last bar.
-   * Bars before the index `from` are unchanged since the last call, so only the end needs writing. The same candles
-   * stay in view. Returns false or throws if the price series is missing or doesn't accept the bars. Errors in other
-   * series are ignored.
+   * Writes the bars into all series of the chart: the prices, the indicators of the toolbar, and the empty slots after
+   * the last bar. Bars before the index `from` are unchanged since the last call, so only the end needs writing. The
+   * same candles stay in view. Returns false or throws if the price series is missing or doesn't accept the bars.
+   * Errors in other series are ignored.
    */
   setSeriesData(bars: readonly Candle[], from: number): boolean;
   /** Removes the bars from all series. */

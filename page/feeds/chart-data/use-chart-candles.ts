@@ -12,8 +12,9 @@ import { loadServerCandles } from "./server-candles";
 import type { ChartCandlesOptions } from "./types";
 
 /**
- * Loads the panel's candles and fills gaps in them. Call this hook after the effect that creates the chart. Returns a
- * function that loads the newest candles of a Bitget chart again, to fill gaps. The function never changes.
+ * Loads the panel's candles. Call this hook after the effect that creates the chart. Returns a function that requests
+ * the newest candles of a Bitget chart again, for when live prices were missed. The function is the same on every
+ * render.
  */
 export function useChartCandles(options: ChartCandlesOptions): () => void {
   const latest = useRef(options);
@@ -80,8 +81,8 @@ function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): Ca
   let recovery: CandleRecovery | null = null;
   let endAccount: (() => void) | undefined;
   const { symbol, hasBroker, brokerConnId, cryptoBound, bitgetMarketType, cryptoSourceSupported } = begun;
-  // Bitget's candles are available for a few coins only. For others, don't start a recovery that would report an
-  // interruption forever.
+  // Bitget's candles are available for a few coins only. For all others, every request would fail, and the chart would
+  // report an interruption forever.
   const isCharted = cryptoSourceSupported && bitgetSymbolOf(symbol) !== null;
   if (hasBroker && brokerConnId && !isElsewhere) endAccount = loadBrokerCandles(panel, history, brokerConnId);
   else {

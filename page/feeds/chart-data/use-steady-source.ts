@@ -4,14 +4,14 @@ import { useLasting } from "../../state/use-lasting";
 import type { BrokerSymbolList } from "./broker-symbols";
 import type { ChartSourceState } from "./types";
 
-/** For this long, a chart waits for its disconnected account instead of showing another one. */
+/** How long a chart waits for its disconnected account before it shows the prices of another account. */
 const PATIENCE_MS = 30_000;
 
 /**
- * Returns `decision`. But if the account that the chart has shown is disconnected, keeps this account for a while.
- * Otherwise an interruption of some seconds would show another broker's prices, and the bars and the view would be
- * lost. If no other account has the symbol, the chart waits without a limit. `choice` identifies the user's choice of a
- * source. After a new choice, the old account isn't kept.
+ * Normally returns `decision`. But if the chart's account is disconnected, keeps this account for `PATIENCE_MS`.
+ * Otherwise, after an interruption of some seconds, the chart would load another broker's bars and lose its view. If no
+ * other account has the symbol, the chart waits without a limit. `choice` identifies the source that the user has
+ * chosen. When `choice` changes, the disconnected account isn't kept.
  */
 export function useSteadySource(
   decision: ChartSourceState,
@@ -44,8 +44,8 @@ export function useSteadySource(
 }
 
 /**
- * Returns true if the account is connected and its symbols are loaded, because its name for the symbol isn't known
- * before.
+ * Returns true if the account is connected and its symbol list is loaded. Without the list, the account's name for the
+ * symbol is unknown.
  */
 const isBack = ({ id, state, platform }: Connection, lists: readonly BrokerSymbolList[]) =>
   state === "connected" && (platform === "crypto" || lists.some(({ connectionId }) => connectionId === id));

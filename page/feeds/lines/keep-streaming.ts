@@ -10,7 +10,7 @@ export interface FeedOptions {
   signal?: AbortSignal | undefined;
   /** Called when the stream no longer receives data, so the last data may be outdated. */
   onSilent?: (() => void) | undefined;
-  /** Called before each renewal, to retry what else the stream needs, such as a table that could not be loaded. */
+  /** Called every 30 s, to retry what else the stream needs, such as a table that could not be loaded. */
   upkeep?: (() => void) | undefined;
 }
 

@@ -202,7 +202,7 @@ export abstract class SocketStream<T> {
     return attempts < STREAM_RECONNECT_ATTEMPTS ? (STREAM_RECONNECT_DELAYS_MS[attempts] ?? 5000) : null;
   }
 
-  /** Called when the stream gives up. Does nothing by default, because the watchdog reports the missing data. */
+  /** Called when the stream stops reconnecting. By default does nothing, as `watchdog` reports the missing data. */
   protected gaveUp(): void {}
 
   private _opened(line: Line): void {

@@ -5,7 +5,10 @@ import { WINDOW_REACH, windowSum } from "./windows";
 const EMA_REACH = 5;
 const WILDER_REACH = 8;
 
-/** All averages count a missing entry as 0. With `sinceFirstValue` as `place`, they begin at the first value. */
+/**
+ * These averages count a missing value as 0, except for Wilder's. `place` returns how many bars ago an average began:
+ * at the first bar (the default), or at the source's first value (`sinceFirstValue`).
+ */
 
 export function sma(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {
   if (!(period >= 1)) return NONE;
@@ -35,7 +38,10 @@ export function nextEma(last: number, entry: number, period: number): number {
 
 const sinceFirstBar: Column = (at) => at;
 
-/** Returns how many bars ago the source had its first value. Averages with this `place` ignore the bars before it. */
+/**
+ * Returns for each bar how many bars ago the source had its first value. Pass the result to an average as `place`, so
+ * that the average begins at that value.
+ */
 export const sinceFirstValue = (study: Study, source: Column): Column =>
   study.column((at, own) => {
     const before = own(at - 1);

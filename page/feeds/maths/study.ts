@@ -32,7 +32,7 @@ export class Study {
   readonly close = this.price((bar) => bar.close);
   readonly volume = this.price((bar) => bar.volume ?? 0);
 
-  /** True if the values depend on the context, so they must be calculated again when the context changes. */
+  /** True if the values depend on the symbol, account or timeframe, so that a new `context` requires new values. */
   readsContext = false;
 
   /** How much history the newest values need: a number of bars, and all bars since a time. */

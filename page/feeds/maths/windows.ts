@@ -15,8 +15,8 @@ export const highest = (study: Study, source: Column, period: number): Column =>
 export const lowest = (study: Study, source: Column, period: number): Column => peak(study, source, period, -1);
 
 /**
- * Returns the extreme value of each window. Stores the bar of the last extreme, so that a whole window is searched only
- * when this bar is no longer in the window.
+ * Returns for each bar the highest or lowest value of the last `period` bars. Remembers which bar had this value, so
+ * that all `period` bars are searched only after that bar is no longer among them.
  */
 function peak(study: Study, source: Column, period: number, sign: 1 | -1): Column {
   study.reachBack(WINDOW_REACH * period);

@@ -9,9 +9,9 @@ export const FEED_REST_TIMEOUT_MS = 5000;
 
 /**
  * Sends a GET request. Rejects after the time limit, or when the caller aborts. The time limit also covers `read`,
- * because an exchange can stall while it sends the body. `read` can call `json` to parse the body.
- * After an exchange has rejected a request because there were too many, no further request is sent until the pause is
- * over: the exchange could ban the user's address. `read` then gets a response with the status 429.
+ * because an exchange can stall while it sends the body. `read` can call `json` to parse the body. If an exchange has
+ * reported too many requests, no request is sent for a while, because the exchange could ban the user's address.
+ * Meanwhile, `read` gets a response with the status 429.
  */
 export async function fetchWithTimeout<T>(
   url: string,

@@ -12,7 +12,7 @@ const BAN_MS = 120_000;
 const BITGET_PRICES = /^\/api\/v2\/(spot|mix)\/market\/tickers?$/;
 const PRICE_PAUSE_MS = 1000;
 
-/** The end of each pause, by `steadyNow`. The key comes from `allowanceOf`. */
+/** For each rate limit (see `allowanceOf`): when requests are allowed again, by `steadyNow`. */
 const restsUntil = new Map<string, number>();
 
 /** Returns for how many ms no request may be sent to this address. */

@@ -199,7 +199,7 @@ export class OkxBookStream extends IncrementalBookStream {
   }
 
   /**
-   * While the market rests, OKX sends no data except a confirmation of the book once a minute. So an answer to a ping
+   * While the book doesn't change, OKX sends only a confirmation of the book once a minute. So an answer to a ping
    * counts as data if the book was sent or confirmed recently.
    */
   protected override ponged(): void {

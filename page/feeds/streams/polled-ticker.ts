@@ -10,7 +10,7 @@ const TICKER_POLL_MS = 1000;
 export abstract class PolledTicker<T> extends SocketStream<T> {
   private _poll: Poll | undefined;
 
-  /** Called with each requested price. Don't call `heard` for it, because the socket itself is still silent. */
+  /** Called with each requested price. Don't call `heard` here, because the socket itself has sent nothing. */
   protected abstract polled(ticker: Record<string, unknown>, requestTime: unknown): void;
 
   protected startPoll(pair: string, market: "spot" | "futures"): void {

@@ -25,7 +25,7 @@ export type BookDepth = "5" | "15" | "50";
 
 /**
  * Streams the public trades of an exchange, and reconnects after every failure. `onGap` is called whenever the
- * connection opens, breaks or falls silent. Trades may be missing then, so the caller must load them from the records.
+ * connection opens, breaks or falls silent. Trades may be missing then, so the caller must request the recorded trades.
  */
 export function subscribeTrades(
   symbol: string,

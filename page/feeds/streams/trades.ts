@@ -79,7 +79,7 @@ abstract class BitgetTradeStream extends TradeStream {
     const push = channelData(message, "trade");
     if (!push) return;
     this.heard();
-    // Bitget starts each subscription with past trades. Skip them, because past trades are loaded from the records.
+    // Bitget starts each subscription with past trades. Skip them, because past trades are requested separately.
     if (push.action === "snapshot") return;
     // Bitget sends the newest trade first, so reverse the order.
     for (const entry of push.data.toReversed()) {

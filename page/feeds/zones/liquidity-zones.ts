@@ -9,8 +9,8 @@ const BOOK_ZONE_WINDOW_PCT = 15;
 const MAX_AHEAD_MS = 60_000;
 
 /**
- * Finds the walls (price ranges with large orders) in one book, or in the sum of several books. The buyers' walls come
- * first, and on each side the lowest price.
+ * Finds the walls (price ranges with large orders) in one book, or in the sum of several books. Returns the buyers'
+ * walls before the sellers' walls, each sorted from the lowest price to the highest.
  */
 export function detectBookZones(
   books: readonly BookMaps[],

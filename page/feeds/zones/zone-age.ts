@@ -43,7 +43,7 @@ function notionalWithin(levels: MinuteFrame["b"], low: number, high: number): nu
 /** Returns when the minute that contains this time began. */
 export const minuteOf = (ts: number): number => Math.floor(ts / MINUTE_MS) * MINUTE_MS;
 
-/** Combines the books of all lists into one for each minute, and adds up their quantities. */
+/** Merges lists of order books into one list with one book per minute. Adds up the quantities at each price. */
 export function mergeFramesPerMinute(lists: readonly (readonly MinuteFrame[])[]): MinuteFrame[] {
   const minutes = new Map<number, { b: Map<number, number>; a: Map<number, number> }>();
   for (const { ts, b, a } of lists.flat()) {

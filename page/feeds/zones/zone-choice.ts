@@ -1,6 +1,6 @@
 import type { LiquidityZone } from "./zone";
 
-/** Without a minimum size from the user, a zone must be as large as the zone with this rank. */
+/** If the user has set no minimum size, the size of the zone with this rank is the minimum. */
 const ZONE_DEFAULT_RANK = 5;
 const ZONE_EMPHASIS_WINDOW_PCT = 1.5;
 

@@ -45,8 +45,8 @@ function clustersOf(sums: BucketSums, bucket: number): Bucket[][] {
 }
 
 /**
- * Splits buckets where there is little money between two peaks. The bucket with little money becomes the start of the
- * right part. Two neighbouring buckets are never both such a start.
+ * Splits a list of buckets where there is little money between two peaks. The bucket with little money becomes the
+ * start of the right part. Never splits at two buckets in a row.
  */
 export function splitAtValleys<B extends Bucket>(cluster: readonly B[]): B[][] {
   const usdAt = (index: number) => cluster[index]?.[1] ?? 0;
@@ -66,7 +66,7 @@ export function splitAtValleys<B extends Bucket>(cluster: readonly B[]): B[][] {
   return [0, ...cuts].map((from, index) => cluster.slice(from, cuts[index]));
 }
 
-/** Returns the widest allowed zone around the peak that contains the most money, or null if there is no money. */
+/** Finds the bucket with the most money, and returns the zone around it. Returns null if there is no money. */
 function strongestPart(piece: readonly Bucket[], bucket: number): Omit<LiquidityZone, "kind" | "side"> | null {
   const usdAt = (index: number) => piece[index]?.[1] ?? 0;
   const peak = piece.reduce((best, [, usd], index) => (usd > usdAt(best) ? index : best), 0);

@@ -10,7 +10,7 @@ import { fetchFeedJson } from "../rest/fetch-with-timeout";
 import { detectBookZones, detectLiquidationZones } from "./liquidity-zones";
 import type { LiquidityZone } from "./zone";
 
-/** One of a symbol's strongest zones, for features without a chart, such as the coach. */
+/** One of a symbol's strongest zones, for features without a chart, such as the trading coach. */
 export type ZonesSnapshotEntry = Pick<LiquidityZone, "price" | "side" | "notionalUsd" | "kind">;
 
 const ZONES_SNAPSHOT_TOP = 8;

@@ -17,7 +17,7 @@ const RGB: Readonly<Record<LiqBubbleAggregate["seite"], string>> = { long: "239,
 const LEAST_RADIUS = 2.5;
 const LABEL_FROM_RADIUS = 10;
 const LABEL_HEIGHT = 13;
-/** On each side of the view, the bubbles of two candles can reach into the view. A candle has up to two bubbles. */
+/** How many bubbles beyond each edge of the view to paint, too, because parts of these circles may be in view. */
 const BESIDE = 4;
 
 export const createBubblesLayer = () =>

@@ -28,7 +28,7 @@ const STEPS = ["M1", "M5", "M15", "M30", "H1", "H4"];
 /** About as many candles as a chart shows at once. */
 const CANDLES = 400;
 
-/** Returns the length of a step in seconds: as long as the chart's candles, but at most a day. */
+/** Returns for how many seconds the server adds up liquidations: for the length of a candle, but at most a day. */
 const stepOf = (timeframe: string) => timeframeSeconds(STEPS.includes(timeframe) ? timeframe : "D1");
 
 /** Returns how many hours of liquidations to request. */

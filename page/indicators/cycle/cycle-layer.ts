@@ -12,7 +12,7 @@ export interface ShownCycle {
   linien: readonly CycleLine[];
   punkte: readonly CycleHigh[];
   kanal: CycleChannel | null;
-  /** The chart's own list of bars. Read the list for each drawing, because the bars change in place. */
+  /** The chart's own list of bars. Read `current` at each repaint, because live prices add and change bars. */
   bars: { readonly current: readonly { time: number }[] };
   /** How far the bars' times are ahead of UTC. */
   ahead: BarsAhead;

@@ -11,9 +11,9 @@ export const UNSETTLED_BARS = 3;
 
 /** The values of one indicator for the bars of a chart. A new price changes only the newest values. */
 export interface IndicatorRun {
-  /** What each slot shows, by the index of the bar. The chart reads only the values in view. */
+  /** The values of each slot (a line, columns or dots). The chart reads only the values in view. */
   readonly slots: readonly { slot: string; output: SlotOutput }[];
-  /** True if the values depend on the context. A new context then needs a new run. */
+  /** True if the values depend on the context (symbol, account and so on), so a new context requires new values. */
   readonly readsContext: boolean;
   /** How many older bars the newest values depend on. */
   readonly reach: Reach;

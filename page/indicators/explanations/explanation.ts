@@ -1,4 +1,7 @@
-/** What a trader should know about an indicator. The texts are German in every language, like the indicators' names. */
+/**
+ * What a trader should know about an indicator. Like the names of the indicators, these texts are always German,
+ * whatever language the user has chosen.
+ */
 export interface IndicatorExplanation {
   /** What the indicator shows. */
   was: string;

@@ -2,7 +2,7 @@ import { lastBarAt } from "../../chart/last-bar-at";
 import { isPositive } from "../../state/numbers";
 import { type FormationLine, type Point, priceOn } from "./formation-types";
 
-/** The positions on the time scale, the earliest first: the bars, and the empty positions after the newest bar. */
+/** The times on the chart's time scale, the earliest first: of the bars, and of the empty slots after the last bar. */
 export type Slots = readonly { readonly time: number }[];
 
 /** Returns the points of a line as the chart can show them, or null if the line lies outside of the time scale. */
@@ -12,7 +12,7 @@ export function placeFormationLine({ punkte, projection }: FormationLine, slots:
   return points && snapLineToBars(points, slots);
 }
 
-/** Extends a boundary to the right, until it reaches a target, the other boundary or the end of the time scale. */
+/** Extends a pattern's boundary to the right, until it meets a target price, the opposite boundary or `lastTime`. */
 function projectFormationLine(
   points: readonly Point[],
   { targets, opposite }: NonNullable<FormationLine["projection"]>,
@@ -39,7 +39,7 @@ function projectFormationLine(
 
 const slopeOf = (first: Point, second: Point) => (second.price - first.price) / (second.time - first.time);
 
-/** Moves the points onto positions of the time scale, and cuts off the parts of the line outside of the scale. */
+/** Moves a line's ends to times of the time scale, and cuts off the parts of the line outside of the scale. */
 function snapLineToBars(points: readonly Point[], slots: Slots): Point[] | null {
   const [start, end] = points;
   const [first, last] = [slots[0], slots.at(-1)];
@@ -53,7 +53,7 @@ function snapLineToBars(points: readonly Point[], slots: Slots): Point[] | null 
   return [from, to].map(({ time }) => ({ time, price: priceOn([start, end], time) }));
 }
 
-/** Returns the nearest position. If two positions are equally near, returns the earlier one. */
+/** Returns the time on the time scale that is nearest to `time`. If two are equally near, returns the earlier one. */
 function nearest(slots: Slots, time: number): number {
   const at = lastBarAt(slots, time);
   const before = slots[at]?.time ?? 0;

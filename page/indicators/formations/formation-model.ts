@@ -103,7 +103,10 @@ function readTargets(ziele: unknown): Pick<FormationTarget, "preis" | "aktiv" | 
   });
 }
 
-/** Returns a pattern's lettered zigzag and its boundaries. The boundaries are extended unless `targets` is null. */
+/**
+ * Returns the lines of a pattern: a zigzag, the letters at its turning points, and the two boundaries. Unless `targets`
+ * is null, the boundaries continue to the right.
+ */
 function formationLines(
   id: string,
   { extra, obere, untere }: Raw,
@@ -136,7 +139,10 @@ function formationLines(
   return lines;
 }
 
-/** `labels` collects one text for each break, because several timeframes can report the same break. */
+/**
+ * Returns the lines of a broken channel, and a text at the break. If another timeframe has reported the same break,
+ * `labels` already contains the text, so only the timeframe is added to it.
+ */
 function brokenChannelLines(
   symbol: string,
   channel: BrokenChannel,

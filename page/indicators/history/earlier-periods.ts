@@ -30,8 +30,8 @@ const askedUntil = new Map<string, number>();
 
 /**
  * Returns the prices before a chart's first bar, for indicators that need the newest period and `before` periods before
- * that. A month of one-minute bars is too much to load, so this function loads longer candles. If there are no longer
- * candles, the chart is asked to load older bars.
+ * that. A month of one-minute bars is too much to load, so this function loads hourly or daily candles. If that isn't
+ * possible, the chart is asked to load older bars.
  */
 export function earlierPeriods(study: Study, period: Period, { begin }: Periods, before: number): Earlier {
   const [first] = study.bars;

@@ -181,12 +181,12 @@ export class DrawnIndicator {
     if (name !== this._name) this._need(this._name, null);
     this._name = name;
     const { bars = 0 } = reach;
-    // Averages over too few bars are wrong, so don't draw them. But if only `reach.since` isn't loaded yet, draw the
-    // indicator: it has no values for an incomplete period.
+    // An average over too few bars would be wrong, so don't draw it. But if only the bars since `reach.since` are
+    // missing, draw the indicator, because it leaves out incomplete periods by itself.
     this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
   }
 
-  /** Updates the slots if the run or the settings have changed. Returns true if so. */
+  /** Updates the slots if the calculation, the settings or the number of bars has changed. Returns true if so. */
   private _readSlots(): boolean {
     const slots = this._isWhole && this._run ? this._run.slots : NO_SLOTS;
     const source = [slots, this._instance, this._list.length];

@@ -4,10 +4,13 @@ import type { Candle } from "../../state/types";
 import type { ValueRange } from "./value-range";
 import { valueText } from "./value-text";
 
-/** The series is cleared after this many points, because old points keep dropped bars on the chart's time scale. */
+/**
+ * The anchor's series is cleared after this many points, because the chart's time scale would keep the bars of old
+ * points even after the chart has dropped them.
+ */
 const MAX_POINTS = 500;
 
-/** The indicator for which an anchor provides the price axis. */
+/** The indicator whose values the pane's axis shows. */
 interface Shown {
   /** The range of the values in view, or null if there are none. */
   readonly range: ValueRange | null;

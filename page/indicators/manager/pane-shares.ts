@@ -15,7 +15,7 @@ export interface IndicatorPane {
 
 /** Sets the heights of a chart's panes. All panes have the same height, unless the user has resized them. */
 export class PaneShares {
-  /** The height that each indicator's pane got here. If the pane has another height now, the user has resized it. */
+  /** The height that this class gave each indicator's pane. If it has changed since, the user has resized the pane. */
   private readonly _given = new Map<string, number>();
 
   constructor(private readonly _chart: ChartApi) {}

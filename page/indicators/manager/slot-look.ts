@@ -4,7 +4,7 @@ import { UNSETTLED_BARS } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
 import type { BarPlaces } from "./painting/pane-view";
 
-/** A slot of an indicator, with its values and its look. */
+/** A slot of an indicator (a line, its columns or its dots), with the values and the look. */
 export interface DrawnSlot {
   slot: IndicatorSlot;
   output: SlotOutput;
@@ -32,7 +32,7 @@ export const drawnSlot = (
   width: widths[slot.key] ?? slot.defaultWidth,
 });
 
-/** A slot with a copy of its values in view, because each drawing reads them several times. */
+/** A slot with a copy of its values in view, because each repaint reads these values several times. */
 export interface SlotInView extends DrawnSlot {
   /** The values in view. The first one belongs to the first visible place. */
   values: Float64Array;

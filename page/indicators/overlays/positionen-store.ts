@@ -38,13 +38,13 @@ export const PositionenStore = createPanelStore(
   }),
   (change) => ({
     setFilter: (panelId: string, value: unknown) => change(panelId, () => ({ filter: repairFilter(value) })),
-    /** Switches a leverage on or off. The last leverage that is on can't be switched off. */
+    /** Selects or deselects a leverage. The last selected leverage can't be deselected. */
     toggleHebel: (panelId: string, leverage: number) =>
       change(panelId, ({ hebel }) => {
         const chosen = hebel.includes(leverage) ? hebel.filter((other) => other !== leverage) : [...hebel, leverage];
         return { hebel: knownLeverages(chosen) ?? hebel };
       }),
-    /** Switches a kind of position on or off. The last kind that is on can't be switched off. */
+    /** Shows or hides the real or the estimated positions. One of the two kinds always stays visible. */
     setArt: (panelId: string, art: PositionenArt, on: boolean) =>
       change(panelId, (entry) => ({ [art]: on || !entry[art === "echt" ? "geschaetzt" : "echt"] })),
   }),

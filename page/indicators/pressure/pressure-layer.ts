@@ -6,7 +6,7 @@ import type { Pressure } from "./pressure-bars";
 
 export interface ShownPressure {
   marks: ReadonlyMap<number, Pressure>;
-  /** The chart's own list of bars. Read the list for each drawing, because the newest candle changes in place. */
+  /** The chart's own list of bars. Read `current` at each repaint, because live prices change the newest candle. */
   bars: { readonly current: readonly Candle[] };
   /** The colours of rising and falling candles, for the outlines. */
   bull: string;

@@ -19,12 +19,12 @@ export interface TakerVolume {
 /** The volumes by the time of the chart's candle. A map never changes: new data comes in a new map. */
 export type TakerMap = Pick<ReadonlyMap<number, TakerVolume>, "get">;
 
-/** Returns the volume in which buyers accepted an existing offer, minus the volume in which sellers did. */
+/** Returns the volume of buyers who accepted an existing offer, minus the volume of sellers who did. */
 export const takerDelta = (volume: number, takerBuy: number): number => 2 * takerBuy - volume;
 
 interface CacheEntry {
   byTime: ReadonlyMap<number, TakerVolume>;
-  /** The same data by the times of account clocks, with one map for each clock that is ahead of UTC. */
+  /** The same data for charts whose bar times aren't in UTC. The key is how far the bar times are ahead of UTC. */
   shifted: Map<BarsAhead, TakerMap>;
   /** How many of the exchange's coins are one unit on the chart, for example 1000. */
   coinsPerUnit: number;
@@ -46,12 +46,13 @@ const PAGE_ROWS = 1000;
 const MAX_PAGES = 3;
 const NEWEST_ROWS = 50;
 
-/** The data by pair and interval, kept until the page is closed. */
+/** The loaded volumes by pair and interval, kept until the page is closed. */
 const cache = new Map<string, CacheEntry>();
 
 /**
- * Returns the data that is loaded so far, or null. If a load is due, starts it in the background, so callers must ask
- * again later. `barsAhead` is how far the bars' times are ahead of UTC, or null while that is unknown.
+ * Returns the volumes that are loaded so far, or null if there are none. Loads missing and new candles in the
+ * background, so callers must ask again later. `barsAhead` is how far the bars' times are ahead of UTC, or null while
+ * that is unknown.
  */
 export function getTakerBuyData(
   symbol: string,
@@ -141,7 +142,7 @@ async function loadRows(entry: CacheEntry, url: string, sinceMs: number): Promis
   }
   for (let page = 0; page < MAX_PAGES && sinceMs < entry.sinceMs; page++) {
     const rows = await fetchRows(`${url}&endTime=${entry.sinceMs - 1}&limit=${PAGE_ROWS}`);
-    // If there are no older candles, `firstOpenMs` is 0, so none are requested again.
+    // If there are no older candles, `firstOpenMs` is 0, so older candles aren't requested again.
     entry.sinceMs = storeRows(rows, entry).firstOpenMs;
   }
 }

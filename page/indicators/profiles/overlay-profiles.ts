@@ -13,7 +13,7 @@ export type SessionProfile = OverlayProfile & Pick<PriceStepProfile, "von" | "bi
 const MAX_SESSIONS = 60;
 const BARS_WITHOUT_VIEW = 300;
 
-/** Returns true if the first period began before the candles. A profile of its rest would show wrong levels. */
+/** Returns true if the first candle's day, week or month began earlier, so that a profile of it would be incomplete. */
 const isCut = (candles: readonly Candle[], period: Period, utcOf: (time: number) => number): boolean => {
   const first = utcOf(candles[0]?.time ?? 0);
   return first > periodStart(first, period);
@@ -49,7 +49,7 @@ export function computeOverlayProfile(candles: readonly Candle[]): OverlayProfil
   return profile && drawable(profile, stufe);
 }
 
-/** Returns a profile for each day, week or month, except for a first one that began before the candles. */
+/** Returns a profile for each day, week or month. Leaves out the first one if its earliest candles are missing. */
 export function buildSessionProfiles(
   candles: readonly Candle[],
   mode: "tag" | "woche" | "monat",

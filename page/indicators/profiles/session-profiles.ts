@@ -45,7 +45,7 @@ export function computeSessionProfiles(
 
 const DAY = 86_400;
 
-/** Returns the key of the session that a candle belongs to, or null if the candle is outside of the window's hours. */
+/** Returns the key of a candle's session, or null if the candle is outside of the hours from `vonH` to `bisH`. */
 export function sessionKeyForBar(
   { time }: Pick<Candle, "time">,
   mode: SessionMode,

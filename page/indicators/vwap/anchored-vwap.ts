@@ -20,7 +20,8 @@ export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
   const anchor = params.choice("anker") as VwapAnchor;
   if (anchor === "tag" || anchor === "woche" || anchor === "monat") {
     const { begins, cutFrom, begin } = periodsOf(study, anchor);
-    // Load the missing start only for the newest period. An older period that began before the bars has no values.
+    // If the newest day, week or month began before the first bar, load the sums of its missing part. An older period
+    // that began before the first bar is left out.
     const before = study.ask(() =>
       cutFrom === null ? NO_SUMS : cutFrom < begin() ? null : sumsBeforeBars(study, cutFrom),
     );
@@ -54,8 +55,8 @@ function barTimeOfPick(picked: number, context: Study["context"]): number {
 }
 
 /**
- * Returns the sums from `time` to the first bar, or null while they are unknown. For the bars of an account, no sums
- * can be loaded, so the chart is asked to load older bars instead.
+ * Returns the VWAP's sums from `time` to the chart's first bar, or null while they are unknown. For the bars of a
+ * MetaTrader account, the sums can't be loaded, so the chart is asked to load older bars instead.
  */
 function sumsBeforeBars(study: Study, time: number): VwapSums | null {
   const { bars, context } = study;
@@ -68,7 +69,10 @@ function sumsBeforeBars(study: Study, time: number): VwapSums | null {
 /** With these sums, the VWAP has no values until it starts again. */
 const UNKNOWN_SUMS: VwapSums = { pv: Number.NaN, v: Number.NaN, ppv: Number.NaN };
 
-/** `startAt` returns the sums from before a bar at which the VWAP starts again, and null for all other bars. */
+/**
+ * Calculates a VWAP. For each bar at which the VWAP starts again, `startAt` returns the initial sums. For all other
+ * bars, it returns null.
+ */
 function vwapOf(study: Study, startAt: (at: number) => VwapSums | null): Vwap {
   const price = priceOf(study, "hlc3");
   const { volume } = study;

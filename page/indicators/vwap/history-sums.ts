@@ -13,17 +13,20 @@ export interface VwapSums {
 export const NO_SUMS: VwapSums = { pv: 0, v: 0, ppv: 0 };
 
 const known = new BackgroundValues<VwapSums>();
-/** The time up to which the sums were last requested, by anchor. */
+/** For each start of a VWAP (its anchor): the time up to which the sums were last requested. */
 const askedUntil = new Map<string, number>();
-/** The last sums of each anchor, and the bars that followed them. */
+/** For each anchor: the last sums, the time `to` up to which they reach, and the bars after that time. */
 const lastUsed = new Map<string, { to: number; sums: VwapSums; next: readonly Candle[] }>();
 
-/** How many bars to store with the sums. Must be more than `FollowedBars` drops at the same time. */
+/**
+ * The largest length of `next`. When a chart drops its first bars, they are added to the sums. Up to `MAX_SURPLUS` bars
+ * (see followed-bars.ts) can be dropped at once, so this value must be larger.
+ */
 const REMEMBERED_BARS = 2000;
 /** If there are more anchors, the least recently used one is removed, because each day adds one for each market. */
 const MOST_ANCHORS = 50;
 
-/** Returns the sums from the anchor's time to a chart's first bar, or null while they are loading. */
+/** Returns the sums for a VWAP from its start (`from`) to the chart's first bar, or null while they are loading. */
 export function historySums(market: Market, from: number, bars: readonly Candle[]): VwapSums | null {
   const to = bars[0]?.time ?? from;
   if (from >= to) return NO_SUMS;
@@ -35,7 +38,7 @@ export function historySums(market: Market, from: number, bars: readonly Candle[
   // When a full chart drops its first bars, add these bars to the last sums instead of loading them.
   const dropped = last ? last.next.findIndex(({ time }) => time === to) : -1;
   if (last && dropped > 0) known.set(keyOf(to), last.next.slice(0, dropped).reduce(plusBar, last.sums));
-  // When older bars were added to the chart, subtract them from the last answer instead of sending a new request.
+  // If older bars were added to the chart, subtract them from the sums already requested, to save a new request.
   const asked = askedUntil.get(anchor) ?? to;
   const inFront = asked > to && !known.hasFailed(keyOf(asked)) ? bars.findIndex(({ time }) => time === asked) : -1;
   if (inFront < 0) askedUntil.set(anchor, to);

@@ -64,7 +64,8 @@ export function currentZones(
 
   const top = selectTopZones(all, settings.minNotionalUsd, settings.maxZones);
   const sizes = top.filter(({ kind }) => kind === "book").map(({ notionalUsd }) => notionalUsd);
-  // If no wall is left, take the chosen minimum, because the only large wall may be the one that has disappeared.
+  // Report a vanished wall only if it was as large as the smallest wall shown. If no wall is left, use the user's
+  // minimum size, because the only large wall may have vanished.
   const least = sizes.length > 0 ? Math.min(...sizes) : (settings.minNotionalUsd ?? 0);
   const walls =
     mid === null ? [] : tracker.update(`${spot && "spot"} ${futures && "futures"}`, all, mid, steady, least);

@@ -84,7 +84,7 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
   };
 }
 
-/** Returns a function that reads the recorded minutes. Past minutes don't change, so only new ones are requested. */
+/** Returns a function that loads the order book of each recent minute, but requests only minutes that are new. */
 function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => Promise<BookFramesAnswer>) {
   let frames: readonly BookFrame[] = [];
   let sourcesByTime: NonNullable<BookFramesAnswer["quellenJeTs"]> = [];
@@ -92,7 +92,8 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
     const now = worldTime();
     const since = now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS;
     const newest = frames.at(-1)?.ts ?? 0;
-    // Read the last two minutes again, because they may have lacked exchanges. If the clock was set back, read all.
+    // Load the last two minutes again, because the books of some exchanges may have been late. If the computer's clock
+    // was set back, load all minutes.
     const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
     const answer = await ask(from, now, signal);
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;

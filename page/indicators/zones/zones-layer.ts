@@ -148,9 +148,9 @@ export function writeLabels(
   return written;
 }
 
-/** Returns the place that the label had before, if there is no room for the label on its own line. */
+/** Returns the label's last place if `wanted`, the place at the zone's price, is taken. Else returns an empty list. */
 function keptPlace(room: TextRoom, wanted: Box, side: ZoneSide, before: readonly PlacedLabel[]): Box[] {
-  // Find the last place by side and distance, because the prices and the order of the walls change all the time.
+  // Zones have no ids, and their prices change. So the nearest earlier label of the same side counts as this one.
   const away = ({ y }: PlacedLabel) => Math.abs(y - (wanted.top + wanted.bottom) / 2);
   const [last] = before.filter((label) => label.side === side).sort((a, b) => away(a) - away(b));
   const distance = (label: PlacedLabel) => Math.abs(label.box.top - wanted.top);

@@ -37,7 +37,10 @@ export const waveAnchorVolume: IndicatorDefinition = {
   },
 };
 
-/** Returns the volume bought minus the volume sold. Without counted trades, estimates this from the bar's shape. */
+/**
+ * Returns the volume bought minus the volume sold. Estimates both from the bar's shape if the exchange's numbers are
+ * missing, or if `isCounted` is false.
+ */
 function buyersDelta(study: Study, isCounted: boolean): Column {
   const { context, high, low, volume } = study;
   const counted = study.ask(() =>

@@ -6,7 +6,7 @@ import type { DrawnSlot } from "../slot-look";
 /** The largest distance from the pointer in px. */
 const REACH = 6;
 
-/** Something near the pointer: a slot with its value there, or a fixed level. */
+/** What is near the pointer: a line, column or dot of the indicator with its value there, or a fixed level. */
 export type Near = { distance: number } & ({ slot: DrawnSlot; value: number } | { threshold: IndicatorThreshold });
 
 /** Returns the nearest line, dot or level within `REACH`, or a column if nothing else is that near. */

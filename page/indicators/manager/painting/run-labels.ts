@@ -15,7 +15,7 @@ export interface RunLabels {
   slot: IndicatorSlot;
   output: SlotOutput;
   runs: readonly LineRun[];
-  /** How many bars there were when the runs were found. */
+  /** How many bars there were when `runs` was calculated. */
   barCount: number;
   colour: string;
 }
@@ -23,10 +23,10 @@ export interface RunLabels {
 const FONT = '11px -apple-system, "Segoe UI", system-ui, sans-serif';
 const LINE_HEIGHT = 13;
 const STEPS_UP = [0, 1, 2, 3, 4];
-/** A run that is shorter than this on the screen gets no label. */
+/** If the visible part of a line's section is shorter than this, in px, the section gets no label at its start. */
 const MIN_RUN_PX = 10;
 
-/** Divides a line into runs. If `known` contains the last result, only the newest bars are searched. */
+/** Divides a line into sections without gaps. If `known` has the last result, only the newest bars are searched. */
 export function lineRuns(
   output: SlotOutput,
   barCount: number,
@@ -49,7 +49,7 @@ export function lineRuns(
   return runs;
 }
 
-/** Writes a label at each run in view. If another text is in the way, moves the label up, or leaves it out. */
+/** Labels each visible section of the lines. If another text is in the way, moves the label up or leaves it out. */
 export function writeRunLabels(
   room: TextRoom,
   context: CanvasRenderingContext2D,
@@ -67,10 +67,10 @@ export function writeRunLabels(
       const value = valueAt(output, amEnde ? run.to : run.from);
       const x = labelX(view, run, amEnde);
       const y = view.y(value);
-      // `y` can be NaN, because some indicators no longer draw their old runs.
+      // `y` can be NaN, because some indicators remove the values of their old sections.
       if (x === null || !(y >= -10 && y <= view.height + 10)) continue;
       const written = ohnePreis ? name : `${name} (${priceText(value)})`;
-      // No text may cover the newest candles, so the label of the newest run may also stand to the right of them.
+      // No text may cover the newest candles, so the last section's label may also be to the right of all candles.
       const behind = run === runs.at(-1) ? [view.x(run.to) + view.spacing / 2 + 1] : [];
       const places = STEPS_UP.flatMap((steps) =>
         [x - 4, ...behind].map((left) =>
