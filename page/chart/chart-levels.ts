@@ -37,13 +37,13 @@ function isPivot(bars: readonly Candle[], at: number, n: number, isBeyond: (bar:
 }
 
 /**
- * The smallest net size for a common break-even, as a share of the larger side. With less, long and short nearly cancel
- * out, and the calculated price would be far from the market.
+ * The long and short positions of a symbol have a common break-even price only if their sizes differ by at least this
+ * share of the larger size. Otherwise, they nearly cancel out, and the price would be far from the market.
  */
 export const BE_NET_MIN_SHARE = 0.1;
 /**
- * The common break-even is used only if it is at most this far from the break-even of the long or of the short
- * positions, as a share of the price.
+ * The common break-even price is used only if its distance from the break-even price of the long or of the short
+ * positions is at most this share of the price.
  */
 export const BE_MAX_DEVIATION = 0.2;
 

@@ -106,7 +106,10 @@ export function blend(color: string, share: number, under: string): string {
   return `rgb(${top.map((part, at) => Math.round(part * share + (bottom[at] ?? 0) * (1 - share))).join(", ")})`;
 }
 
-/** Returns the magnet mode in force. While the modifier key is held, the magnet is off, or on if it was off. */
+/**
+ * Returns how strongly the magnet makes drawings snap to the prices of candles. While the modifier key is held, the
+ * magnet is off, or on if it was off.
+ */
 export function effectiveMagnetMode(mode: MagnetMode, modifierHeld: boolean): MagnetMode {
   if (!modifierHeld) return mode;
   return mode === "aus" ? "stark" : "aus";

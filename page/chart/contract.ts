@@ -34,8 +34,8 @@ export interface ChartHandles {
   visibleBars(): BarRange | null;
   /**
    * Call this before you draw something that depends on earlier bars, and again whenever `barsTick` changes. Draw only
-   * if the result is "whole"; otherwise, older bars are missing. The first argument is the name that the user knows,
-   * the second says how far back the bars must reach. Pass null instead when nothing is drawn any more.
+   * if the result is "whole", because otherwise older bars are missing. The first argument is the name that the user
+   * knows. The second argument says how far back the bars must reach, or is null once nothing is drawn any more.
    */
   need: BarNeeds["need"];
   /** The names of everything that can't be drawn yet because older bars are missing. */
@@ -51,8 +51,8 @@ export interface ChartHandles {
    */
   requestFrame(): void;
   /**
-   * Calls the listener when a live price has changed the newest bar, at most every 200 ms. The last change always
-   * counts.
+   * Calls the listener when live prices have changed the newest bar: at most every 200 ms, and always after the last
+   * change.
    */
   onPrice(listener: () => void): () => void;
   /** Increases when the panel creates a new chart. Then attach everything again that was attached to the old chart. */
@@ -99,7 +99,9 @@ export interface ChartOverlayProps extends ChartHandles {
   look: ChartStyle;
   /** True if the chart keeps empty space after its last bar. */
   rightMargin: boolean;
-  /** Adapts the price axis to the visible prices and levels again, unless the user has scaled the axis. */
+  /**
+   * Adapts the price axis to the visible candles and the price lines near them, unless the user has scaled the axis.
+   */
   refitPriceAxis(): void;
   /** Opens a dialog. `subject` says what the dialog is about, such as the id of an indicator. */
   openDialog(dialog: ChartDialogId, subject?: string): void;

@@ -91,7 +91,7 @@ export function inOrder<T extends { time: number }>(points: readonly T[]): reado
 
 /** Removes a chart from the page. Also works for a chart that is incomplete or was already removed. */
 export function removeChart(chart: ChartApi): void {
-  // Otherwise, a pending resize would still reach the removed chart.
+  // Stop the automatic resizing first. Otherwise, a pending resize would still reach the removed chart.
   quietly(() => chart.applyOptions({ autoSize: false }));
   quietly(() => chart.remove());
 }

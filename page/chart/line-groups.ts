@@ -1,6 +1,6 @@
 import type { PriceLine } from "./price-line";
 
-/** The order in which lines are drawn. If two lines have the same price, the label of the earlier group stays there. */
+/** The order in which lines are drawn. Of two labels at the same price, the label of the later group moves away. */
 const LINE_GROUPS = [
   "draft",
   "risk",
@@ -36,8 +36,8 @@ export function withAge(groups: LineGroups, isOld: boolean): LineGroups {
 export interface FittedLevel {
   price: number;
   /**
-   * How far the level may be from the visible candles, as a multiple of their height. The price axis ignores other
-   * levels.
+   * The price axis includes the level if its distance from the visible candles is at most this many times the candles'
+   * height.
    */
   reach: number;
 }
@@ -47,8 +47,9 @@ export const fittedLevels = (sources: readonly LineGroups[]): FittedLevel[] =>
   FITTED.flatMap(([group, reach]) => linesIn(sources, group).map(({ price }) => ({ price, reach })));
 
 /**
- * How far the price axis extends for each group. Levels that the user is setting must be visible. Orders that exist for
- * days get less room, because they would press the candles flat.
+ * For each group: how far its levels may be from the visible candles and still be included in the price axis (see
+ * `reach`). Levels that the user is setting may be furthest away, because they must be visible. Orders that exist for
+ * days must be nearer, because a large price range would make the candles flat.
  */
 const FITTED: readonly (readonly [LineGroup, reach: number])[] = [
   ["draft", 1],

@@ -70,8 +70,8 @@ export function useOpenChart(chart: OpenChart): void {
 }
 
 /**
- * Shows a symbol in all panels of a link group. If none of the group's charts is visible, the chart in use shows it
- * too.
+ * Shows a symbol in all panels of a link group. If none of the group's charts is visible, the visible chart that was
+ * used last shows the symbol, too.
  */
 export function showInGroup(symbol: string, group: LinkGroup, account?: ChosenAccount): void {
   if (group !== "none") showInLinkGroup(group, symbol, account);
@@ -79,7 +79,10 @@ export function showInGroup(symbol: string, group: LinkGroup, account?: ChosenAc
   if (used && (group === "none" || !seenIn(group))) showInPanel(used.panelId, symbol, account);
 }
 
-/** Shows a symbol in the link group of the panel "chart". Opens this panel if no chart of the group is visible. */
+/**
+ * Shows a symbol in the link group of the chart panel with the id "chart". Opens this panel if no chart of the group is
+ * visible.
+ */
 export function showInChart(symbol: string, timeframe?: string): void {
   const { panelGroups, setGroupSymbol, setGroupTimeframe, setPanelGroup, panelTimeframeLoesen } =
     SymbolGroupStore.getState();
@@ -91,7 +94,7 @@ export function showInChart(symbol: string, timeframe?: string): void {
   // A chart with its own timeframe ignores the timeframe of its group, so change this chart too.
   if (seen && timeframe) seen.changeTimeframe(timeframe);
   if (seen) return;
-  // The user may have moved the panel "chart" out of the group, so put it back.
+  // The user may have moved the panel with the id "chart" out of the group, so put it back.
   setPanelGroup("chart", group);
   if (timeframe) panelTimeframeLoesen("chart");
   sendEvent("brantel:open-panel", { id: "chart", symbol });

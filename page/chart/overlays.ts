@@ -33,7 +33,7 @@ export type ChartPlace =
   | "headerMargin"
   /** In the header: buttons that switch an overlay on or off, some with a menu. */
   | "headerSwitches"
-  /** At the right end of the header, before the state of the prices. */
+  /** At the right end of the header, before the text that says how current the prices are. */
   | "headerEnd"
   /** On the chart itself. The first overlay is at the bottom, the last one on top. */
   | "surface"

@@ -8,11 +8,14 @@ export type PriceLineKind =
   | "liqpreview"
   | "be"
   | "tranche"
-  /** For spot: the average price that the user's coins have cost, and the limit orders to sell or buy coins. */
+  /**
+   * Lines of the spot market: the average price that the user has paid for the coins, and limit orders to sell or buy
+   * coins.
+   */
   | "holding"
   | "limitSell"
   | "limitBuy"
-  /** For futures: orders, and "maker", a limit order that follows the price. */
+  /** Orders on the futures market. "maker" is a limit order that follows the price. */
   | "buy"
   | "sell"
   | "close"

@@ -31,7 +31,10 @@ export function contrastOf(colour: string, paper: string): number | null {
 
 type Rgb = readonly number[];
 
-/** Returns null if the colour can stay as it is, or if the format of a colour isn't supported. */
+/**
+ * Returns the colour, darkened until it has enough contrast. Returns null if the colour can stay as it is, or if the
+ * format of a colour isn't supported.
+ */
 function darkened(paper: Rgb | null, colour: Rgb | null, contrast: number): string | null {
   if (!paper || !colour || luminance(paper) < 0.4) return null;
   const most = (luminance(paper) + 0.05) / contrast - 0.05;

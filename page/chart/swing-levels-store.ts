@@ -40,8 +40,8 @@ export const SwingLevelsStore = createStore<SwingLevelsState>((set) => ({
 }));
 
 /**
- * Returns the levels from which a ticket suggests stops. They always come from one chart, even if others show the
- * symbol.
+ * Returns the levels from which a ticket suggests stops. They always come from one chart, even if several charts show
+ * the symbol.
  */
 export function useSwingsFor({ panelId, symbol }: { panelId: string; symbol: string }): SwingLevels {
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");

@@ -14,7 +14,7 @@ export interface CompassRow {
 }
 
 export interface Compass {
-  /** The time of the facts, as the server sent it. */
+  /** The time of these market facts, as an ISO string. Null if the server didn't send it. */
   standIso: string | null;
   zeilen: readonly CompassRow[];
   hinweise: readonly Words[];

@@ -60,8 +60,8 @@ function inkOn(background: string): string {
 }
 
 /**
- * Returns the footprints, in a new object whenever the chart must be redrawn because of new trades. The object stays
- * the same if a price change has already redrawn the chart.
+ * Returns the chart's footprints. Returns them in a new object when the chart must be repainted to show new trades.
+ * This isn't necessary if a new price has already redrawn the chart.
  */
 function useFootprints({ symbol, timeframe, containerRef }: ChartOverlayProps, source: TradeSource | null) {
   const [news, setNews] = useState<{ footprints: Footprints } | null>(null);

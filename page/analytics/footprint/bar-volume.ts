@@ -1,6 +1,9 @@
 import type { PriceVolume } from "./footprint-candle";
 
-/** If a bar has more prices, the prices are rounded. The bands hardly change, because a candle has far fewer bands. */
+/**
+ * The most different prices that are stored for a bar. If there are more, prices are rounded. This hardly changes the
+ * footprint, because a footprint has far fewer price bands.
+ */
 const MOST_PRICES = 2000;
 
 /**
@@ -8,7 +11,6 @@ const MOST_PRICES = 2000;
  * If the bar has too many different prices, neighbouring prices are combined.
  */
 export class BarVolume {
-  /** The number of trades in this bar. */
   trades = 0;
   private _volumes = new Map<number, PriceVolume>();
   /** Prices are rounded to multiples of this step. 0 means that they aren't rounded. */

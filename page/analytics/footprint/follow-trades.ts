@@ -9,7 +9,7 @@ const CHECK_MS = 1000;
 const SLOWEST_MS = 60_000;
 
 interface TradeListener {
-  /** The periods with missing trades. `followTrades` loads the missing trades from the records. */
+  /** The periods with missing trades. `followTrades` loads these trades from the server or the exchange. */
   readonly gaps: TradeGaps;
   add(trade: MarketTrade): void;
 }

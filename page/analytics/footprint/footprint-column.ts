@@ -34,9 +34,9 @@ export interface Column {
   pixel: number;
 }
 
-/** The space between the two halves of a row, and between two rows. */
+/** The space between the two halves of a row, and between two rows, in px. */
 const GAP = 1;
-/** The free space beside a number, left and right together. */
+/** The free space beside a number, left and right together, in px. */
 const PADDING = 3;
 const ROOMY_HALF = 32;
 export const NUMBERS_FROM_HEIGHT = 11;

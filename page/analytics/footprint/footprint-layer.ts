@@ -35,16 +35,16 @@ export interface ShownFootprints {
 /** The width of a column as a share of the bar spacing. `WIDEST_COLUMN` limits it. */
 const COLUMN_SHARE = 0.9;
 const WIDEST_COLUMN = 110;
-/** Narrower columns have no numbers. */
+/** Columns narrower than this, in px, have no numbers. */
 const NUMBERS_FROM_WIDTH = 34;
 const LEAST_HEIGHT = 3;
 const MISSING_FONT = "10px monospace";
 const MISSING_HEIGHT = 13;
 const MISSING_GAP = 2;
 const MISSING_REACH = 60;
-/** The distance between the candle and the text below it. The candle's delta is written in between. */
+/** The distance between the candle and the text below it, in px. The candle's delta is written in between. */
 const BELOW_DELTA = 20;
-/** The most bands that are painted for all candles together. The newest candles come first. */
+/** The most price bands that are painted for all candles together. If there are more, the oldest candles get none. */
 const MAX_BUCKETS = 600;
 
 /** Creates the layer that paints the footprints over the chart's candles. */
@@ -52,7 +52,7 @@ export function createFootprintLayer() {
   const settled = new KeptPicture();
   return new SeriesLayer<ShownFootprints>({
     paint: { normal: (pane, shown) => paint(pane, shown, settled) },
-    // This rank comes after "trades", because the marks of trades need the same space.
+    // The rank "trades" is placed before "patterns". The marks of trades need the same space, so they come first.
     texts: { rank: "patterns", write: writeMissing },
   });
 }
@@ -67,7 +67,7 @@ interface Place {
   footprint: FootprintAnalysis | null;
 }
 
-/** Paints all footprints. Only the newest candle changes with each price, so the others are painted from `settled`. */
+/** Paints all footprints. Only the newest candle changes with each price, so `settled` has a picture of the others. */
 function paint(pane: Pane, shown: ShownFootprints, settled: KeptPicture): void {
   const { footprints, settings, unit, bars, colours } = shown;
   footprints.hasUnpainted = false;
@@ -138,7 +138,10 @@ function writeMissing(room: TextRoom, { context, chart, series }: Pane, shown: S
   room.texts.push({ text, look, box: { ...below, top: lowest, bottom: lowest + MISSING_HEIGHT } });
 }
 
-/** Returns how many bands a candle gets: `wanted`, or the largest divisor of `wanted` for which `rows` are enough. */
+/**
+ * Returns how many price bands a candle gets: `wanted`, or the largest divisor of `wanted` that fits. `rows` is the
+ * number of bands for which the candle is high enough.
+ */
 export function fittingBuckets(wanted: number, rows: number): number {
   let count = wanted;
   while (count > 1 && (count > rows || wanted % count !== 0)) count--;

@@ -32,7 +32,7 @@ export class Footprints {
   readonly gaps: TradeGaps;
   private readonly _bars = new Map<number, Bar>();
   private _hasNews = false;
-  /** True if trades were published but haven't been painted yet. */
+  /** True if `publish` has released new trades that the chart hasn't painted yet. */
   hasUnpainted = false;
 
   constructor(private readonly _timeframe: string) {
@@ -80,7 +80,10 @@ export class Footprints {
     return analysis;
   }
 
-  /** Like `of`, but returns null if trades are missing. For ended bars: only the running bar says which are missing. */
+  /**
+   * Like `of`, but returns null if trades of the bar are missing. Use it for ended bars, because the chart can name the
+   * missing trades only beside the running bar.
+   */
   wholeOf(bar: Candle, buckets: number, ratio: number): FootprintAnalysis | null {
     return this.missingIn(bar.time) ? null : this.of(bar, buckets, ratio);
   }

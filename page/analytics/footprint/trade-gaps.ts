@@ -1,7 +1,7 @@
 import type { MarketTrade } from "../../feeds/streams/trades";
 import { steadyNow } from "../../state/when";
 
-/** A period in whole seconds, because sources differ in the milliseconds. `to` is the first second after the period. */
+/** A period in whole seconds, because sources give the same trade different milliseconds. `to` isn't included. */
 export interface Seconds {
   from: number;
   to: number;
@@ -16,36 +16,37 @@ export interface TradeRecords extends Seconds {
 
 /** A period for which trades are missing. `to` is Infinity while the period hasn't ended. */
 export interface TradeGap extends Seconds {
-  /** Live trades within the period. The records contain them again, so they must not be counted twice. */
+  /** Live trades within the period. The recorded trades include them, too, so they must not be counted twice. */
   liveTrades: MarketTrade[];
-  /** The earliest time to request the records, by `steadyNow`. Infinity if no source has the missing trades. */
+  /** When to request the missing trades, in ms by `steadyNow`. Infinity if no further request is useful. */
   askAt: number;
-  /** True if the next request comes late enough for the records to be complete. */
+  /** True if the next request comes so long after the period that all its trades have been recorded. */
   isLate: boolean;
   pages: number;
 }
 
-/** The pause before the first request, so that the new stream can open and the records can include its first trades. */
+/** The pause before the first request for missing trades, so that the answer overlaps with the new live trades. */
 const FIRST_ASK_MS = 1000;
-/** Some records receive new trades only once a minute. */
+/** Some sources record new trades only once a minute, so missing trades are requested again after this time. */
 const LATE_MS = 65_000;
-/** The interval between requests while there is no live stream. */
+/** The interval between requests for recorded trades while there is no live stream. */
 const ALONE_MS = 10_000;
-/** Enough for several hours of a busy market. */
+/** The most pages of recorded trades to load for one gap. They cover several hours of a busy market. */
 const MOST_PAGES = 12;
 /** If the stream breaks so often that there are more gaps, the two oldest are merged. */
 const MOST_GAPS = 100;
 
 /**
- * Keeps track of the periods for which trades are missing. Live trades come from the stream, and the trades before it
- * opened come from the records. Where the two meet, their trades are compared, so that no trade counts twice.
+ * Keeps track of the periods for which trades are missing. New trades come from the live stream. Older trades have been
+ * recorded by the server or the exchange, and are loaded later. Where both overlap, they are compared, so that no trade
+ * counts twice.
  */
 export class TradeGaps {
   /** The oldest gap comes first. */
   private readonly _gaps: TradeGap[];
   /** The live trades of the newest second. */
   private _newest: MarketTrade[] = [];
-  /** The records have been loaded up to this second, which isn't included. */
+  /** Recorded trades have been loaded up to this second, which isn't included. So live trades before it are ignored. */
   private _recordedUntil = 0;
 
   /** Trades before the second `since` are never requested. */
@@ -74,7 +75,7 @@ export class TradeGaps {
     if (oldest && next && this._gaps.length > MOST_GAPS) this._gaps.splice(0, 2, { ...oldest, to: next.to });
   }
 
-  /** Registers a live trade. Returns false if the records already contained it, so that no trade counts twice. */
+  /** Registers a live trade. Returns false if the trade was already loaded, so that no trade counts twice. */
   hear(trade: MarketTrade): boolean {
     const second = secondOf(trade);
     if (second < this._recordedUntil) return false;
@@ -89,15 +90,15 @@ export class TradeGaps {
     return true;
   }
 
-  /** Returns the gaps whose records should be requested now, the newest gap first. */
+  /** Returns the gaps whose trades should be requested now, the newest gap first. */
   due(): TradeGap[] {
     const now = steadyNow();
     return this._gaps.filter(({ askAt }) => askAt <= now).reverse();
   }
 
   /**
-   * Closes the part of a gap that `records` covers. Returns the new trades, and the older part of the gap if more
-   * records can be requested.
+   * Closes the part of a gap that `records` covers. Returns the new trades, and the older part of the gap if the source
+   * has more trades.
    */
   fill(gap: TradeGap, records: TradeRecords): { trades: MarketTrade[]; rest: TradeGap | null } {
     const place = this._gaps.indexOf(gap);
@@ -107,8 +108,8 @@ export class TradeGaps {
     const isWithin = (trade: MarketTrade) => secondOf(trade) >= from && secondOf(trade) < gap.to;
     const liveTrades = gap.liveTrades.filter(isWithin);
     const { unheard, known } = compare(records.trades.filter(isWithin), liveTrades);
-    // If the records contain the newest live trades, they also contain all earlier ones. After a minute, the last
-    // second of the records is complete too.
+    // The whole gap is closed if the recorded trades contain all its live trades, up to its last second. After a
+    // minute, a recorded trade in the last second is enough, because all trades have been recorded by then.
     const knowsHeard = known === liveTrades.length && liveTrades.some((trade) => secondOf(trade) === gap.to - 1);
     const isCaughtUp = knowsHeard || (gap.isLate && records.to === gap.to - 1);
     const reached = isCaughtUp ? gap.to : Math.min(records.to, gap.to);
@@ -128,8 +129,8 @@ export class TradeGaps {
   }
 
   /**
-   * Returns the period from the first to the last missing second of a bar, or null if nothing is missing. A gap that
-   * hasn't ended counts only if the bar has no earlier gap.
+   * Returns the period from the first to the last missing second of a bar, or null if nothing is missing. If the bar
+   * has an earlier gap, a gap that hasn't ended is ignored, because the period would otherwise never end.
    */
   missingIn(bar: Seconds): Seconds | null {
     let [first, last] = [Number.POSITIVE_INFINITY, 0];
@@ -151,8 +152,8 @@ const lasting = (from: number, liveTrades: MarketTrade[]): TradeGap => ({
 });
 
 /**
- * Returns when to request the records again. The records may receive missing trades later, so request them once more
- * after a minute, and again as long as each request closes a part of the gap.
+ * Returns when to request the trades of a gap again. Some trades are recorded late, so request them once more after a
+ * minute, and again as long as each request closes a part of the gap.
  */
 function nextAsk({ to, isLate }: TradeGap, hasGotOn: boolean): Pick<TradeGap, "askAt" | "isLate"> {
   if (to === Number.POSITIVE_INFINITY) return { askAt: steadyNow() + ALONE_MS, isLate };

@@ -15,15 +15,15 @@ const PAGE = 10_000;
 const FILLS_PAGE = 500;
 const MAX_FILLS_PAGES = 4;
 /**
- * How many seconds before (`BEFORE`) and after (`BEHIND`) a gap are also requested. Trades on both sides prove that the
- * records cover the whole gap.
+ * How many seconds before (`BEFORE`) and after (`BEHIND`) a gap are also requested. If trades are found on both sides,
+ * the answer covers the whole gap.
  */
 const BEFORE = 60;
 const BEHIND = 3;
 
 /**
  * Loads the newest trades of a gap from the server, or from the exchange if the server lacks them. The two lists are
- * never mixed, because their ids and milliseconds differ. Throws if neither could provide trades.
+ * never mixed, because the same trade has different ids and times in them. Throws if neither could provide trades.
  */
 export async function loadTrades(
   symbol: string,
@@ -32,9 +32,9 @@ export async function loadTrades(
   signal: AbortSignal,
 ): Promise<TradeRecords> {
   const recorded = await recordedTrades(symbol, source, gap, signal).catch(() => null);
-  // If the records end before the gap, the server may have stopped recording, so ask the exchange instead.
+  // If the server's trades end before the gap, the server may have stopped recording, so ask the exchange instead.
   if (recorded && recorded.to >= gap.from) return recorded;
-  // The exchange returns only its newest trades, which came with the gap's first page, so don't request them again.
+  // Ask the exchange only for the first page of a gap. For an older page, it would return the same newest trades again.
   const pair = source === "bitget" && gap.pages === 0 ? bitgetSymbolOf(symbol) : null;
   const fills = pair ? await bitgetFills(symbol, pair, gap.from - BEFORE, signal) : recordsOf([], false);
   if (recorded) return { ...fills, goesOn: false };

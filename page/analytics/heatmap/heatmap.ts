@@ -22,7 +22,7 @@ import {
 import { type PriceRange, type PriceSpanLimits, zoomHeatmapPrice } from "./view/price-range";
 import { heatmapCandleTimeframe } from "./view/span-presets";
 
-/** The state of a heatmap that the controls around it show. */
+/** The part of a heatmap's state that the controls around the heatmap display. */
 export interface HeatmapFacts extends HeatmapViewPrefs {
   isPaused: boolean;
   status: HistoryStatus;
@@ -186,7 +186,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     return this._pausedAt ?? worldTime();
   }
 
-  /** Returns the period whose data are kept: the visible window, and one more window before and after it. */
+  /** Returns the period whose data are kept: the visible period, and the same length of time before and after it. */
   protected keptPeriod(): Span {
     const { t0, t1 } = heatmapTimeWindow(this.view, this.now());
     return { from: t0 - this.view.spanMs, to: t1 + this.view.spanMs };

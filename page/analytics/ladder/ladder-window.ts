@@ -12,7 +12,7 @@ export interface LadderWindow {
   visible: number;
 }
 
-/** Returns the visible rows. `offset` is the number of rows by which the spread is below the middle. */
+/** Returns the visible rows. The row with the spread is `offset` rows below the middle of the visible part. */
 export function ladderWindow(
   askCount: number,
   bidCount: number,

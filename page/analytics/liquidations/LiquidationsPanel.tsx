@@ -170,7 +170,7 @@ const LiquidationStatCard = (props: { side: LiquidationPoint["side"]; label: str
 
 const INSIGHTS_MS = 5000;
 
-/** Returns statements about the last hour. To be readable, the statements change only every few seconds. */
+/** Returns statements about the last hour's liquidations. To be readable, they change only every few seconds. */
 function useInsights(symbol: string, events: readonly LiquidationPoint[] | null): readonly OrderFlowInsight[] {
   const t = useT();
   const now = useNow(INSIGHTS_MS);

@@ -37,9 +37,9 @@ const NOTHING: Recorded = { points: null, answeredAt: 0, isCurrent: false };
 export interface Liquidations {
   /** The liquidations of the whole market since the panel was opened, for at most six hours. */
   market: readonly BufferedLiquidation[];
-  /** The liquidations of the symbol, oldest first, with earlier ones from the server. Null until these are loaded. */
+  /** The symbol's liquidations from the server and from the stream, oldest first. Null while they aren't known. */
   own: readonly LiquidationPoint[] | null;
-  /** From this time on, `own` is complete (by `worldTime`). */
+  /** `own` contains all liquidations since this time, in ms by `worldTime`. */
   since: number;
   /** The state of the stream. Unless the stream is open, new liquidations are missing. */
   line: LiquidationLine;
@@ -92,8 +92,8 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
 }
 
 /**
- * Returns the time from which no liquidation is missing. The server's records cover the last hours. After a failed
- * request they still count if the stream has been open since the server's last answer.
+ * Returns the time since which no liquidation is missing. The server's answer goes back several hours. If a later
+ * request fails, that answer still counts, provided that the stream has been open ever since.
  */
 export const wholeSince = ({ points, answeredAt, isCurrent }: Recorded, openedAt: number): number =>
   isCurrent || (points && openedAt <= answeredAt) ? answeredAt - KEPT_MS : openedAt;

@@ -27,8 +27,8 @@ export interface FrameRecorderHandle {
 const recorders = new Map<string, OrderBookFrameRecorder>();
 
 /**
- * Returns a handle to record a market. All panels with the same market share one recorder, so they also share its
- * frames and its connection.
+ * Returns a handle that records the order book of a market. All panels with the same market share one recorder, so they
+ * also share its frames and its connection.
  */
 export function acquireFrameRecorder(symbol: string, source: FeedExchange = "bitget"): FrameRecorderHandle {
   const key = `${source}:${symbol}`;

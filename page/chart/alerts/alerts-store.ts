@@ -39,7 +39,7 @@ interface AlertsState {
   removeAlert(id: string): void;
   /**
    * Moves an alert to a new price. If this price is on the other side of the market price, pass the new direction too.
-   * Otherwise, the alert would fire only when the market comes back.
+   * Otherwise, the alert would fire only after the market price has crossed the level and returned.
    */
   updatePrice(id: string, price: number, direction?: AlertDirection): void;
   markTriggered(id: string, price: number): void;
@@ -117,8 +117,8 @@ export function isValidPriceAlert(value: unknown): value is PriceAlert {
 }
 
 /**
- * Loads the server's list, or undefined if the server has none. Throws if the response doesn't say whether there is a
- * list, because the upload after that could overwrite one.
+ * Loads the server's list of alerts. Returns undefined if the server has none. Throws if the response doesn't say
+ * whether a list exists, because the next upload could then overwrite an existing list.
  */
 async function loadAlerts(): Promise<unknown> {
   const answer: unknown = await alertsApi.get();

@@ -61,7 +61,10 @@ export function watchPriceAlerts(): () => void {
   };
 }
 
-/** An account that provides prices for alerts. `name` is the account's name for a symbol, `symbol` the alert's name. */
+/**
+ * An account that provides prices for alerts. `symbol` is the name that the alerts use for a symbol, `name` is the
+ * account's name for the same symbol.
+ */
 interface AlertSource {
   connectionId: string;
   platform: string;

@@ -15,7 +15,7 @@ interface Place {
   price: number | null;
 }
 
-/** Returns the place with its time converted by `clock`. */
+/** Returns the crosshair's place with its time converted by `clock`. */
 const placeAt = (place: Place, clock: (time: number) => number): Place => ({
   ...place,
   time: place.time === null ? null : clock(place.time),
@@ -23,7 +23,7 @@ const placeAt = (place: Place, clock: (time: number) => number): Place => ({
 
 const NOWHERE: Place = { time: null, price: null };
 
-/** Shows a chart's crosshair on all other charts of the same market too, at the same time and price. */
+/** Shows a chart's crosshair also on all other charts of the same market, at the same price and candle time. */
 export function CrosshairSync(chart: ChartOverlayProps) {
   const { panelId, chartRef, seriesRef, barsRef, onFrame, chartVersion } = chart;
   const basis = instrumentOf(chart.symbol).own;

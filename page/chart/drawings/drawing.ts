@@ -102,8 +102,8 @@ export function withSoundStyle(drawing: Drawing): Drawing {
 }
 
 /**
- * Returns true if a panel with this symbol shows the drawing. That is the drawing's own panel, and if the drawing has
- * `sync`, also the other panels of the same link group.
+ * Returns true if a panel with this symbol shows the drawing. A drawing is shown in its own panel and, if it has
+ * `sync`, also in the other panels of the same link group.
  */
 export function drawingVisibleInPanel(
   drawing: Pick<Drawing, "panelId" | "symbol" | "sync">,

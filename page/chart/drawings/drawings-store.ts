@@ -31,8 +31,8 @@ interface DrawingsState {
   addDrawing(drawing: NewDrawing): string;
   removeDrawing(id: string): void;
   /**
-   * Changes a drawing. `verlauf: false` adds no undo step. A drag uses this, and calls `merkeVerlauf` once at its
-   * start.
+   * Changes a drawing. With `verlauf: false`, no undo step is added. A drag uses this for each move, and adds a single
+   * undo step by calling `merkeVerlauf` at its start.
    */
   updateDrawing(id: string, patch: Partial<Drawing>, options?: { verlauf?: boolean }): void;
   selectDrawing(id: string | null): void;
@@ -131,8 +131,8 @@ registerServerCopy(
     name: DRAWINGS_WORKSPACE,
     store: DrawingsStore,
     read: (state) => state.drawings,
-    // Delete all undo steps. An older list lacks the drawings that came from the server, so undo would delete them
-    // there too.
+    // Delete all undo steps, because their lists lack the drawings that came from the server. An undo would delete
+    // these drawings on the server, too.
     replace: (drawings) =>
       DrawingsStore.setState((state) => ({
         ...withDrawings(state, drawings.map(withSoundStyle)),

@@ -2,13 +2,15 @@ import type { Logical } from "lightweight-charts";
 import { kitTime, type TimeScale, xOfPosition } from "../kit";
 import { weekOn } from "../price-chart/future-slots";
 
-/** How many bars are used for the mean distance between bars. Enough bars to include nights and weekends. */
+/**
+ * The mean distance between bars is calculated from this many bars, so that it usually includes nights and weekends.
+ */
 const MEAN_OVER = 500;
 const MAX_BEHIND = 500;
 
 /**
- * Returns the x coordinate of a time. Earlier times than the first bar's are moved to the first bar, and the result is
- * at most 500 bars after the last bar.
+ * Returns the x coordinate of a time. Times before the first bar get the x coordinate of the first bar. Times after the
+ * last bar get a place at most 500 bars after it.
  */
 export function timeToX(scale: TimeScale, time: number): number | null {
   const position = positionOfTime(scale, time);

@@ -9,8 +9,8 @@ let installed = false;
 export const shownOnCharts = new Set<(drawing: Drawing) => boolean>();
 
 /**
- * Returns true if the user can see the effect of a step. An unseen undo would go unnoticed, and couldn't be redone
- * after the next drawing.
+ * Returns true if the user can see the effect of an undo or redo. An unseen undo would go unnoticed, and couldn't be
+ * redone after the next drawing.
  */
 function isSeen(now: readonly Drawing[], then: readonly Drawing[] = []): boolean {
   const changed = [

@@ -29,10 +29,13 @@ export interface BarSource {
 /** Reads an account's own bars, and finds out from their times how far the account's clock is ahead of UTC. */
 export class AccountBars {
   private readonly _clock: FeedClock;
-  /** Finished minutes from the server. The server has no running bars, so a new bar is built from these minutes. */
+  /** Finished M1 bars from the server. The server has no running bars, so a new bar is built from these M1 bars. */
   private _lentMinutes: readonly Candle[] = [];
 
-  /** `isTrading` returns false while no prices come. Bars of a closed market don't tell the account's time. */
+  /**
+   * `isTrading` must return false while no prices arrive. In a closed market, the newest bar is old, so it doesn't show
+   * the time on the account's clock.
+   */
   constructor(
     private readonly _source: BarSource,
     private readonly _isTrading: () => boolean,
@@ -45,7 +48,7 @@ export class AccountBars {
     return this._clock.isSure;
   }
 
-  /** Returns the time on the account's clock, in seconds. If the offset is unknown, returns the latest possible time. */
+  /** Returns the time on the account's clock, in seconds, or the latest possible time if the offset is unknown. */
   now(): number {
     return worldTime() / 1000 + (this._clock.offset ?? MAX_OFFSET);
   }
@@ -69,7 +72,7 @@ export class AccountBars {
     return bars;
   }
 
-  /** Finds the clock's offset from the newest minutes. Returns false if they show that the market is closed. */
+  /** Finds the clock's offset from the newest M1 bars. Returns false if these bars show that the market is closed. */
   async readClock(): Promise<boolean> {
     const { timeframe, isElsewhere } = this._source;
     const minutes = await this.read("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
@@ -77,7 +80,7 @@ export class AccountBars {
     return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, worldTime() / 1000) !== null;
   }
 
-  /** Returns a new bar that ends at `price` and contains the known minutes since `time`. */
+  /** Returns a new bar that begins at `time` and closes at `price`. It includes the known M1 bars since `time`. */
   beginBar(time: number, price: number): Candle {
     const passed = this._lentMinutes.filter((minute) => minute.time >= time);
     return {

@@ -12,7 +12,7 @@ export interface BitgetPrices {
   /** Returns true while the panel still shows the data for which `followBitgetPrices` was called. */
   isCurrent(): boolean;
   setLastTickMs(ms: number): void;
-  /** Requests the exchange's own candles, to replace those that were made of prices. */
+  /** Requests the exchange's own candles, to replace those that were built from live prices. */
   requestRecovery(): void;
 }
 

@@ -13,7 +13,7 @@ const MAX_MISSED = 5000;
 const CLOCK_AGAIN_MS = 30 * 60_000;
 const UNSURE_AGAIN_MS = 60_000;
 
-/** How often to read the account's bars, which also have the running bar's volume. */
+/** How often to read the account's bars. They also have the running bar's volume, which live prices lack. */
 const BARS_AGAIN_MS = 60_000;
 /** How often to read the account's bars while no prices come. */
 const SILENT_AGAIN_MS = 5 * 60_000;
@@ -22,9 +22,14 @@ const LENT_AGAIN_MS = 30 * 60_000;
 /** The time that an account needs to finish a bar after the first price of the next bar. */
 const SOON_MS = 1000;
 
-/** After a longer pause between two prices, bars may be missing, so read the account's bars first. */
+/**
+ * If no price has arrived for this long, bars may be missing, so read the account's bars before showing a new price.
+ */
 const SILENCE_MS = 60_000;
-/** After a longer pause, ignore the first changed price, because the server may have sent an old price late. */
+/**
+ * If the server's price hasn't changed for this long, ignore the next change, because the server may have sent an old
+ * price late.
+ */
 const DOUBT_MS = 15 * 60_000;
 
 export interface BrokerPrices extends BarSource {
@@ -32,11 +37,12 @@ export interface BrokerPrices extends BarSource {
 }
 
 /**
- * Moves the newest bar with the prices of a MetaTrader account, and begins new bars. Returns a function that ends this.
+ * Updates the newest bar with the live prices of a MetaTrader account, and begins new bars. Returns a function that
+ * ends this.
  *
- * The account's clock decides which bar a price belongs to. After a pause, this clock is in doubt, so prices wait until
- * the account's bars have been read. Bars made of prices are only estimates (means of bid and ask, without a volume),
- * so the account's own bars replace them about once a minute.
+ * The account's clock decides which bar a price belongs to. After a pause without prices, the clock may have changed,
+ * so prices wait until the account's clock and bars have been read. Bars that are built from live prices are only
+ * estimates (means of bid and ask, without a volume), so the account's own bars replace them about once a minute.
  */
 export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => void {
   const { connectionId, symbol, timeframe, panelId, isElsewhere } = source;
@@ -44,10 +50,12 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   const isNews = createNewsCheck();
   let isStopped = false;
 
-  /** The last price, and when it came. All times are by `steadyNow`, because the computer's clock can be set back. */
+  /**
+   * The last price, and when it arrived. All times are by `steadyNow`, because the computer's clock can be set back.
+   */
   let price = 0;
   let lastTickAt = Number.NEGATIVE_INFINITY;
-  /** The number of prices that came while the account's clock was in doubt. */
+  /** The number of prices that are waiting until the account's clock has been read. */
   let waiting = 0;
 
   let isReading = false;
@@ -82,7 +90,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
       return;
     }
     live.append(account.beginBar(time, price));
-    // The previous bar has just ended, so read its final values soon. The server gets them much later.
+    // The previous bar has just ended, so read its final values soon. But for an account on another machine, the values
+    // come through the server, which gets them much later.
     if (!isElsewhere) barsDueAt = Math.min(barsDueAt, steadyNow() + SOON_MS);
   }
 
@@ -102,19 +111,22 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     isReading = false;
 
     if (isStopped) return;
-    // These prices are waiting for the clock, but came while only the bars were being read. So read the clock now.
+    // These prices arrived while only the bars were being read. They still need the account's clock, so read the clock
+    // now.
     if (waiting > 0 && !isClockDue) return readIfDue();
-    // While the market is closed, ignore a single price: a terminal that connects again repeats its last price.
+    // While the market is closed, ignore a single price, because MetaTrader repeats its last price when it connects
+    // again.
     if (waiting > 1 || (waiting > 0 && isOpen)) showPrice();
     waiting = 0;
   }
 
-  /** Replaces the bars that were made of prices with the account's own bars. */
+  /** Replaces the bars that were built from live prices with the account's own bars. */
   async function renewBars(): Promise<void> {
     const shown = live.newest();
     if (!shown) return;
     const barLength = timeframeSeconds(timeframe);
-    // A bar in the future shows that the account's clock went back by an hour, as in autumn. Read that hour again.
+    // If the newest bar is in the future, the account's clock was set back at the end of summer time. So read the
+    // repeated hour again.
     const since = shown.time > account.now() ? account.now() - 2 * HOUR : live.touchedSince();
     const missed = Math.ceil((account.now() - since) / barLength);
     const bars = await account.read(timeframe, Math.min(MAX_MISSED, missed + 1));
@@ -125,7 +137,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (isElsewhere && !(own && newest && own.time >= newest.time - 3 * barLength))
       barsDueAt = steadyNow() + LENT_AGAIN_MS;
     if (isStopped || !own || !newest) return;
-    // If the account's newest bar still runs, the last price is newer than the bar's close.
+    // If the newest bar is still running, a price may have arrived after the bar was read, so put the last price into
+    // the bar.
     const isRunning = own.time === newest.time && account.runningBarTime(own.time) === own.time;
     if (isRunning && price > 0 && !isSilent()) movePrice(own, price);
     live.renew(bars, account.now());
@@ -133,7 +146,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (own.time < newest.time && !isElsewhere) barsDueAt = steadyNow() + 5 * SOON_MS;
   }
 
-  // Check without prices, too: the computer may wake up while the market is closed, and quiet symbols also finish bars.
+  // Read the bars even if no prices arrive. Bars can be missing after the computer has slept, and the last bar of a
+  // quiet symbol ends without a new price.
   live.onCheck = () => void readIfDue();
   const stopListening = addTickListener(onTick);
   void requestTickSubscription(connectionId, [symbol], "active", panelId);

@@ -52,9 +52,9 @@ export class FeedClock {
   }
 
   /**
-   * Used while the offset is unknown. Offsets are whole hours, so bars of up to one hour begin at the same moments on
-   * every account. So the time in UTC shows when a bar ends, but not how old a loaded bar is. Therefore, a newly loaded
-   * bar counts as the running one.
+   * Returns the start of the running bar while the offset is unknown. Offsets are whole hours, so bars of up to one
+   * hour begin at the same moments on every clock, and UTC shows when the next bar begins. But UTC doesn't show whether
+   * the newest loaded bar is old, so this bar counts as the running one.
    */
   private _barByPhase(newest: number, now: number): number {
     const { length } = this;
@@ -76,8 +76,8 @@ const SOON = 10 * MINUTE;
 
 /**
  * The clock of an account whose bridge runs on another machine. The server has only finished bars of this account, and
- * they may be old. No finished bar ends in the future, so every bar gives a minimum for the offset. If the second of
- * two reads has a newer minute, that minute has just ended, so the minimum is the exact offset.
+ * they may be old. No finished bar ends in the future, so every bar gives a minimum for the offset. If a new M1 bar
+ * appears between two reads, this bar has just ended, so its minimum is the exact offset.
  */
 export class LentClock extends FeedClock {
   private _newestMinute = 0;
@@ -98,12 +98,13 @@ export class LentClock extends FeedClock {
   override read(bars: Bars, barLength: number, now: number): void {
     const newest = bars.at(-1)?.time;
     if (newest === undefined) return;
-    // Allow one minute, because this computer's clock may be slow.
+    // The newest bar may seem to end up to a minute in the future, because this computer's clock may be slow.
     const least = Math.ceil((newest + barLength - MINUTE - now) / HOUR) * HOUR;
     if (barLength === MINUTE) {
       const isSoon = now - this._lookedAt < SOON;
       const hasMoved = newest > this._newestMinute && isSoon;
-      // The last read was long ago, so the account's clock may have changed. The next read will show the offset.
+      // The bars were last read long ago, so the account's clock may have changed since. The next read will show its
+      // offset.
       if (!isSoon && this._lookedAt > 0) this._isSure = false;
       this._newestMinute = newest;
       this._lookedAt = now;
@@ -118,7 +119,8 @@ export class LentClock extends FeedClock {
   }
 
   override barTime(newest: number, now: number): number | null {
-    // Without an offset, the price belongs to no known bar, because the newest bar has already ended.
+    // Without the offset, the price's bar is unknown. It isn't the newest bar, because the server has only finished
+    // bars.
     return this.offset === null ? null : super.barTime(newest, now);
   }
 }

@@ -42,7 +42,10 @@ export class LiveBars {
   private _hasPrice = false;
   private _isDirty = false;
   private _drawnPrice = 0;
-  /** `steps` is by how many bars the view must still move after the user was busy. `end` is the view's right end. */
+  /**
+   * While the user is busy, new bars don't scroll the chart. `steps` is by how many bars to scroll later. `end` is the
+   * right end of the visible range, which shows whether the user has scrolled in the meantime.
+   */
   private _leftOut = NOTHING_LEFT_OUT;
 
   constructor(private readonly _panel: LivePanel) {}
@@ -101,9 +104,9 @@ export class LiveBars {
    * was traded while no prices arrived, for example while the computer slept. Bars that the account doesn't have are
    * removed, unless they are newer than the account's newest bar.
    *
-   * `now` is the time on the account's clock. Bars after `now` are removed too, because they come from before the clock
-   * was set back. If `own` doesn't reach back to the older bars, which happens after days of sleep, the older bars are
-   * removed, because a chart must not have a gap. They are loaded again when the user scrolls back.
+   * `now` is the time on the account's clock. Bars after `now` are removed too, because they were added before the
+   * clock was set back. If `own` doesn't reach back to the older bars, which happens after days of sleep, the older
+   * bars are removed, because a chart must not have a gap. They are loaded again when the user scrolls back.
    */
   renew(own: readonly Candle[], now: number): void {
     const bars = this._panel.bars();
@@ -131,7 +134,10 @@ export class LiveBars {
     this._panel.barsChanged();
   }
 
-  /** Draws a list in which more than the newest bar has changed. `from` is the index of the first changed bar. */
+  /**
+   * Writes the bars from index `from` to the chart, after more than the newest bar has changed. Returns false if there
+   * is no chart.
+   */
   write(bars: readonly Candle[], from: number): boolean {
     const chart = this._panel.chart();
     if (!chart) return false;
@@ -188,7 +194,7 @@ export class LiveBars {
   private _follow(chart: PriceChart, added: number): void {
     const { range } = chart.view;
     if (!range || added <= 0) return;
-    // Also make the steps that were left out while the user was busy, unless the user has moved the view since.
+    // Also scroll by the bars that were skipped while the user was busy, unless the user has scrolled in the meantime.
     const due = added + (Math.abs(this._leftOut.end - range.to) < 0.01 ? this._leftOut.steps : 0);
     const isAlways = this._panel.autoScroll();
     const isBusy = !isAlways && steadyNow() - this._panel.lastInputMs() < USER_PAUSE_MS;

@@ -22,10 +22,11 @@ export interface PanelRefs {
   readonly dataMetaRef: RefObject<ChartDataMeta | null>;
   /**
    * The time of the first bar that was changed by live prices, in seconds. Live prices are means of bid and ask, which
-   * can have more decimals than the symbol. So these bars must not decide how prices are shown and rounded.
+   * can have more decimals than the symbol's real prices. So these bars must not decide how prices are shown and
+   * rounded.
    */
   readonly meansSinceRef: RefObject<number>;
-  /** How many earlier bars the drawings on the chart need. */
+  /** How many earlier bars are needed by everything that is drawn on the chart, such as indicators. */
   readonly needs: BarNeeds;
   /** True if the user has scaled the price axis. */
   readonly userScaledRef: RefObject<boolean>;

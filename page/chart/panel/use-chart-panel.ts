@@ -104,7 +104,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   useTradingWeek(refs, {
     chartVersion,
     timeframe,
-    // Wait for the candles, so that this request doesn't delay them.
+    // Request the trading hours only after the candles are loaded, because the request would delay the candles.
     connectionId: hasRealCandles ? brokerConnId : null,
     symbol: source.viewSymbol,
     isElsewhere: data.isElsewhere,

@@ -32,7 +32,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
     const element = containerRef.current;
     const onInput = () => {
       lastInputMsRef.current = steadyNow();
-      // `ChartPanel` already does this for presses, but scrolling with the wheel must count as use, too.
+      // Mark this chart as the last used one, even if the user only scrolls it with the wheel.
       TradeSourceStore.getState().markActiveTradePanel(panelId);
     };
     element?.addEventListener("pointerdown", onInput, { passive: true });

@@ -11,8 +11,8 @@ import type { Connection } from "../../state/types";
 import type { ChartCrypto } from "../contract";
 
 /**
- * Where a panel's data comes from. The fields that decide what to load are strings and booleans, so a poll of the
- * connections doesn't load the data again.
+ * Where a panel's data comes from. The fields that decide what to load are strings and booleans. They stay equal when
+ * the list of connections is loaded again, so the panel's data isn't loaded again.
  */
 export interface PanelSource {
   source: ChartSourceState;

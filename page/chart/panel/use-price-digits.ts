@@ -14,7 +14,7 @@ interface PricedData {
   viewSymbol: string;
 }
 
-/** Returns the number of decimals of the chart's prices: what the account says, or else what the bars have shown. */
+/** Returns the number of decimals of the chart's prices. If the account doesn't say it, it is found from the bars. */
 export function usePriceDigits(
   { barsRef, dataMetaRef, meansSinceRef }: PanelRefs,
   { symbol, barsTick, brokerConnId, viewSymbol }: PricedData,

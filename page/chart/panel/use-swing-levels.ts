@@ -6,7 +6,7 @@ import type { PanelRefs } from "./panel-refs";
 const EVERY_MS = 5000;
 
 /**
- * Publishes the newest swing levels of the symbol once its bars are loaded. The order ticket suggests stops from them.
+ * Stores the symbol's newest swing high and low once its bars are loaded. The order ticket suggests stops from them.
  */
 export function useSwingLevels(
   { barsRef, dataMetaRef }: PanelRefs,

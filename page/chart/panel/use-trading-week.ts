@@ -29,14 +29,14 @@ interface Inputs extends Omit<Market, "connectionId"> {
   connectionId: string | null;
 }
 
-/** Leaves out the times when an account's market is closed, in the empty space after the last candle. */
+/** Removes the times when the account's market is closed from the empty space after the last candle. */
 export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
   const { chartVersion, timeframe, connectionId, symbol, isElsewhere } = inputs;
   const ahead = AccountClockStore((state) => state.ahead[connectionId ?? ""] ?? "newYorkClose");
-  // Each chart version is a new chart, so set the trading week again.
+  // Each chart version is a new chart, so set the trading hours again.
   useEffect(() => {
     const chart = refs.priceChartRef.current;
-    // Weekly and monthly candles have no gaps, so they don't need the trading week.
+    // Weekly and monthly candles have no gaps, so they don't need the market's trading hours.
     if (!chart || !connectionId || timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.W1) return;
     return startPoll({
       everyMs: AGAIN_MS,
@@ -50,7 +50,7 @@ export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
 }
 
 /**
- * The trading weeks that were already requested. All charts of a market share them, also after a change of the
+ * The trading hours that were already requested. All charts of a market share them, also after a change of the
  * timeframe.
  */
 const weeks = new Map<string, { askedMs: number; week: Promise<TradingWeek> }>();

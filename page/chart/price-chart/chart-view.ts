@@ -41,7 +41,8 @@ export class ChartView {
 
   moveTo(range: Range): void {
     quietly(() => this._chart.timeScale().setVisibleLogicalRange(range));
-    // The chart library has requested its frame before, so the new range is already drawn when this callback runs.
+    // The chart library has requested its own frame callback earlier, so it draws the new range before this callback
+    // runs.
     if (!this._next)
       requestAnimationFrame(() => {
         this._next = null;

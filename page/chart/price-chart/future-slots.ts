@@ -13,8 +13,8 @@ const SPARE = 60;
 const weeks = new WeakMap<TimeScale, { week: TradingWeek; seconds: number }>();
 
 /**
- * Returns a chart's trading week, and the trading time between two positions in seconds. Use both to calculate
- * positions before the first bar and after the last empty bar.
+ * Returns the weekly trading hours of a chart's market, and the mean trading time in a bar, in seconds. Both are needed
+ * to calculate positions before the first bar and after the last empty bar.
  */
 export const weekOn = (scale: TimeScale) => weeks.get(scale);
 
@@ -29,7 +29,7 @@ export class FutureSlots {
   /** The number of empty bars after the last bar. */
   private _free = 0;
 
-  /** With `_calendar`, weekly and monthly bars begin as in the calendar. */
+  /** `_calendar` is true if weekly bars begin on Monday and monthly bars on the first of the month, at 0:00 UTC. */
   constructor(
     chart: ChartApi,
     private readonly _timeframe: string,

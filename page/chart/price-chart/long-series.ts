@@ -27,8 +27,8 @@ export function addLongSeries<K extends Kind>(
   type Point = SeriesDataItemTypeMap[K];
   const older = chart.addSeries(definition, { ...options, ...QUIET });
   const series = chart.addSeries(definition, options);
-  // The chart library recognises a series only by this object. So the object itself represents the whole series, and a
-  // copy with the original methods represents the newest part.
+  // The chart library recognises a series only by the object that `addSeries` has returned. So this object represents
+  // the whole series, and a copy with the original methods represents the newest part.
   const newest: ISeriesApi<K> = Object.assign(Object.create(Object.getPrototypeOf(series)), series);
   // The two parts of a line share one point, because otherwise there would be a gap between them.
   const shared = definition.type === "Candlestick" ? 0 : 1;
@@ -59,8 +59,8 @@ export function addLongSeries<K extends Kind>(
   const whole: Partial<ISeriesApi<K>> = {
     setData(points) {
       const at = splitAt(points.length);
-      // Write the short part first. For each series with new times, the chart library numbers all existing positions
-      // again.
+      // Write the short part first, because each part with new times makes the chart library renumber all points that
+      // were written before.
       setNewest(at > 0 ? points.slice(at) : points);
       setOlder(at > 0 ? points.slice(0, at + shared) : []);
     },

@@ -16,7 +16,7 @@ export interface ChartShape {
   kind: ChartKind;
   overlay: HaOverlayMode | "off";
   timeframe: string;
-  /** True if weekly and monthly bars begin as in the calendar. */
+  /** True if weekly bars begin on Monday and monthly bars on the first of the month, at 0:00 UTC, as on an exchange. */
   calendar: boolean;
 }
 
@@ -29,8 +29,8 @@ export interface ChartLook {
 /** If more bars than this have changed, it is faster to write all bars again. */
 const MAX_TAIL = 50;
 /**
- * How many old bars the chart may show that are no longer in the list. The chart library can't remove old bars, so with
- * more of them, the whole list is written again.
+ * The chart library can't remove old bars, so bars that were dropped from the list stay on the chart. If there are more
+ * of them than this, the whole list is written again.
  */
 const MAX_SURPLUS = 1000;
 const LONGEST_WAIT_MS = 5000;
@@ -207,7 +207,7 @@ export class PriceChart implements ChartCandleView {
     this.view.keepDuring(() => this._future.writeAll(bars.at(-1)?.time, count));
   }
 
-  /** Sets when the account's market trades. */
+  /** Sets the weekly trading hours of the account's market. */
   setTradingWeek(week: TradingWeek): void {
     this.view.keepDuring(() => this._future.setWeek(week));
   }
@@ -231,7 +231,7 @@ export class PriceChart implements ChartCandleView {
 
   /**
    * Call this when a new chart replaces this one. Returns the chart that should stay visible until the new one has
-   * candles: this chart, or if it never had candles, the chart that was kept visible for it.
+   * candles. This is the current chart or, if it never had candles, the older chart that is still visible in its place.
    */
   leave(): PriceChart | null {
     if (this._lastTime > 0) return this;
@@ -252,8 +252,8 @@ export class PriceChart implements ChartCandleView {
   }
 
   private _writeAll(bars: readonly Candle[]): void {
-    // Write the short series first. For each series with new times, the chart library numbers all existing positions
-    // again.
+    // Write the short series first, because each series with new times makes the chart library renumber all points that
+    // were written before.
     quietly(() => this._future.writeAll(bars.at(-1)?.time, this._futureBars));
     this._prices.writeAll(bars);
     this._lastTime = bars.at(-1)?.time ?? 0;

@@ -6,8 +6,8 @@ import { barTimeOf, utcOfBarTime } from "../bar-time";
 const { D1: DAY, W1: WEEK } = TIMEFRAME_SECONDS;
 
 /**
- * How many weeks of bars to read. Christmas and New Year's Day are on the same weekday, so three other weeks must show
- * that the market usually trades on that day.
+ * How many weeks of bars to read. Christmas and New Year's Day are on the same weekday, and the market is closed on
+ * both. With five weeks, the three others still show that the market usually trades on this weekday.
  */
 const WEEKS = 5;
 
@@ -16,14 +16,16 @@ export const TELLING_TIMEFRAMES = ["M15", "H1"];
 
 export const tellingCount = (timeframe: string): number => (WEEKS * WEEK) / timeframeSeconds(timeframe) + 1;
 
-/** The holidays of this many earlier years count too, because drawings can begin in the previous year. */
+/**
+ * Holidays are also taken into account for this many earlier years, because drawings can begin in the previous year.
+ */
 const YEARS_BACK = 1;
 
 type Bars = readonly Pick<Candle, "time">[];
 
 /**
- * When a market trades, calculated from the bars of its last weeks. Markets close by New York's clock, whatever clock
- * the account has. All times here are by the clock of the account's bars.
+ * The weekly trading hours of a market, calculated from the bars of the last weeks. Markets open and close by New
+ * York's clock, whatever clock the account has. All methods take and return times by the clock of the account's bars.
  */
 export class TradingWeek {
   /** Returns null if the bars cover less than a week. */
@@ -35,12 +37,12 @@ export class TradingWeek {
   }
 
   /**
-   * For the start of each part of the week: the trading time since the week began, in seconds. The last entry is for
-   * the end of the week.
+   * For each part of the week (a part is as long as a bar): the trading time from the start of the week to this part,
+   * in seconds. The last entry is for the end of the week.
    */
   private readonly _before: number[] = [0];
   private readonly _whole: number;
-  /** The first year whose holidays count. */
+  /** Holidays are taken into account from this year on. */
   private readonly _year: number;
 
   private constructor(
@@ -53,7 +55,8 @@ export class TradingWeek {
       const part = this._partOf(this._marketTime(time));
       votes[part] = (votes[part] ?? 0) + 1;
     }
-    // Compare with the highest count, not with the number of weeks, because an account's history can lack whole weeks.
+    // The market trades in a part of the week if this part has at least half as many bars as the part with the most
+    // bars. Half of the number of weeks would be wrong, because an account's history can lack whole weeks.
     const most = Math.max(...votes);
     let whole = 0;
     for (const count of votes) {

@@ -3,12 +3,12 @@ import type { Box } from "../../ui/box";
 /** Attributes for an element that contains controls over a chart, so that no text of the chart covers them. */
 export const CHART_CONTROLS = { "data-chart-controls": true } as const;
 
-/** Finds the controls. A `section` counts as a whole, because entries that are scrolled out of it cover nothing. */
+/** Selects the controls. A `section` counts as one control, because its entries can be scrolled out of view. */
 const CONTROLS =
   "[data-chart-controls] :is(section, button, select, input, label, small):not([data-chart-controls] section *)";
 const GAP_PX = 4;
 
-/** Knows the places of the controls over a chart. Measures them again only after something has changed on the page. */
+/** Measures where the controls over a chart are. Measures again only after an element over the chart has changed. */
 export class ChartControls {
   private readonly _mutations: MutationObserver;
   private readonly _sizes: ResizeObserver;

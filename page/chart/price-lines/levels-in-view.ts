@@ -10,8 +10,8 @@ interface PriceRange {
 }
 
 /**
- * A level that is already in view may be this many times further away than a new one. Otherwise, the axis could jump
- * back and forth at the limit.
+ * The price axis includes a new level only up to a certain distance from the candles. A level that it already includes
+ * may be this many times further away. Otherwise, the axis could jump back and forth at the limit.
  */
 const KEPT = 1.2;
 
@@ -30,8 +30,8 @@ export class LevelsInView {
 }
 
 /**
- * Keeps the price axis wide enough for these levels. During a drag, the axis ignores changes, because it would move the
- * level away from the pointer.
+ * Extends the visible price range so that it includes the levels near the candles. During a drag, changed levels are
+ * ignored, because a new price range would move the dragged level away from the pointer.
  */
 export function useLevelsInView(
   { seriesRef, containerRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "containerRef" | "chartVersion">,

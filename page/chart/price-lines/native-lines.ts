@@ -18,8 +18,8 @@ export class NativeLines {
 
   /** Shows these lines and removes all others. `background` is the chart's background colour. */
   sync(lines: readonly PriceLine[], background: string): void {
-    // Create an entry's line again after its new break-even line. The chart library paints lines in the order of their
-    // creation, and the entry must be painted last.
+    // The chart library paints lines in the order of their creation, so a new break-even line would cover the line of
+    // the position's entry. Create the entry's line again after the break-even line.
     const newBreakEvens = new Set(
       lines.filter(({ id }) => id.startsWith(BE) && !this._drawn.has(id)).map(({ id }) => id),
     );

@@ -22,8 +22,8 @@ interface Drag {
   id: string;
   press: PillPress;
   /**
-   * The distance between the line and the pointer at the start. A pill can be above or below its line, and the line
-   * must not jump to the pointer.
+   * The distance from the line to the pointer at the start of the drag, in px. The line keeps this distance, because a
+   * pill can be above or below its line, and the line must not jump to the pointer.
    */
   grip: number;
   y: number | null;

@@ -4,7 +4,7 @@ import type { Box } from "../../ui/box";
 export const PILL_GAP_PX = 2;
 
 export interface PillPlace {
-  /** The y coordinate of the line's price. Null if the chart has no place for it. */
+  /** The y coordinate of the line's price. Null if the chart has no coordinate for this price. */
   y: number | null;
   height: number;
   /** If there isn't enough room, the pills with the lowest weight are left out. Default: 0. */
@@ -51,7 +51,9 @@ export function layoutPriceLinePills(
   return places;
 }
 
-/** Returns the vertical range of a column that isn't covered by controls at its upper or lower end. */
+/**
+ * Returns the free vertical range of a column of pills, between the controls that cover its upper and its lower end.
+ */
 export function freeBand(controls: readonly Box[], { left, right }: Pick<Box, "left" | "right">, height: number): Band {
   const band = { top: 0, bottom: height };
   for (const box of controls) {

@@ -37,7 +37,7 @@ const REACH_PX = 66;
 export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private readonly _sizes: ResizeObserver;
-  /** The order of the pills at the left and the right edge, while the chart is being drawn. */
+  /** The order of the pills at the left and at the right edge. Created again each time the chart is drawn. */
   private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
   constructor(changed: () => void) {
@@ -90,7 +90,7 @@ interface Placed {
   y: number | null;
 }
 
-/** Places the pills of the user's own positions, orders and alerts. These pills make room for each other. */
+/** Places the pills of the user's own positions, orders and alerts. Pills that would overlap are moved apart. */
 function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const starts = column.map((placed) => (isRight ? 0 : startOf(placed, room)));
   const leftOut: Placed[] = [];
@@ -115,9 +115,7 @@ function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
 
 const COUNT_PX = 40;
 
-/**
- * Writes beside the column how many pills have no room, such as "+15", so that the user knows that some are missing.
- */
+/** Writes beside the other pills how many have no room, such as "+15", so that the user knows that some are missing. */
 function tellLeftOut(leftOut: readonly Placed[], column: readonly Placed[], room: TextRoom, isRight: boolean): void {
   const [{ line, pill }] = leftOut as [Placed];
   const width = Math.max(...column.map((placed) => placed.pill.width)) + COUNT_PX;
@@ -130,8 +128,9 @@ function tellLeftOut(leftOut: readonly Placed[], column: readonly Placed[], room
 const isInside = (y: number | null, { ground }: TextRoom): y is number => y !== null && y >= 0 && y <= ground.height;
 
 /**
- * Returns how far from the left edge a pill begins. Usually, that is 0. If a list covers the pill's place, and the pill
- * would have to move too far up or down, the pill begins at the right edge of the list.
+ * Returns how far from the chart's left edge a pill begins, in px. Usually, that is 0. But if a control, such as a
+ * list, covers the pill's place, and the pill would have to move too far up or down, the pill begins at the right edge
+ * of the control.
  */
 function startOf({ pill, y }: Placed, room: TextRoom): number {
   if (y === null) return 0;

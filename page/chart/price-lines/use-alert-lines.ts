@@ -31,8 +31,8 @@ export function useAlertLines({ symbol, barsRef }: ChartOverlayProps): ShownLine
       label: `Alert ${direction === "above" ? "▲" : "▼"}${isUnwatched ? ` ${t("alerts.unwatched")}` : ""}`,
       ...(isUnwatched && { dim: true, titleText: t("alerts.unwatchedHint", { symbol }) }),
       onDrag: (to: number) => setDragged({ id, price: to }),
-      // Set the direction too. Otherwise, an alert on the other side of the market price would fire only when the price
-      // returns.
+      // Set the direction too. Otherwise, an alert that is now on the other side of the market price would fire only
+      // after the market price has crossed the level and returned.
       onDragEnd: (to: number) => updatePrice(id, to, directionAt(to)),
       onRemove: () => removeAlert(id),
     };

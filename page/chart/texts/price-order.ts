@@ -7,7 +7,10 @@ import type { Box } from "../../ui/box";
 export class PriceOrder {
   private readonly _placed: { y: number; middle: number }[] = [];
 
-  /** Returns true if a text may be placed in `box`. `y` is the coordinate of the text's price. */
+  /**
+   * Returns true if the texts stay in the order of their prices when a new text is placed in `box`. `y` is the y
+   * coordinate of the new text's price.
+   */
   allows(y: number, box: Box): boolean {
     const middle = middleOf(box);
     return this._placed.every(

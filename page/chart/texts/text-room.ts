@@ -86,8 +86,8 @@ export class TextRoom {
   }
 
   /**
-   * Returns possible places for a box: first its own, then those directly above or below the reserved places, nearest
-   * first.
+   * Returns possible places for a box: first the place that it has now, then the places directly above or below
+   * reserved places, nearest first.
    */
   aboveOrBelow(box: Box, gap: number, reach = Number.POSITIVE_INFINITY): Box[] {
     const height = box.bottom - box.top;
@@ -103,7 +103,10 @@ export class TextRoom {
     }));
   }
 
-  /** Returns possible places for a box: first its own, then those directly to the right of the reserved places. */
+  /**
+   * Returns possible places for a box: first the place that it has now, then the places directly to the right of
+   * reserved places.
+   */
   rightwards(box: Box, gap: number): Box[] {
     const width = box.right - box.left;
     const lefts = this._taken

@@ -92,7 +92,8 @@ interface QuickTradeProps extends Pick<Props, "onCommand"> {
 }
 
 /**
- * Presses the buy or sell button of an order ticket. Names the ticket's symbol, because it can differ from the chart's.
+ * A toolbar button that presses the buy or sell button of an order ticket. It shows the ticket's symbol, because this
+ * can differ from the chart's symbol.
  */
 function QuickTradeButton({ side, icon, name, onCommand }: QuickTradeProps) {
   const order = QuickOrderStore((state) => state.order);

@@ -107,7 +107,7 @@ function MagnetControl() {
   );
 }
 
-/** Names the active drawing tool. A click switches the tool off. */
+/** A button with the name of the active drawing tool. A click switches the tool off. */
 export function ActiveToolChip() {
   const active = ChartToolsStore((state) => state.drawingTool);
   if (active === "none") return null;

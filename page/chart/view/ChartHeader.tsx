@@ -36,8 +36,8 @@ interface Props {
 }
 
 /**
- * What the header hides if a row is too long, step by step. Another row would move everything on the chart down, and
- * the user could press the wrong thing.
+ * What the header hides, step by step, if its controls don't fit into a row. They must not wrap into another row,
+ * because everything on the chart would move down, and the user could press the wrong thing.
  */
 const NARROWER = ["names", "market", "words"];
 
@@ -190,7 +190,7 @@ function Toggles({ chart: { overlay, setRightMargin, autoScroll, setAutoScroll }
   );
 }
 
-/** Names the account that gets the panel's orders, or warns if orders go to another account than the one shown. */
+/** Shows which account gets the panel's orders, or warns if this isn't the account whose prices the chart shows. */
 function TradeBadge({ source }: Pick<ChartPanelModel, "source">) {
   const t = useT();
   const elsewhere = useTradeTarget();

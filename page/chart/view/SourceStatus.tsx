@@ -45,8 +45,8 @@ function Freshness({ chart }: Props) {
   const waiting = <span className={notice.late}>{t("chart.waitingForSource")}</span>;
   if (!hasRealCandles) return waiting;
   const { kind, connectionId } = source.chartSource;
-  // Prices can be current before the first live price: an account's bars end with the current price, and in a closed
-  // market no newer price exists.
+  // The chart's prices can be current before the first live price arrives: an account's bars end with the current
+  // price, and in a closed market no newer price exists.
   const isOfNow = streamStatus !== "opening" || overlay.dataSource === "broker" || overlay.rests;
   if (kind === "broker" && connectionId && isOfNow && !source.isReconnecting) {
     const status = streamStatus === "opening" ? "live" : streamStatus;

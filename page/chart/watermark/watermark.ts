@@ -4,7 +4,8 @@ type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
 
 const OPACITY = 0.08;
 /**
- * The largest height, as a share of the pane's height, and the largest width, as a share of the pane's shorter side.
+ * The largest height of the watermark, as a share of the pane's height, and its largest width, as a share of the pane's
+ * shorter side.
  */
 const SHARE = 0.55;
 

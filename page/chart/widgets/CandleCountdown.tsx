@@ -17,7 +17,8 @@ export function CandleCountdown(chart: ChartOverlayProps) {
   // Until the new candles are loaded, `barsRef` can still have candles of another timeframe.
   const newest = hasCandles ? barsRef.current.at(-1)?.time : undefined;
   const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", newest);
-  // Show nothing while the market is closed, or while the end of an account's week isn't known.
+  // Show nothing while the market is closed, or while it isn't known when the weekly candle of a MetaTrader account
+  // ends.
   if (rests || (timeframe === "W1" && dataSource !== "bitget" && newest === undefined)) return null;
   return (
     <span

@@ -14,7 +14,7 @@ export const ALL_ACCOUNTS: AccountChoice = { id: TOTAL_ROW_ID, vanishedAt: null 
 export const isAccountGraceOver = (vanishedAt: number | null, now: number): boolean =>
   vanishedAt !== null && now - vanishedAt >= VANISHED_ACCOUNT_GRACE_MS;
 
-/** Returns the choice after a change of the list. Returns the same object if the choice stays the same. */
+/** Returns the choice after the list of accounts has changed. Returns the same object if the choice stays the same. */
 export function settleChoice(
   choice: AccountChoice,
   ids: readonly string[],

@@ -25,7 +25,10 @@ export interface CryptoAccountSummary extends ConnectionAccountSummary {
 
 export const bucketName = (type: string): string => t(`account.bucket_${type}`, type);
 
-/** Returns the figures of an exchange account. If the values of its parts are unknown, uses its coins and positions. */
+/**
+ * Returns the figures of an exchange account. If the exchange doesn't report its balance, the balance is calculated
+ * from its coins and positions.
+ */
 export function summarizeCryptoAccount(
   connectionId: string,
   label: string,

@@ -23,7 +23,10 @@ export function useRealisedToday(ids: readonly string[]): Booked {
   return useAnswer(JSON.stringify({ ids, midnight }), source, marks).value ?? NOTHING;
 }
 
-/** Loads all accounts at the same time. One after the other, accounts that don't answer would take too long. */
+/**
+ * Returns the profit that each account has realised since `midnight`. Loads the deals of all accounts at the same time,
+ * so that an account that doesn't answer doesn't delay the others.
+ */
 async function realisedSince(midnight: number, ids: readonly string[]): Promise<Booked> {
   const booked = new Map<string, number>();
   const read = async (id: string) => {

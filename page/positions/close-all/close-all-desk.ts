@@ -35,7 +35,7 @@ export async function askToCloseAll(): Promise<void> {
   const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
   if (tradeable.length > 0) return go({ step: "confirm" });
   go(IDLE);
-  // Positions that are still known belong to accounts which aren't listed now, so they can't be closed.
+  // If any position is open, its account isn't in the list of accounts now, so the position can't be closed.
   const isAnyOpen = openMtPositions(news).length > 0;
   if (isAnyOpen || !hasHeardOfPositions(news) || ServerAccountsStore.getState().known !== "known")
     show({ text: t("closeAll.loadFailed"), tone: "warning" });

@@ -21,7 +21,7 @@ export const closable = (rows: readonly MtPosition[]): CloseAllPosition[] =>
     ticket === null ? [] : [{ connectionId, ticket, symbol, profit, currency }],
   );
 
-/** Splits the positions. A position can't be closed if its account isn't in `connections` (`blockedRemote`). */
+/** Separates the positions that can be closed (`tradeable`) from those whose account isn't in `connections`. */
 export function splitTradeablePositions(
   positions: readonly CloseAllPosition[],
   connections: readonly Pick<Connection, "id">[],

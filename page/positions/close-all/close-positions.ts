@@ -43,7 +43,7 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   tell([...outcomes.values()]);
 }
 
-/** Reports that a close from before the reload is unclear. Call the returned function once the outcome is known. */
+/** Reports a close from before the page's reload as unclear. Call the returned function once its outcome is known. */
 export function resumeClosing({ sent, accountName = sent.account }: OpenCommand, tell: Tell): (found: Learned) => void {
   const { account, ticket = "", symbol, action } = sent;
   const one = {

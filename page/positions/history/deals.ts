@@ -3,7 +3,7 @@ import type { AccountNews } from "../../state/accounts/account-news";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import type { MtDeal } from "../../state/types";
 
-/** A change of the account that the broker has booked: a trade, or for example a deposit. */
+/** An entry that the broker has booked on the account: a trade, or for example a deposit. */
 export interface BookedDeal {
   ticket: string;
   /** In Unix seconds. 0 if the time is unknown. */

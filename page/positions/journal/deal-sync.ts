@@ -11,7 +11,7 @@ const DEAL_SYNC_INTERVAL_MS = 60_000;
 const DEAL_SYNC_FULL_DAYS = 90;
 const DEAL_SYNC_RECENT_DAYS = 1;
 const DEAL_SYNC_PART_SIZE = 400;
-/** If the last run was less than this ago, one day of deals is enough, even if the broker's clock is hours ahead. */
+/** If the last copy is more recent than this, one day of deals is enough, even if the broker's clock is hours ahead. */
 const RECENT_ENOUGH_MS = 20 * 3_600_000;
 
 export interface JournalSyncReport {
@@ -23,7 +23,7 @@ export interface JournalSyncReport {
   fehler: string[];
 }
 
-/** When the last run without an error began, by account key, as a `steadyNow` time. */
+/** When the last copy without an error began, by account key, as a `steadyNow` time. */
 const cleanSince = new Map<string, number>();
 let isRunning = false;
 
@@ -46,7 +46,9 @@ function lineOf({ konten, deals, abgelegt, fehler }: JournalSyncReport): string 
   return fehler.length > 0 ? `${line}, Fehler: ${fehler.join("; ")}` : line;
 }
 
-/** Copies the deals once. Never rejects: errors are part of the report. Does nothing if another run is in progress. */
+/**
+ * Copies the deals to the journal once, unless a copy is already running. Never rejects: the report contains errors.
+ */
 export async function syncMtDealsToJournal(): Promise<JournalSyncReport> {
   const report: JournalSyncReport = { konten: 0, deals: 0, abgelegt: 0, fehler: [] };
   if (isRunning) return report;

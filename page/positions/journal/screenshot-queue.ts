@@ -5,23 +5,23 @@ import { journalApi } from "../../state/server/journal-routes";
 import { steadyNow, worldTime } from "../../state/when";
 import type { JournalPositionEvent } from "./position-events";
 
-/** The time from the event to the picture. The chart needs a moment to show the position. */
+/** How long after a position was opened or closed the screenshot is taken, so that the chart shows the change. */
 const SNAPSHOT_DELAY_MS = 1500;
 const SNAPSHOT_MAX_PER_MINUTE = 12;
-/** How long a picture waits if a dialog or another window covers the chart. */
+/** How long a screenshot is postponed while a dialog or another window covers the chart. After that, none is taken. */
 const COVERED_PATIENCE_MS = 120_000;
 const MIN_WIDTH = 120;
 
-/** The times of the last attempts. All queues share them, so that a new sign-in doesn't allow more pictures. */
+/** The times of the last screenshot attempts. All queues share them, so a new sign-in doesn't reset the limit. */
 let attempts: number[] = [];
 
-/** Takes one picture for each event, a moment after the event. Logs every result. Never repeats a failed picture. */
+/** Takes a screenshot of a chart a moment after a position was opened or closed. Logs every result. Never retries. */
 export class ScreenshotQueue {
   private readonly _pending = new Map<string, ReturnType<typeof setTimeout>>();
 
   constructor(private readonly _log: (line: string) => void) {}
 
-  /** Plans a picture. The picture isn't taken if another account uses the connection by then. */
+  /** Plans a screenshot for the event. It isn't taken if the connection belongs to another account by then. */
   add(event: JournalPositionEvent, connectionId: string): void {
     const account = accountKey(connectionId);
     const key = [event.quelle, event.kontoId, event.positionKey, event.ereignis].join("|");
@@ -48,7 +48,7 @@ export class ScreenshotQueue {
     attempts = attempts.filter((time) => now - time < 60_000);
     if (attempts.length >= SNAPSHOT_MAX_PER_MINUTE) return this._log(`uebersprungen (Limit): ${symbol} ${ereignis}`);
     attempts.push(now);
-    // The picture is matched to its position by time, so don't use the computer's clock, which may be wrong.
+    // The journal matches screenshots to positions by time, so don't use the computer's clock, which may be wrong.
     const zeitMs = worldTime();
     const chart = chartsOf(symbol).find(isSeen);
     if (!chart)
@@ -77,7 +77,7 @@ function chartsOf(symbol: string): Element[] {
   });
 }
 
-/** Returns true if no dialog or window covers the chart's middle or newest bars, because it would be in the picture. */
+/** Returns true if no dialog or window covers the chart's middle or newest bars, because a screenshot would show it. */
 function isSeen(chart: Element): boolean {
   const { left, top, width, height } = chart.getBoundingClientRect();
   const panel = chart.closest("section") ?? chart;

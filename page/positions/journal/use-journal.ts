@@ -102,7 +102,7 @@ export function useJournal(days: number, account: string): Journal {
 
 interface Newest<T> {
   rows: readonly T[];
-  /** Older rows than this time, in ms, are missing, because the answer was full. -Infinity if nothing is missing. */
+  /** Rows before this time (in ms) are missing, because one answer can't hold all. -Infinity if none are missing. */
   since: number;
 }
 

@@ -22,7 +22,7 @@ function followMetaTrader(queue: ScreenshotQueue): () => void {
     for (const [kontoId, { rows, receivedAt }] of positions) {
       const account = accountKey(kontoId);
       const last = known.get(account);
-      // Use only new lists from the account itself: an account that is disconnected hasn't closed its positions.
+      // Use only new lists: when an account is disconnected, its old list becomes empty, but its positions stay open.
       if (receivedAt === undefined || receivedAt === last?.receivedAt) continue;
       const held = heldOnMetaTrader(rows);
       // Store the list even if the platform is still unknown, so that the next position counts as opened.

@@ -23,11 +23,11 @@ interface PositionActionsProps {
   isCompact: boolean;
   /** True if only the buttons for a full or partial close fit into the row. The other actions are in a popover. */
   isTiny: boolean;
-  /** True if side and volume aren't visible. All buttons are disabled then, because the user must see what they do. */
+  /** True if side and volume aren't visible. The trading buttons are then disabled, because the user must see both. */
   isBlind: boolean;
 }
 
-/** Shows the buttons of one position. A running command disables the buttons that it blocks, in every panel. */
+/** Shows the buttons of one position. While a command for the position is running, conflicting buttons are disabled. */
 export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: PositionActionsProps) {
   const t = useT();
   const { ticket, connectionId, symbol, type, volume, openPrice, currentPrice } = row;

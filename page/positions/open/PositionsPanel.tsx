@@ -116,7 +116,10 @@ interface NoPositionsProps {
   nameOf: (id: string) => string;
 }
 
-/** Says "no positions" only if every account has confirmed it. Exchanges have their own sections, which say it. */
+/**
+ * Says that there are no positions, but only if every account has confirmed it. If the user has exchange accounts, the
+ * sections of the exchanges say it instead.
+ */
 function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }: NoPositionsProps) {
   const t = useT();
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;

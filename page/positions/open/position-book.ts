@@ -5,7 +5,7 @@ import type { PositionsByAccount } from "../../state/accounts/mt-positions";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
 import { steadyNow } from "../../state/when";
 
-/** How much a position's profit changes with the price. Learned from the prices and profits of two lists. */
+/** How much a position's profit changes with the price, calculated from two successive lists of positions. */
 interface Learned {
   /** The change of the profit per unit of price. NaN until known. */
   factor: number;
@@ -73,7 +73,7 @@ export class PositionBook {
     return { ...row, currentPrice, profit };
   }
 
-  /** Updates what is known about each position in the new list. Returns the keys of all positions with a ticket. */
+  /** Updates each position's place in the table and profit factor. Returns the keys of all positions with a ticket. */
   private _learn(): Set<string> {
     const seen = new Set<string>();
     this._held = new Set(this.rows.map(({ connectionId, symbol }) => quoteKey(connectionId, symbol ?? "")));
@@ -103,10 +103,10 @@ function learnedFactor(
   profit: number,
   volume: number | null,
 ): Pick<Learned, "factor" | "move"> {
-  // After a partial close, the profit is smaller although the price didn't change, so learn the factor again.
+  // After a partial close, the profit changes less with the price, so the old factor no longer applies.
   if (!last || last.volume !== volume) return { factor: Number.NaN, move: 0 };
   const move = Math.abs(price - last.price);
-  // Profits are rounded to cents, so the largest price change gives the most exact factor. Keep that factor.
+  // Profits are rounded to cents, so large price changes give exact factors. Keep the factor of the largest change.
   if (move <= Math.max(1e-9, Math.abs(price) * 1e-6, last.move)) return last;
   return { factor: (profit - last.profit) / (price - last.price), move };
 }

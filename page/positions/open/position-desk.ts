@@ -24,7 +24,7 @@ interface DeskState {
   editing: string | null;
 }
 
-/** The actions of a positions panel. An action does nothing while another command for the same position blocks it. */
+/** The actions of a positions panel's buttons. Most do nothing while another command for the position is running. */
 export class PositionDesk {
   readonly state = createStore<DeskState>(() => ({ editing: null }));
 
@@ -59,7 +59,7 @@ export class PositionDesk {
   async closePart(row: MtPosition, typed: number, isWanted = false): Promise<void> {
     const { ticket, connectionId, volume } = row;
     if (ticket === null || !(typed > 0)) return this._say({ fault: "positions.partialInvalid" });
-    // The buttons are disabled in this case, but the Enter key in the lot field still calls this method.
+    // The buttons are disabled while the volume is outdated, but the Enter key in the lot field still calls this.
     if (isVolumeOutdated(PartClosesStore.getState(), ticketKey(connectionId, ticket), volume)) return;
     await this._whileFree(row, "part", async () => {
       const pressedAt = steadyNow();
@@ -90,7 +90,7 @@ export class PositionDesk {
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);
-      // Both buttons promise less risk, so refuse if the position's current stop already secures as much or more.
+      // The buttons "BE" and "SL+" promise less risk, so refuse if the current stop already secures as much or more.
       if (isPositive(sl) && (sl - stop.sl) * (signOf(row) ?? 0) >= 0)
         return this._say({ fault: "positions.stopIsNearer", values: { sl: formatPrice(sl, terms.digits) } });
       await movePositionLevel({ connectionId, ticket }, this._panelId, "sl", stop.sl, terms.digits);
@@ -105,7 +105,7 @@ export class PositionDesk {
     if (ticket !== null) await whileFree({ account: connectionId, ticket }, { action }, () => run(ticket));
   }
 
-  /** Returns null if the account's symbols can't be read. */
+  /** Returns the symbol's trading rules, such as its lot step. Null if the account's symbols can't be read. */
   private async _termsOf({ connectionId, symbol }: MtPosition): Promise<SymbolTerms | null> {
     if (!symbol) return symbolTerms(null, "", connectionId);
     const found = await findSymbolRecord(connectionId, symbol);

@@ -14,7 +14,7 @@ export interface PositionSection {
   load: () => Promise<ComponentType<PositionSectionProps>>;
 }
 
-/** The sections of every positions panel. The frame provides them, because panels can't import other panels' code. */
+/** The sections that every positions panel shows. `AppShell` provides them, because panels can't import each other. */
 export const PositionSectionsContext = createContext<readonly PositionSection[]>([]);
 
 export const usePositionSections = () => useContext(PositionSectionsContext);

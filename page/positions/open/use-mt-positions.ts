@@ -30,7 +30,7 @@ export function useMtPositions(panelId: string): MtPositions {
   return shown;
 }
 
-/** Collects new positions and prices, and publishes them together, at most every `REDRAW_MS`. */
+/** Collects new positions and prices, and hands them to the panel together, at most every `REDRAW_MS`. */
 class PositionFeed {
   private readonly _book = new PositionBook();
   private _positions: PositionsByAccount | undefined;

@@ -14,7 +14,7 @@ import { BookToolbar, type BookViewProps } from "./BookToolbar";
 interface Props extends BookViewProps {
   heatmap: Pick<Heatmap, "attach" | "setInSight" | "readingAt" | "zoomPrice" | "reset" | "applyPreset" | "togglePause">;
   facts: HeatmapFacts & { silentMs: number | null };
-  /** The offered lengths of the window, in minutes. */
+  /** The lengths of the visible period that the user can choose, in minutes. */
   presets: readonly number[];
   exchange: string;
   looks?: ReactNode;
@@ -78,8 +78,8 @@ export function BookView(props: Props) {
 }
 
 /**
- * Says that the order book isn't that of the user's exchange. Names the exchange of this heatmap, because the other
- * order-flow panels can use another one.
+ * Shows a note if the order book isn't that of the user's exchange. The note names the exchange of this heatmap,
+ * because the other order-flow panels can use another one.
  */
 function BookReference({ symbol, source }: Pick<BookViewProps, "symbol" | "source">) {
   const resolved = useOrderFlowSource(symbol);

@@ -41,7 +41,7 @@ export interface FullBookFacts extends HeatmapFacts {
   dataMinutes: number;
   /** True while the book is still incomplete far from the price. */
   isLearning: boolean;
-  /** The age of the order book, rounded down to seconds. Null while the book is recent enough. */
+  /** The age of the order book, rounded down to seconds. Null while the book counts as current. */
   silentMs: number | null;
 }
 
@@ -69,7 +69,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   private _live: BandFrame[] = [];
   private _book: FullBookSnapshot | null = null;
   private _zones: { book: FullBookSnapshot; list: readonly LiquidityZone[] } | null = null;
-  /** The price step of all frames. As soon as the server's price step is known, that one is used. */
+  /** The price step of all frames. It is calculated from the price until the server's price step is known. */
   private _bucket: number | null = null;
   /** A recent frame from the server, for levels that the live book doesn't know yet. */
   private _outer: BandFrame | null = null;

@@ -19,7 +19,7 @@ export interface NearBookFacts extends HeatmapFacts {
   /** The number of frames recorded by this program, without the server's frames. */
   frameCount: number;
   recordedMinutes: number | null;
-  /** True if the recording doesn't fill the window yet. */
+  /** True until this program has recorded the whole visible period, or one hour of a longer period. */
   isFilling: boolean;
   silentMs: number | null;
 }
@@ -32,7 +32,7 @@ const CHUNK = 400;
 /** Longer periods are loaded in parts, the newest part first, because there can be a book for each second. */
 const PIECE_MS = 3_600_000;
 const MOST_FRAMES = 4000;
-/** Shorter gaps are ignored, because the recorder begins a moment after the server's last frame. */
+/** Shorter gaps aren't loaded, because there is always one between the server's last frame and the local recording. */
 const LEAST_GAP_MS = 15_000;
 
 /** Shows the best 50 prices of each side of an order book over time. */

@@ -8,7 +8,7 @@ interface Props<R> {
   panelId: string;
   /** Describes the heatmap for screen readers. */
   label: string;
-  /** Returns the lines of the box at the pointer. */
+  /** Returns the lines of the tooltip for the cell under the pointer. */
   read(reading: R): readonly (readonly [name: string, value: string])[];
   /** Shown on top of the heatmap. */
   children?: ReactNode;
@@ -68,7 +68,7 @@ export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, chil
   );
 }
 
-/** Returns the position of the box: right of and below the pointer, or on the other side if there is no room. */
+/** Returns the position of the tooltip: right of and below the pointer, or on the other side if there is no room. */
 function placeTooltip({ x, y, width, height }: Point, boxHeight: number): { left: number; top: number } {
   const beside = (at: number, size: number, room: number) =>
     Math.max(0, at + GAP + size <= room ? at + GAP : at - GAP - size);

@@ -5,7 +5,7 @@ import type { PaletteName } from "../draw/palettes";
 interface Props {
   palette: PaletteName;
   onPaletteChange(palette: PaletteName): void;
-  /** True if the side colours are chosen. Only for heatmaps that offer side colours. */
+  /** True if buy orders are green and sell orders red (the side colours). Only for heatmaps that offer this choice. */
   seiten?: boolean;
   onSeitenChange?(seiten: boolean): void;
 }

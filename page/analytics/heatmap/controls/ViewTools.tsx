@@ -14,12 +14,12 @@ export function HeatmapControlsHint() {
 
 interface PresetProps {
   spanMs: number;
-  /** The offered lengths of the window, in minutes. */
+  /** The lengths of the visible period that the user can choose, in minutes. */
   presets: readonly number[];
   onChange(minutes: number): void;
 }
 
-/** Selects the length of the window. A length that isn't a preset is listed first. */
+/** Selects how much time the heatmap shows. A length that isn't a preset is listed first. */
 export function SpanPresetSelect({ spanMs, presets, onChange }: PresetProps) {
   const t = useT();
   const value = matchSpanPreset(spanMs, presets);
@@ -39,7 +39,7 @@ export function SpanPresetSelect({ spanMs, presets, onChange }: PresetProps) {
   );
 }
 
-/** Returns to the present and to the automatic price range. Only shown while the view doesn't follow both. */
+/** A button that returns to the present and to the automatic price range. Hidden while the view follows both. */
 export function ResetViewButton({ view, onReset }: { view: HeatmapViewPrefs; onReset(): void }) {
   const t = useT();
   if (view.followTime && view.autoPrice) return null;
@@ -52,7 +52,7 @@ interface Props {
   presets: readonly number[];
 }
 
-/** The controls for the view of an order book's heatmap: price range, length of the window and pause. */
+/** The controls for the view of an order book's heatmap: price range, length of the visible period, and pause. */
 export function ViewTools({ heatmap, facts, presets }: Props) {
   const t = useT();
   const { spanMs, isPaused, halfRangePct } = facts;

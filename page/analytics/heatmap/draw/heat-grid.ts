@@ -1,10 +1,10 @@
 import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 
-/** The dollars at each price at one moment, which are painted from column `ci` until `endCi`. */
+/** The dollars at each price at one moment. They are painted in the heatmap's columns from `ci` up to `endCi`. */
 export interface HeatColumn {
   ci: number;
-  /** The first column that is no longer painted. */
+  /** The column after the last painted one. */
   endCi: number;
   /** The dollars of each row, with the lowest price first. The array can be longer than needed; the rest is 0. */
   grid: Float64Array;
@@ -14,7 +14,7 @@ export interface HeatColumn {
   mid: number;
 }
 
-/** A window of time and prices, divided into cells. The window can exceed the picture, so that no cell is cut off. */
+/** A period and a price range, divided into cells. Both can exceed the picture's edges, so that no cell is cut off. */
 export interface GridPlace {
   time: TimeWindow;
   prices: PriceRange;
@@ -28,8 +28,8 @@ export interface HeatGrid extends GridPlace {
 }
 
 /**
- * Returns columns that begin at whole multiples of their length. So each time stays in its column while the window
- * moves on, and the picture moves instead of flickering.
+ * Returns columns that begin at whole multiples of their length. So each moment stays in the same column while the
+ * visible period moves on. Otherwise, the picture would flicker.
  */
 export function steadyColumns({ t0, t1 }: TimeWindow, columns: number): Pick<GridPlace, "time" | "maxCols"> {
   const columnMs = (t1 - t0) / columns;
@@ -66,7 +66,7 @@ export class ColumnPool {
     return column;
   }
 
-  /** Returns the columns that were taken since the last `begin`. */
+  /** Returns the columns that `take` has returned since the last `begin`. */
   columns(): readonly HeatColumn[] {
     return this._taken;
   }

@@ -6,7 +6,7 @@ import { type Surface, withinHeat } from "./surface";
 export interface HeatColours {
   palette: HeatPalette;
   intensity: Intensity;
-  /** True if buy orders are green and sell orders red. Orders below the price at their time count as buy orders. */
+  /** True if buy orders are green and sell orders red. Orders below the price at that moment count as buy orders. */
   hasSides: boolean;
 }
 

@@ -45,7 +45,7 @@ export function heatScaleMax(columns: readonly HeatColumn[]): number {
   counted.fill(0);
   const total = countCells(columns, counted);
   if (total === 0) return 0;
-  // The number of larger cells to skip, beginning with the largest.
+  // The number of cells that are larger than the result. Skip them, beginning with the largest.
   let above = total - Math.min(total, Math.max(1, Math.ceil(0.99 * total)));
   let bucket = VALUE_BUCKETS - 1;
   while (above >= (counted[bucket] as number)) above -= counted[bucket--] as number;
@@ -69,7 +69,7 @@ export function startOf(bucket: number): number {
   return scratch[0] as number;
 }
 
-/** Returns a scale by rank: the more cells have a smaller value, the brighter the value is. */
+/** Returns a brightness scale by rank: the more cells have a smaller value, the brighter the value is. */
 export function buildRankScale(columns: readonly HeatColumn[]): Intensity {
   const counts = new Uint32Array(VALUE_BUCKETS);
   const total = countCells(columns, counts) || 1;
@@ -94,7 +94,7 @@ export const sizeIntensity = (value: number, threshold: number): number =>
 
 const RANK_SCALE_MS = 15_000;
 
-/** Keeps a scale for some seconds. With a new scale for each new order book, all colours would flicker. */
+/** Keeps a brightness scale for some seconds. With a new scale for each new order book, all colours would flicker. */
 export interface RankScaleSlot {
   key: string;
   at: number;
@@ -115,8 +115,8 @@ export function cachedRankScale(
 }
 
 /**
- * Returns the cache key of a scale. The key changes with the symbol and the kind of colours, and when the price span
- * changes by about 5 % or the time span by a minute.
+ * Returns the cache key of a brightness scale. The key changes with the symbol and the kind of colours, and when the
+ * price span changes by about 5 % or the time span by a minute.
  */
 export function rankScaleKey(symbol: string, low: number, high: number, spanMs: number, hasSides: boolean): string {
   const span = high > low && low > 0 ? Math.round(Math.log(high - low) * 20) : 0;

@@ -19,12 +19,12 @@ export interface HeatDot {
   side: "long" | "short";
 }
 
-/** The largest width of a candle, so that the cells between the candles stay visible. */
+/** The largest width of a candle, in px, so that the cells between the candles stay visible. */
 const WIDEST_BODY = 9;
 const RISING = "rgba(34,197,94,0.95)";
 const FALLING = "rgba(239,68,68,0.95)";
 const DOT_COLOURS = { long: "244,63,94", short: "45,212,191" } as const;
-/** A dot up to this far outside of the heatmap can still be partly visible. */
+/** If a dot's centre is up to this many px outside of the heatmap, the dot can still be partly visible. */
 const DOT_REACH = 12;
 
 export function drawCandles(surface: Surface, candles: readonly HeatCandle[], t0: number, t1: number): void {

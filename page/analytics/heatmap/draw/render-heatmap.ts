@@ -29,7 +29,7 @@ export interface HeatmapPicture {
   grid: HeatGrid;
   priceRange: PriceRange;
   timeRange: TimeWindow;
-  /** True if the window ends before the present. The time axis then shows dates instead of ages. */
+  /** True if the heatmap doesn't follow the present. The time axis then shows dates instead of ages. */
   isPast: boolean;
   palette: HeatPalette;
   /** True if buy orders are green and sell orders red. The price is then a thick line instead of candles. */
@@ -63,7 +63,7 @@ export function renderHeatmap(context: CanvasRenderingContext2D, picture: Heatma
   context.fillStyle = (seiten ? SIDE_PALETTES.kauf : palette).bg;
   context.fillRect(0, 0, width, height);
 
-  // With side colours there is no legend, and the brightness doesn't depend on `scaleMax` either.
+  // If buy and sell orders have their own colours, there is no legend, and the brightness doesn't depend on `scaleMax`.
   const scaleMax = seiten ? 0 : heatScaleMax(grid.cols);
   if (grid.cols.length > 0) {
     const intensity = intensityOf(picture.scale, grid, scaleMax);

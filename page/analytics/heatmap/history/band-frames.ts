@@ -56,8 +56,8 @@ const resolutionFor = (spanMs: number) => (spanMs <= DAY_MS ? "1m" : "1h");
 export const frameHoldMs = (spanMs: number): number => 3 * RESOLUTION_MS[resolutionFor(spanMs)];
 
 /**
- * Returns the part of the window that still has to be loaded, or null. Frames that were loaded for a long window are
- * too coarse for a short one, so they don't count as loaded there.
+ * Returns the newest part of the visible period that still has to be loaded, or null. If the view needs a frame for
+ * each minute, periods with only one frame per hour don't count as loaded.
  */
 export function heatmapHistoryRange(
   view: HeatmapView,
@@ -68,7 +68,7 @@ export function heatmapHistoryRange(
   const resolution = resolutionFor(view.spanMs);
   const stepMs = RESOLUTION_MS[resolution];
   const known = loaded.filter((span) => span.stepMs <= stepMs);
-  // Also load the frame before the window, because it is shown at the beginning of the window.
+  // Also load the last frame before the visible period, because it is shown at the beginning of the period.
   const from = Math.max(t0 - stepMs, now - HEATMAP_MAX_LOOKBACK_MS);
   const missing = missingSpan(known, { from, to: t1 }, 2 * stepMs);
   return missing && { ...missing, resolution };
@@ -86,8 +86,8 @@ export function mergeFrames<T extends { ts: number }>(
 }
 
 /**
- * Returns the frames of a window: first the server's frames until the first live frame, then the live frames. The last
- * frame before the window is moved to the window's beginning, unless it is older than `holdMs`.
+ * Returns the frames from `t0` to `t1`: the server's frames until the first live frame, then the live frames. The last
+ * frame before `t0` still applies at `t0`, so it is moved there, unless it is more than `holdMs` older.
  */
 export function selectWindowFrames<T extends { ts: number }>(
   history: readonly T[],
@@ -112,8 +112,8 @@ export function selectWindowFrames<T extends { ts: number }>(
 }
 
 /**
- * Returns the frames of a window. If the server has sent frames, these replace the local frames from before the last
- * break in the recording.
+ * Returns the frames from `t0` to `t1`. If the server has sent frames (`history`), local frames from before the last
+ * break in the local recording are left out, so that the server's frames fill the break.
  */
 export function selectShownFrames<T extends { ts: number }>(
   history: readonly T[],
@@ -125,10 +125,7 @@ export function selectShownFrames<T extends { ts: number }>(
   return selectWindowFrames(history, history.length > 0 ? sinceBreak(recorded) : recorded, t0, t1, holdMs);
 }
 
-/**
- * Returns the frames since the last break in the recording. Nothing is recorded while the feed is disconnected or the
- * computer sleeps. The server has frames for the time before.
- */
+/** Returns the frames since the last break in the local recording, such as a lost connection or a sleeping computer. */
 export function sinceBreak<T extends { ts: number }>(frames: readonly T[]): readonly T[] {
   let at = frames.length - 1;
   while (at > 0 && (frames[at] as T).ts - (frames[at - 1] as T).ts <= BREAK_MS) at--;
@@ -149,7 +146,7 @@ function firstFrom(frames: readonly { ts: number }[], ts: number, length = frame
 const FRESH_MS = 300_000;
 const MOST_AHEAD_MS = 60_000;
 
-/** Adds the outer levels of a recent server frame, because the live book learns such levels only slowly. */
+/** Adds the outermost price levels of a recent server frame, because the live book receives such levels only slowly. */
 export function extendFrameWithOuterLevels(
   frame: Pick<BandFrame, "b" | "a">,
   other: Omit<BandFrame, "mid"> | null,

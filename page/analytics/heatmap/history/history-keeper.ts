@@ -8,7 +8,7 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
   missing(loaded: readonly LoadedSpan[]): R | null;
   /** Resolves to null if the load was aborted. */
   load(range: R, signal: AbortSignal): Promise<{ items: T[]; readTo: number; hasFailed: boolean } | null>;
-  /** Returns the period whose items are kept: the visible window and some time around it. */
+  /** Returns the period whose items are kept: the visible period and some time around it. */
   keptPeriod(): Span;
   stepMs?(range: R): number;
   mostItems?: number;
@@ -22,7 +22,7 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
 
 /** The pause after a change of the view, because a turn of the wheel causes several changes. */
 const SETTLE_MS = 300;
-/** The most items that are kept, because a long window with fine records would fill the memory. */
+/** If there are this many items, nothing more is loaded, because a long period could otherwise fill the memory. */
 const MOST_ITEMS = 20_000;
 
 /** Loads what the server has recorded for a heatmap. Only one load runs at a time, and only for missing periods. */
@@ -43,7 +43,7 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
     this._wantIn(SETTLE_MS);
   }
 
-  /** Loads missing data without a pause. Call regularly, because the window moves on and old live data are deleted. */
+  /** Loads missing data at once. Call regularly, because the visible period moves on and old live data are deleted. */
   keepUp(): void {
     if (!this._hasFailed) void this.load();
   }

@@ -24,8 +24,9 @@ interface Options {
 }
 
 /**
- * Returns the time until which a range is known after a load. The load may have ended early, so the time after the last
- * frame is requested once more. If that brings nothing new, nothing was recorded.
+ * Returns the time up to which a range counts as loaded. If the last frame is long before the end of the range, the
+ * answer may have been incomplete, so the rest is requested once more. If no new frame arrives then, nothing was
+ * recorded.
  */
 export function knownUpTo({ from, to, resolution }: BandHistoryRange, frames: readonly BandFrame[]): number {
   const last = frames.at(-1)?.ts ?? to;
@@ -46,7 +47,7 @@ export async function loadHeatmapHistory(range: BandHistoryRange, options: Optio
       async ask(from, to) {
         const answer = await fetchBands(usedSymbol, range.resolution, from, to);
         if (!isRecord(answer) || answer.ok !== true) return answer;
-        // Without a price step, the server has no bands for this symbol.
+        // If the answer has no price step, the server has no bands for this symbol.
         if (answer.bucketSize == null) return { ok: true, frames: [] };
         const given = numberOf(answer.bucketSize);
         if (isPositive(given)) bucketSize = given;

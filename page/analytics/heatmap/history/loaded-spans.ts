@@ -5,7 +5,7 @@ export interface Span {
 }
 
 export interface LoadedSpan extends Span {
-  /** The time between two records. A shorter window needs records with a smaller step. */
+  /** The time between two recorded items, in ms. A view of a shorter period needs items with a smaller step. */
   stepMs: number;
 }
 
@@ -20,7 +20,7 @@ export function missingSpan(loaded: readonly Span[], { from, to }: Span, leastMs
   return end - from > leastMs ? { from, to: end } : null;
 }
 
-/** Adds a span. Spans with the same step that touch it are merged with it. */
+/** Adds a span. If it touches other spans with the same step, they are merged into one. */
 export function withSpan(loaded: readonly LoadedSpan[], span: LoadedSpan): LoadedSpan[] {
   const touches = ({ from, to, stepMs }: LoadedSpan) => stepMs === span.stepMs && from <= span.to && to >= span.from;
   const joined = [span, ...loaded.filter(touches)];

@@ -45,8 +45,8 @@ interface Shown extends TimeWindow {
 }
 
 /**
- * Returns the price range that fits the window's candles. Without candles, it fits the window's events. Without events,
- * it is the last range, or the range of all candles.
+ * Returns the price range that fits the candles between `t0` and `t1`. Without such candles, it fits the events of that
+ * period. Without such events, it is the last range, or the range of all candles.
  */
 export function autoPriceRangeForEvents({ candles, events, t0, t1, last }: Shown): PriceRange | null {
   const interval = candleInterval(candles) ?? NEAR_MS;

@@ -25,7 +25,7 @@ export interface HeatmapView {
 export type HeatmapViewPrefs = Pick<HeatmapView, "spanMs" | "followTime" | "autoPrice">;
 
 export interface TimeWindow {
-  /** Begin and end of the window, in ms. */
+  /** Begin and end of the period, in ms. */
   t0: number;
   t1: number;
 }

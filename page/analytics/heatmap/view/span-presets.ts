@@ -1,6 +1,6 @@
 import type { Lookup } from "../../../texts";
 
-/** Returns the timeframe of the candles for a heatmap with a window of this many minutes. */
+/** Returns the timeframe of the candles for a heatmap that shows this many minutes. */
 export function heatmapCandleTimeframe(minutes: number): { tf: string; minutes: number } {
   if (minutes <= 90) return { tf: "M1", minutes: 1 };
   if (minutes <= 360) return { tf: "M5", minutes: 5 };

@@ -12,7 +12,7 @@ export interface ShownZones {
   words: ZonesWords;
 }
 
-/** The cell or the active zone at a position of the chart. */
+/** What the chart shows at a point: the estimate for one hour ("cell"), or the estimate for now ("active"). */
 export type ZonesReading =
   | { kind: "cell"; t: number; low: number; high: number; usd: number }
   | { kind: "active"; low: number; high: number; longUsd: number; shortUsd: number };
@@ -51,7 +51,7 @@ export class ZonesChart {
     };
   }
 
-  /** Returns to the whole view. Call when other data are chosen, because the present view doesn't fit them. */
+  /** Shows all candles again. Call when the user chooses other data, because the present zoom doesn't fit them. */
   reset(): void {
     this._choose(WHOLE_VIEW);
   }

@@ -9,7 +9,10 @@ export interface ZoneCandle {
   c: number;
 }
 
-/** The server's estimate of where positions will be liquidated. Each cell and active zone covers `p` to `p + stufe`. */
+/**
+ * The server's estimate of the prices at which positions will be liquidated: for each past hour (`zellen`), and for now
+ * (`aktiv`). Each entry covers the prices from `p` to `p + stufe`.
+ */
 export interface LiquidationZonesData {
   symbol: string;
   /** The current price. */
@@ -22,7 +25,7 @@ export interface LiquidationZonesData {
   aktiv: readonly { p: number; longUsd: number; shortUsd: number }[];
   /** The largest zones above the price (`ueber`) and below it (`unter`), the largest first. */
   cluster: Readonly<Record<"ueber" | "unter", readonly { p: number; usd: number }[]>>;
-  /** The price range of the close-range model. Null for the normal model. */
+  /** The price range of the finer estimate around the current price (`isClose`). Null for the normal estimate. */
   nahbereich: { lo: number; hi: number } | null;
 }
 
@@ -30,7 +33,7 @@ export const liquidationZonesPath = (coin: string, hours: number, isClose: boole
   `/api/public/daten/liquidationszonen?symbol=${encodeURIComponent(coin)}` +
   `&stunden=${isClose ? Math.min(hours, CLOSE_MOST_HOURS) : hours}${isClose ? "&fein=1" : ""}`;
 
-/** The close-range model covers at most this many hours. */
+/** The finer estimate around the current price (`isClose`) covers at most this many hours. */
 export const CLOSE_MOST_HOURS = 48;
 
 /** Parses the server's answer. Throws if the price or the cell height is missing, but leaves out unreadable cells. */

@@ -46,7 +46,10 @@ export interface Corner {
   bis: number;
 }
 
-/** Draws a rectangle from the first corner to `price`. The first corner also determines the period. */
+/**
+ * Draws a rectangle in the charts of the panel's link group. It lies between the price of `first` and `price`, and
+ * covers the period of `first`.
+ */
 export function sendRangeToCharts(place: PanelPlace, first: Corner, price: number): void {
   const style = styleOf(place);
   DrawingsStore.getState().addDrawing({

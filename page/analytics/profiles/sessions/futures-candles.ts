@@ -13,7 +13,7 @@ const MAX_PAGES = 12;
 /** The exchange's error code for a symbol that it doesn't trade. The thrown error has this code as its `cause`. */
 export const UNKNOWN_SYMBOL = "40034";
 
-/** Loads the candles of a coin's perpetual on Bitget for the last days, oldest first. Throws the exchange's message. */
+/** Loads the candles of a coin's perpetual on Bitget, oldest first. If this fails, throws the exchange's message. */
 export async function fetchFuturesCandlesPaged(
   coin: string,
   timeframe: string,

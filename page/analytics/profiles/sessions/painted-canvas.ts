@@ -7,7 +7,7 @@ export interface Sheet {
   context: CanvasRenderingContext2D;
   width: number;
   height: number;
-  /** The size of a device pixel. */
+  /** The size of a device pixel, in CSS pixels. */
   dot: number;
   /** The colours of the current theme. */
   ink: { text: string; grid: string; separator: string; last: string; paper: string };

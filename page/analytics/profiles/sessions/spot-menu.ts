@@ -7,7 +7,7 @@ import { type PanelPlace, sendLineToCharts } from "./chart-levels";
 import type { SessionScene } from "./draw-sessions";
 import { snapToStep } from "./price-axis";
 
-/** A position on the profiles. */
+/** A point on the profiles: its price, and the profile at this point. `profile` is null over the price axis. */
 export interface Spot {
   price: number;
   profile: SessionProfileResult | null;
@@ -16,7 +16,7 @@ export interface Spot {
 /** The menu offers to remove lines that are at most this many price steps away from the pointer. */
 const NEAR_STEPS = 2;
 
-/** Returns the menu for a position: the lines that can be drawn in the charts, and nearby lines that can be removed. */
+/** Returns the menu for a point on the profiles: lines that can be drawn in the charts, and nearby lines to remove. */
 export function spotMenu(t: Lookup, { price, profile }: Spot, scene: SessionScene, place: PanelPlace): MenuEntry[] {
   const { drawings, step, texts } = scene;
   const snapped = snapToStep(price, step);

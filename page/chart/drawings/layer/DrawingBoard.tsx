@@ -59,8 +59,8 @@ export function DrawingBoard({ chart, sheetRef, tool }: Props) {
       data-drawing-tool={tool}
       onPointerDown={(event) => {
         if (event.button !== 0) return;
-        // This also prevents the mouse event that follows. It would reach the chart if the tool is no longer active by
-        // then.
+        // Also prevent the mouse events that follow the pointer events. They would reach the chart if the drawing is
+        // complete and its tool is switched off by then.
         event.preventDefault();
         endTyping();
         event.currentTarget.setPointerCapture?.(event.pointerId);
@@ -81,7 +81,10 @@ export function DrawingBoard({ chart, sheetRef, tool }: Props) {
   );
 }
 
-/** Shows or hides the mark. Changes the element directly, because rendering would be too slow to follow the pointer. */
+/**
+ * Shows or hides the mark at the place where a click would set a point. Changes the element directly, because rendering
+ * would be too slow to follow the pointer.
+ */
 function showMark(mark: HTMLElement | null, place: Pixel | null, isCaught: boolean): void {
   if (!mark) return;
   mark.hidden = !place;

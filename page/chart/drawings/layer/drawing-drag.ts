@@ -86,7 +86,8 @@ export class DrawingDrag {
     if (!snapped) return null;
     const [before, after] = [first, snapped.punkt].map(({ time }) => positionInBars(sheet.context, time));
     if (typeof before !== "number" || typeof after !== "number") return null;
-    // Move by whole bars: a point from a smaller timeframe can be between two bars, and must stay between two bars.
+    // Move by whole bars, unless the magnet has moved the point to a bar. So a point that was set between two bars, in
+    // a smaller timeframe, stays between two bars.
     const bars = snapped.gefangen ? after - before : x === 0 ? 0 : after - Math.round(before);
     const price = y === 0 && !snapped.gefangen ? 0 : snapped.punkt.price - first.price;
     return points.map((point) => shiftPoint(sheet.context, point, bars, price));
@@ -110,7 +111,10 @@ export class DrawingDrag {
   }
 }
 
-/** Returns the opposite corner or end, which doesn't move. Returns null for the handle of an edge. */
+/**
+ * Returns the corner or end that is opposite the dragged handle and doesn't move. Returns null if the handle belongs to
+ * an edge.
+ */
 function opposed(points: readonly DrawingPoint[], { zeit, preis }: Grip): DrawingPoint | null {
   if (zeit === null || preis === null) return null;
   const [other, level] = [points[1 - zeit], points[1 - preis]];

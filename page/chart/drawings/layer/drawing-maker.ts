@@ -30,7 +30,7 @@ interface Owner {
   making(isHalfMade: boolean): void;
 }
 
-/** The instance that has an unfinished drawing, if any. Pressing in another chart or Escape drops that drawing. */
+/** The instance that has an unfinished drawing, if any. Escape or a press on another chart removes this drawing. */
 let busy: DrawingMaker | null = null;
 
 export function dropHalfMade(): boolean {

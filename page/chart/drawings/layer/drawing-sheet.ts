@@ -17,8 +17,8 @@ export interface Found {
 }
 
 /**
- * The drawings on one chart. Paints them, finds the drawing under the pointer, and says which time and price the
- * pointer means.
+ * The drawings on one chart. Paints them, finds the drawing under the pointer, and returns the time and price at the
+ * pointer's position.
  */
 export class DrawingSheet {
   /** The visible drawings. Later ones are painted on top. */

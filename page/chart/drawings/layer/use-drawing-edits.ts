@@ -79,8 +79,8 @@ export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): v
 }
 
 /**
- * Moves the drag with the pointer until the button is released. The chart can't scroll during that time. `drag` is null
- * if the drawing is locked.
+ * Moves the drawing with the pointer until the button is released. Meanwhile, the chart can't scroll. `drag` is null if
+ * the drawing is locked.
  */
 function followHand(element: Element, chart: ChartApi, start: Hand, drag: DrawingDrag | null, ended: () => void) {
   const free = holdScroll(chart);

@@ -23,8 +23,8 @@ export function useDrawingSheet(chart: ChartOverlayProps, isClockComing: boolean
   useEffect(() => {
     const [kit, series] = [chartRef.current, seriesRef.current];
     if (!kit || !series) return;
-    // Calculate this only once for each sheet. The old chart can stay visible for a moment after a change of the
-    // timeframe, and must keep its value.
+    // Calculate the offset only once for each sheet. After a change of the timeframe, the old chart can stay visible
+    // for a moment, and its drawings must not move.
     const ahead = aheadOfNames(barsAhead, chart.timeframe);
     const sheet = new DrawingSheet(
       {

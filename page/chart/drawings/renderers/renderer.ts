@@ -12,7 +12,10 @@ export interface DrawingState {
   paper(): string;
 }
 
-/** The index of the point whose time a handle moves, and of the point whose price it moves. Null if it moves none. */
+/**
+ * Says what a handle changes: `zeit` is the index of the point whose time changes, `preis` the index of the point whose
+ * price changes. Null if no time or no price changes.
+ */
 export interface Grip {
   zeit: 0 | 1 | null;
   preis: 0 | 1 | null;
@@ -28,7 +31,9 @@ export type DrawingHitResult =
       cursor: string;
     };
 
-/** Paints a drawing, in CSS px. It needn't restore the state of the canvas, because each drawing sets its own. */
+/**
+ * Paints a drawing, in CSS px. The function needn't restore the canvas's settings, because each drawing sets its own.
+ */
 export type DrawShape = (
   canvas: CanvasRenderingContext2D,
   points: readonly Pixel[],
