@@ -30,7 +30,7 @@ const KEYED = /\b(account|ticket|quote)Key\(/;
  * connection, so each row says how its data is kept apart, or why the data may stay.
  */
 const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
-  "chart/live/account-bars lentOffsets": KEYED,
+  "chart/live/account-bars remoteOffsets": KEYED,
   "chart/panel/use-trading-week weeks": KEYED,
   "chart/positions-filter-store ChartPositionsFilterStore": "it is the user's choice",
   "feeds/chart-data/broker-symbol-lists-store BrokerSymbolListsStore": "it is derived from SymbolListsStore",

@@ -11,13 +11,13 @@ const MOST_PRICES = 2000;
  * If the bar has too many different prices, neighbouring prices are combined.
  */
 export class BarVolume {
-  trades = 0;
+  tradeCount = 0;
   private _volumes = new Map<number, PriceVolume>();
   /** Prices are rounded to multiples of this step. 0 means that they aren't rounded. */
   private _step = 0;
 
   add(price: number, side: "buy" | "sell", size: number): void {
-    this.trades++;
+    this.tradeCount++;
     this._add(price, side === "buy" ? size : 0, side === "buy" ? 0 : size);
     if (this._volumes.size > MOST_PRICES) this._widen();
   }

@@ -54,7 +54,7 @@ export class Footprints {
     if (!this._hasNews) return;
     this._hasNews = false;
     this.hasUnpainted = true;
-    for (const bar of this._bars.values()) bar.isStale = bar.made?.trades !== bar.volume.trades;
+    for (const bar of this._bars.values()) bar.isStale = bar.made?.trades !== bar.volume.tradeCount;
   }
 
   get isEmpty(): boolean {
@@ -75,7 +75,7 @@ export class Footprints {
       made.ratio === ratio;
     if (isSame) return made.analysis;
     const analysis = analyzeFootprint(bucketTradesByPrice(volume.volumes(), low, high, buckets), ratio);
-    bar.made = { analysis, low, high, buckets, ratio, trades: volume.trades };
+    bar.made = { analysis, low, high, buckets, ratio, trades: volume.tradeCount };
     bar.isStale = false;
     return analysis;
   }

@@ -5,15 +5,15 @@ import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { steadyNow, worldTime } from "../../state/when";
-import { detectFeedHourOffset, FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
+import { detectFeedHourOffset, FeedClock, MAX_OFFSET, RemoteClock } from "./feed-clock";
 
-const LENT_OFFSET_MS = 30 * 60_000;
+const REMOTE_OFFSET_MS = 30 * 60_000;
 
 /** The clock offsets of accounts on other machines. Charts share them, because it takes minutes to find an offset. */
-const lentOffsets = new Map<string, { offset: number; until: number }>();
+const remoteOffsets = new Map<string, { offset: number; until: number }>();
 
-function lentOffset(connectionId: string): number | null {
-  const known = lentOffsets.get(accountKey(connectionId));
+function remoteOffset(connectionId: string): number | null {
+  const known = remoteOffsets.get(accountKey(connectionId));
   return known && steadyNow() < known.until ? known.offset : null;
 }
 
@@ -30,7 +30,7 @@ export interface BarSource {
 export class AccountBars {
   private readonly _clock: FeedClock;
   /** Finished M1 bars from the server. The server has no running bars, so a new bar is built from these M1 bars. */
-  private _lentMinutes: readonly Candle[] = [];
+  private _remoteMinutes: readonly Candle[] = [];
 
   /**
    * `isTrading` must return false while no prices arrive. In a closed market, the newest bar is old, so it doesn't show
@@ -41,7 +41,7 @@ export class AccountBars {
     private readonly _isTrading: () => boolean,
   ) {
     const { connectionId, timeframe, isElsewhere } = _source;
-    this._clock = isElsewhere ? new LentClock(timeframe, lentOffset(connectionId)) : new FeedClock(timeframe);
+    this._clock = isElsewhere ? new RemoteClock(timeframe, remoteOffset(connectionId)) : new FeedClock(timeframe);
   }
 
   get isClockSure(): boolean {
@@ -68,7 +68,7 @@ export class AccountBars {
     if (clock.offset === null) return bars;
     tellAccountClock(connectionId, clock.offset, clock.isSure);
     if (isElsewhere && clock.isSure)
-      lentOffsets.set(accountKey(connectionId), { offset: clock.offset, until: steadyNow() + LENT_OFFSET_MS });
+      remoteOffsets.set(accountKey(connectionId), { offset: clock.offset, until: steadyNow() + REMOTE_OFFSET_MS });
     return bars;
   }
 
@@ -76,13 +76,13 @@ export class AccountBars {
   async readClock(): Promise<boolean> {
     const { timeframe, isElsewhere } = this._source;
     const minutes = await this.read("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
-    if (isElsewhere) this._lentMinutes = minutes;
+    if (isElsewhere) this._remoteMinutes = minutes;
     return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, worldTime() / 1000) !== null;
   }
 
   /** Returns a new bar that begins at `time` and closes at `price`. It includes the known M1 bars since `time`. */
   beginBar(time: number, price: number): Candle {
-    const passed = this._lentMinutes.filter((minute) => minute.time >= time);
+    const passed = this._remoteMinutes.filter((minute) => minute.time >= time);
     return {
       time,
       open: passed[0]?.open ?? price,

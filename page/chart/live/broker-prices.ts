@@ -18,7 +18,7 @@ const BARS_AGAIN_MS = 60_000;
 /** How often to read the account's bars while no prices come. */
 const SILENT_AGAIN_MS = 5 * 60_000;
 /** How often to read the bars of an account on another machine, if the server has no new bars. */
-const LENT_AGAIN_MS = 30 * 60_000;
+const REMOTE_AGAIN_MS = 30 * 60_000;
 /** The time that an account needs to finish a bar after the first price of the next bar. */
 const SOON_MS = 1000;
 
@@ -135,7 +135,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const newest = live.newest();
     // The server often has no bars of today, so don't ask each minute.
     if (isElsewhere && !(own && newest && own.time >= newest.time - 3 * barLength))
-      barsDueAt = steadyNow() + LENT_AGAIN_MS;
+      barsDueAt = steadyNow() + REMOTE_AGAIN_MS;
     if (isStopped || !own || !newest) return;
     // If the newest bar is still running, a price may have arrived after the bar was read, so put the last price into
     // the bar.

@@ -79,7 +79,7 @@ const SOON = 10 * MINUTE;
  * they may be old. No finished bar ends in the future, so every bar gives a minimum for the offset. If a new M1 bar
  * appears between two reads, this bar has just ended, so its minimum is the exact offset.
  */
-export class LentClock extends FeedClock {
+export class RemoteClock extends FeedClock {
   private _newestMinute = 0;
   private _lookedAt = 0;
   private _isSure: boolean;

@@ -12,7 +12,7 @@ import type { PriceChart } from "../price-chart/price-chart";
 const USER_PAUSE_MS = 8000;
 /** How often to draw price changes of less than a pixel. Only the shown number changes, so this can be slower. */
 const FIGURE_EVERY_MS = 300;
-const NOTHING_LEFT_OUT = { steps: 0, end: Number.NaN };
+const NO_DUE_STEPS = { steps: 0, end: Number.NaN };
 
 /** What `LiveBars` needs from its chart panel. The functions return the current values on every call. */
 export interface LivePanel {
@@ -46,7 +46,7 @@ export class LiveBars {
    * While the user is busy, new bars don't scroll the chart. `steps` is by how many bars to scroll later. `end` is the
    * right end of the visible range, which shows whether the user has scrolled in the meantime.
    */
-  private _leftOut = NOTHING_LEFT_OUT;
+  private _dueSteps = NO_DUE_STEPS;
 
   constructor(private readonly _panel: LivePanel) {}
 
@@ -195,10 +195,10 @@ export class LiveBars {
     const { range } = chart.view;
     if (!range || added <= 0) return;
     // Also scroll by the bars that were skipped while the user was busy, unless the user has scrolled in the meantime.
-    const due = added + (Math.abs(this._leftOut.end - range.to) < 0.01 ? this._leftOut.steps : 0);
+    const due = added + (Math.abs(this._dueSteps.end - range.to) < 0.01 ? this._dueSteps.steps : 0);
     const isAlways = this._panel.autoScroll();
     const isBusy = !isAlways && steadyNow() - this._panel.lastInputMs() < USER_PAUSE_MS;
-    this._leftOut = isBusy ? { steps: due, end: range.to } : NOTHING_LEFT_OUT;
+    this._dueSteps = isBusy ? { steps: due, end: range.to } : NO_DUE_STEPS;
     if (isBusy) return;
     const room = range.to - (chart.lastPosition() - due);
     const steps = isAlways ? due : stepsToFollow(room, due, this._panel.marginBars());

@@ -19,7 +19,7 @@ import { HeatmapCanvas } from "../../heatmap/controls/HeatmapCanvas";
 import type { PaletteName } from "../../heatmap/draw/palettes";
 import styles from "../Liquidations.module.css";
 import { BUTTON_STEP, ZonesChart, type ZonesReading } from "./zones-chart";
-import { CLOSE_MOST_HOURS, type LiquidationZonesData, liquidationZonesPath, readLiquidationZones } from "./zones-data";
+import { FINE_MOST_HOURS, type LiquidationZonesData, liquidationZonesPath, readLiquidationZones } from "./zones-data";
 import { hourText, type ZonesWords, zonesWords } from "./zones-texts";
 
 const POLL_MS = 60_000;
@@ -39,9 +39,9 @@ interface Props {
 export function LiquidationZonenView({ panelId, symbol, coin, palette, isNarrow }: Props) {
   const t = useT();
   const [hours, setHours] = useState(72);
-  const [isClose, setClose] = useState(false);
+  const [isFine, setFine] = useState(false);
   const [chart] = useState(() => new ZonesChart());
-  const answer = useServerData(liquidationZonesPath(coin, hours, isClose), POLL_MS, readLiquidationZones);
+  const answer = useServerData(liquidationZonesPath(coin, hours, isFine), POLL_MS, readLiquidationZones);
   // Keep showing the last data while new data are loading.
   const last = useRef<LiquidationZonesData | null>(null);
   if (answer.state === "known") last.current = answer.data;
@@ -70,15 +70,15 @@ export function LiquidationZonenView({ panelId, symbol, coin, palette, isNarrow 
           options={HOURS.map((value) => ({
             value,
             label: value === 168 ? "7d" : `${value}h`,
-            disabled: isClose && value > CLOSE_MOST_HOURS,
+            disabled: isFine && value > FINE_MOST_HOURS,
           }))}
         />
         <Button
           title={words.closeRangeHint}
-          pressed={isClose}
+          pressed={isFine}
           onClick={() => {
             chart.reset();
-            setClose(!isClose);
+            setFine(!isFine);
           }}
         >
           {words.closeRange}

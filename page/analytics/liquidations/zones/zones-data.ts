@@ -25,16 +25,16 @@ export interface LiquidationZonesData {
   aktiv: readonly { p: number; longUsd: number; shortUsd: number }[];
   /** The largest zones above the price (`ueber`) and below it (`unter`), the largest first. */
   cluster: Readonly<Record<"ueber" | "unter", readonly { p: number; usd: number }[]>>;
-  /** The price range of the finer estimate around the current price (`isClose`). Null for the normal estimate. */
+  /** The price range of the finer estimate around the current price (`isFine`). Null for the normal estimate. */
   nahbereich: { lo: number; hi: number } | null;
 }
 
-export const liquidationZonesPath = (coin: string, hours: number, isClose: boolean): string =>
+export const liquidationZonesPath = (coin: string, hours: number, isFine: boolean): string =>
   `/api/public/daten/liquidationszonen?symbol=${encodeURIComponent(coin)}` +
-  `&stunden=${isClose ? Math.min(hours, CLOSE_MOST_HOURS) : hours}${isClose ? "&fein=1" : ""}`;
+  `&stunden=${isFine ? Math.min(hours, FINE_MOST_HOURS) : hours}${isFine ? "&fein=1" : ""}`;
 
-/** The finer estimate around the current price (`isClose`) covers at most this many hours. */
-export const CLOSE_MOST_HOURS = 48;
+/** The finer estimate around the current price (`isFine`) covers at most this many hours. */
+export const FINE_MOST_HOURS = 48;
 
 /** Parses the server's answer. Throws if the price or the cell height is missing, but leaves out unreadable cells. */
 export function readLiquidationZones(answer: unknown): LiquidationZonesData {
