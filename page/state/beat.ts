@@ -1,6 +1,6 @@
 import { steadyNow } from "../../src/page-api/steady-clock";
 
-/** The shortest time between two updates of the screen. The eye can't follow faster changes. */
+/** The shortest time between two common updates of the screen ("beats"). The eye can't follow faster changes. */
 export const BEAT_MS = 100;
 /** If the user hasn't touched the terminal for `untouchedMs`, the screen is updated only every `beatMs`. */
 const SLOWER_BEATS = [
@@ -26,7 +26,10 @@ export class BeatView {
 
   constructor(private readonly _show: () => void) {}
 
-  /** Plans an update at the next beat, but not earlier than `afterMs` after the last update. */
+  /**
+   * Call when the shown data has changed. This part is then updated with the next common update of the screen, but not
+   * within `afterMs` after its last update.
+   */
   changed(afterMs = BEAT_MS): void {
     const dueMs = this._shownMs + afterMs;
     if (dueMs >= this.dueMs) return;
@@ -35,7 +38,7 @@ export class BeatView {
     plan();
   }
 
-  /** Updates the view immediately, without waiting for the beat. */
+  /** Updates this part immediately, without waiting for the next common update of the screen. */
   show(): void {
     this._forget();
     this._shownMs = steadyNow();
@@ -58,7 +61,10 @@ export class BeatView {
 
 type Subscribe = (redraw: () => void) => () => void;
 
-/** Wraps the `subscribe` function of a hook's external store, so that the store's views are redrawn at the beat. */
+/**
+ * Wraps the `subscribe` function of an external store (see `useSyncExternalStore`), so that the components that use the
+ * store are redrawn with the next common update of the screen.
+ */
 export const onBeat =
   (subscribe: Subscribe): Subscribe =>
   (redraw) => {
@@ -78,7 +84,7 @@ function plan(): void {
   if (dueMs >= nextMs) return;
   clearTimeout(timer);
   nextMs = dueMs;
-  // Don't update within this call, so that other views with the same price can still join this beat.
+  // Don't update at once: other parts of the screen may be about to get the same price, and all must change together.
   if (dueMs === now) queueMicrotask(beat);
   else timer = setTimeout(beat, dueMs - now);
 }
@@ -103,7 +109,7 @@ function beat(): void {
 function touched(): void {
   touchedMs = steadyNow();
   if (waiting.size === 0) return;
-  // Plan again even if a beat is already planned, because its timer can be late after the computer slept.
+  // Set the timer again even if an update is already planned: after the computer slept, the old timer can be late.
   nextMs = Number.POSITIVE_INFINITY;
   plan();
 }

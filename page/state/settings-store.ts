@@ -82,7 +82,7 @@ interface SettingsState extends SettingsData {
   deleteSavedTheme(id: string): void;
 }
 
-/** Keys by command id. They are only stored: the keys that really work are defined by the native menu. */
+/** Keyboard shortcuts by command id. They are only stored: the native menu defines the shortcuts that really work. */
 export const DEFAULT_HOTKEYS: Readonly<Record<string, string>> = {
   "trade.quickBuy": "Ctrl+B",
   "trade.quickSell": "Ctrl+Shift+B",

@@ -64,8 +64,9 @@ const ASKING = { ...UNKNOWN, isAsking: true };
 type Tell<T> = (news: Partial<T>) => void;
 
 /**
- * Returns what `follow` has reported about `key`, merged into `nothing`. Reports about an earlier key are dropped.
- * `follow` returns a function that ends it, and is called again when one of the `causes` changes.
+ * Returns the fields that `follow` has reported for `key`. All other fields have their values from `nothing`. Reports
+ * for an earlier key are dropped. `follow` returns a function that ends it, and is called again when one of the
+ * `causes` changes.
  */
 export function useReports<T extends object>(
   key: string | null,

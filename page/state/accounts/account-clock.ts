@@ -56,8 +56,9 @@ export function tellAccountClock(connectionId: string, seconds: number, isSure =
 }
 
 /**
- * Detects whether the account uses the clock of its bars for its deals, too: then, its newest deal is in the future.
- * `newest` is in seconds. Without the server's clock, the computer's clock could be hours slow and give a wrong result.
+ * Detects whether the account uses the clock of its bars for its deals, too. If so, its newest deal seems to be in the
+ * future. `newest` is the time of this deal in seconds. Does nothing until the server's time is known, because the
+ * computer's own clock can be hours slow.
  */
 export function tellDealTime(connectionId: string, newest: number): void {
   if (!serverClock.isHeard) return;

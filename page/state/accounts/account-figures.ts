@@ -35,13 +35,13 @@ export const isPushHeld = (pushedAt: number | undefined, polledAt: number): bool
 export const isCurrent = (receivedAt: number | undefined, now: number): boolean =>
   receivedAt !== undefined && now - receivedAt <= ACCOUNT_CURRENT_MS;
 
-/** Returns false if the server has lost the account's bridge program: it then keeps listing the last known data. */
+/** Returns false while the server can't reach the account's bridge program, and only repeats the last known data. */
 export const isServed = ({ status }: BridgeDataConnection): boolean => !status || status === "connected";
 
 /**
- * Merges the accounts of a poll into the earlier figures. By connection id, `pushTimes` says when the bridge program
- * last pushed figures, and `seenTimes` when any source last confirmed them. This function updates both maps. `clean` is
- * true if the poll succeeded.
+ * Merges the accounts of a poll into the earlier figures, and updates both maps of times. For each connection id,
+ * `pushTimes` contains when the bridge program last pushed figures, and `seenTimes` when any source last confirmed
+ * them. `clean` is true if the poll succeeded.
  */
 export function mergeAccountSummaries(
   previous: AccountSummaries,

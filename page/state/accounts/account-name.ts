@@ -9,7 +9,10 @@ export interface NamedAccount {
   label?: string | null;
 }
 
-/** Returns the user's own name for an account. Default: the broker and, if it says more than the broker, the label. */
+/**
+ * Returns the name that the user gave the account. Default: the broker and the label, or only one of them if it
+ * contains the other.
+ */
 export function accountName({ id, broker, label }: NamedAccount, names: Record<string, string>): string {
   const own = connectionDisplayName(names, id, "");
   if (own) return own;
@@ -37,7 +40,7 @@ export function useAccountName(): (account: NamedAccount) => string {
   return (account) => nameAmong(accounts, accounts.find(({ id }) => id === account.id) ?? account, names);
 }
 
-/** Returns a function that gives an account's short name: without the broker, unless two accounts look the same. */
+/** Returns a function for an account's short name. The broker is left out, unless two accounts would look the same. */
 export function useShortAccountName(): (account: NamedAccount) => string {
   const names = useBrokerNames();
   const accounts = useConnections();

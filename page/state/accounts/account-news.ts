@@ -101,7 +101,7 @@ export function changeMtPosition(connectionId: string, ticket: string, change: P
   tell({ positions: withChangedPosition(news().positions, connectionId, ticket, change, steadyNow()) });
 }
 
-/** Stores what a price move is worth, as calculated from a trade that was closed before the terminal was started. */
+/** Stores what one lot of the symbol gains if the price moves by 1.0, calculated from the account's closed trades. */
 export function noteMoveValue(connectionId: string, symbol: string, value: number): void {
   const { positions } = news();
   const account = positions.get(connectionId);
@@ -142,7 +142,8 @@ function start(): () => void {
 
 function takeAnswer(data: BridgeData, answeredAt: number): void {
   const polled = connectionsOf(data);
-  // Do this first: if another account uses the connection now, the former account's data must be deleted before.
+  // If another account uses the connection now, `noteMarks` deletes the former account's data. So call `noteMarks`
+  // before the new data is stored.
   for (const entry of polled) noteMarks(idOfBridgeData(entry), "served", marksOf(entry));
   for (const entry of polled) noteShownPrices(idOfBridgeData(entry), entry.ticks, entry.positions);
   const { summaries, figuresPushedAt, figuresToldAt, positions } = news();
@@ -201,8 +202,8 @@ function takePositions(event: BridgePositionsEvent): void {
   tell({
     now,
     positions: withPushedPositions(positions, id, event.positions, now, summaries.get(id)?.currency ?? null),
-    // The bridge program pushes positions all the time, but figures only when they change. So this push confirms them,
-    // too.
+    // The bridge program pushes positions all the time, but the account's figures only when they change. So a push of
+    // positions also confirms that the last figures are still right.
     ...(figuresPushedAt.has(id) && { figuresToldAt: new Map(figuresToldAt).set(id, now) }),
   });
 }

@@ -16,7 +16,7 @@ export interface BridgeDataSnapshot {
   readonly errorStreak: number;
 }
 
-/** The pause between polls while the answers also provide prices, for accounts that only the server can reach. */
+/** The pause between polls while they also provide prices, because only the server can reach some of the accounts. */
 const RELAYED_TICK_POLL_MS = 1000;
 
 export type BridgeDataListener = (snapshot: BridgeDataSnapshot) => void;
@@ -70,9 +70,9 @@ export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: Bridge
 }
 
 /**
- * Calls `take` with every new answer, because the answers contain prices. The answer that is already known is skipped,
- * because its prices are old. Until the returned function is called, the server is polled every second, even after
- * failures.
+ * Calls `take` with each new answer, so that it can read the prices in the answer. Skips the answer that is already
+ * known, because its prices are old. Until the returned function is called, the server is polled every second, even
+ * after failures.
  */
 export function relayBridgePrices(take: (data: BridgeData) => void): () => void {
   let isRepeated = true;

@@ -94,7 +94,7 @@ function switchRelay(): void {
 function relayTicks(data: BridgeData): void {
   for (const entry of connectionsOf(data)) {
     const id = idOfBridgeData(entry);
-    // The server repeats the last known prices of an account that it has lost. They are outdated, so skip them.
+    // While the server can't reach an account, it repeats the account's last known prices. Skip these outdated prices.
     if (!id || !entry.ticks || !relayedIds.has(id) || !isServed(entry)) continue;
     for (const [symbol, { bid, ask }] of normalizeTicks(entry.ticks))
       ticks.send({ connection_id: id, symbol, bid, ask, time: null });

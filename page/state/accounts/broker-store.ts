@@ -34,7 +34,10 @@ interface BrokerState extends BrokerData {
   setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
   /** Call after the user has removed an account, because another account may get the same id later. */
   forgetChoice(connectionId: string): void;
-  /** Call whenever the user begins to trade: after choosing a symbol, filling in a ticket or sending an order. */
+  /**
+   * Keeps the active broker from being replaced automatically. Call this whenever the user begins to trade: after
+   * choosing a symbol, filling in a ticket or sending an order.
+   */
   holdActiveBroker(): void;
   resetBrokerAuswahl(): void;
   setSymbols(symbols: BrokerSymbol[]): void;

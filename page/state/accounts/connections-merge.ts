@@ -32,9 +32,10 @@ export function mergeConnectionLists(local: readonly Connection[], server: reado
 }
 
 /**
- * Returns true if both entries have the same id, or the same platform and label. But different accounts can have the
- * same label, because some have only their broker's name. So two local accounts are never the same. If the server also
- * lists the local account by its id, a connected server account with another id is a different account.
+ * Returns true if both entries have the same id, or the same platform and label. But some accounts are labelled only
+ * with their broker's name, so different accounts can have the same label. So the label doesn't count in two cases:
+ * - Both entries come from the local bridge program, which lists each account only once.
+ * - The server also lists the local account by its own id, and `next` is a connected account with another id.
  */
 function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySet<string>): boolean {
   if (known.id === next.id) return true;
@@ -44,8 +45,9 @@ function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySe
 }
 
 /**
- * Returns null if the label doesn't identify the account. Such accounts are never the same. This includes exchanges,
- * because only one source lists them, and the user can use the same label at several exchanges.
+ * Returns the platform and label as a key, by which the same account is found in the local list and in the server's
+ * list. Returns null if the label doesn't identify the account. Exchanges need no key, because only the server lists
+ * them.
  */
 function labelKey({ id, platform, label }: Connection): string | null {
   const name = String(label).trim().toLowerCase();

@@ -67,8 +67,8 @@ export async function loadConnections(): Promise<Connection[]> {
   appliedCall = call;
   lastMerged = mergeConnectionLists(local, server);
   const localIds = new Set(local.map((connection) => connection.id));
-  // This includes server accounts that were replaced by a local one with the same label: only the server has prices for
-  // their ids.
+  // Some of the server's accounts aren't in the merged list, because a local account has the same label. Include them
+  // here, because only the server has prices for their ids.
   const relayed = server.filter(({ id, platform }) => platform !== "crypto" && !localIds.has(id));
   setRelayedTickConnections(relayed.map((connection) => connection.id));
   return lastMerged;

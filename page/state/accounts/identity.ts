@@ -22,7 +22,7 @@ interface Identity {
 
 const UNKNOWN: Identity = { former: 0, since: 0, marks: {} };
 
-/** Stored, because another account may be signed in while the terminal is closed. */
+/** Stored, because the user can sign in to another account in MetaTrader while the terminal is closed. */
 const IdentityStore = createPersistedStore<{ accounts: Readonly<Record<string, Identity>> }>(
   {
     key: "terminal.user-mark.accounts",
@@ -63,7 +63,7 @@ export function onOtherAccount(listener: Listener): () => void {
 /** Call after the user has removed the account, because the next account with this connection id is a different one. */
 export const treatAsOtherAccount = (connectionId: string): void => become(connectionId, {});
 
-/** After the bridge program has reported another account, the server's news within this time means the same change. */
+/** If the server reports another account within this time after the bridge program did, both mean the same change. */
 const SERVER_LAG_MS = 15_000;
 
 /**
@@ -91,8 +91,9 @@ export function noteMarks(
 
 const DAY_S = 86_400;
 /**
- * To identify an account, a list of deals must begin this many days before the last known deal. Almost every account
- * has another deal in this time, at least the first deposit.
+ * If a list of deals lacks the last known deal, an older deal in the list proves that the connection belongs to another
+ * account. So the list must begin this many days before the last known deal: almost every account has a deal in this
+ * time, at least the first deposit.
  */
 const EARLIER_DAYS = 90;
 

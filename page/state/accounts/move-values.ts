@@ -2,7 +2,7 @@ import { finiteOrNull } from "../numbers";
 import type { MtDeal } from "../types";
 import type { MtPosition } from "./mt-position";
 
-/** A closed trade, or an open position up to its current price. */
+/** A closed trade, or an open position valued at its current price. */
 type ShownTrade = Pick<MtPosition, "type" | "volume" | "openPrice" | "currentPrice" | "profit">;
 
 /** By symbol: what one lot gains or loses if the price moves by 1.0, in the account's currency. */
@@ -14,7 +14,10 @@ const LEAST_PROFIT = 1;
 /** A whole number may be an amount in yen, which has no decimals. So the profit must be larger to be accurate. */
 const LEAST_WHOLE_PROFIT = 100;
 
-/** Calculates what a price move is worth from the trade's profit. Null if the result would be too inaccurate. */
+/**
+ * Returns what one lot gains if the price moves by 1.0, calculated from the trade's profit. Null if the result would be
+ * too inaccurate.
+ */
 function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTrade): number | null {
   if (!volume || !openPrice || !currentPrice || !profit) return null;
   if (Math.abs(profit) < (Number.isInteger(profit) ? LEAST_WHOLE_PROFIT : LEAST_PROFIT)) return null;
@@ -24,8 +27,8 @@ function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTra
 }
 
 /**
- * Adds what a price move is worth, calculated from the account's open positions. These values stay valid after the
- * positions are closed.
+ * Adds a value for each symbol with an open position: what one lot gains if the price moves by 1.0. The values stay
+ * valid after the positions are closed.
  */
 export function withShownMoves(known: MoveValues, rows: readonly MtPosition[]): MoveValues {
   const shown = rows.flatMap((row) => {
@@ -44,9 +47,9 @@ const OPENS = 0;
 const CLOSES = 1;
 
 /**
- * Calculates what a price move is worth from the last closed trade of the symbol. Deals don't say which position they
- * belong to. So a trade is used only if the account held nothing of the symbol before and after it. From the oldest
- * deal in `deals` until now, no deal may be missing.
+ * Returns what one lot gains if the price moves by 1.0, calculated from the last closed trade of the symbol. Deals
+ * don't say which position they belong to. So a trade is used only if the account held nothing of the symbol before and
+ * after it. `deals` must contain all deals from its oldest one until now.
  */
 export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held: readonly MtPosition[]): number | null {
   const time = (deal: MtDeal) => Number(deal.time);

@@ -8,14 +8,14 @@ import { type MtPosition, normalizeBridgePosition } from "./mt-position";
 export interface AccountPositions {
   rows: readonly MtPosition[];
   /**
-   * When the account last sent its list of positions. Empty `rows` mean that there are no positions only while
-   * `isCurrent` is true for this time. Otherwise, the positions are unknown.
+   * When the account last sent its list of positions. While `isCurrent` is true for this time, empty `rows` mean that
+   * the account has no positions. Otherwise, the positions are unknown.
    */
   receivedAt: number | undefined;
   pushedAt: number | undefined;
   /** By ticket: what the user's own commands have changed. The server may still list the old state for some seconds. */
   changes: ReadonlyMap<string, PositionChange>;
-  /** What a price move is worth for each symbol, calculated from the account's own trades. */
+  /** By symbol: what one lot gains or loses if the price moves by 1.0, calculated from the account's own trades. */
   moveValues: MoveValues;
   broker: string | null;
   currency: string | null;
@@ -40,7 +40,7 @@ const UNHEARD: AccountPositions = {
   currency: null,
 };
 
-/** After this time, the server's list counts again, whether or not it contains the result of a command. */
+/** For this long, the result of the user's own command is shown, even if the server's list doesn't contain it yet. */
 export const COMMAND_SHOWN_MS = 15_000;
 
 /**
@@ -53,7 +53,7 @@ export function withPolledPositions(
   now: number,
 ): PositionsByAccount {
   const next = new Map<string, AccountPositions>();
-  // If the answer doesn't contain an account, its positions are no longer known, so its `receivedAt` stays unchanged.
+  // If an account is missing in the answer, keep its last `receivedAt`, so that its positions soon count as outdated.
   for (const [id, account] of known) next.set(id, dropOutdatedRows(account, now));
   for (const entry of polled) {
     const id = idOfBridgeData(entry);
@@ -88,7 +88,10 @@ export function withPushedPositions(
   return new Map(known).set(id, withList(id, account, positions, now, now));
 }
 
-/** Shows the result of the user's own command immediately, before any source has confirmed it. */
+/**
+ * Returns the positions with the result of the user's own command, so that it is shown before any source confirms it.
+ * If `to` is null, the position was closed.
+ */
 export function withChangedPosition(
   known: PositionsByAccount,
   id: string,
@@ -105,7 +108,10 @@ export function withChangedPosition(
   return new Map(known).set(id, { ...account, changes, rows: changed(account.rows, changes) });
 }
 
-/** Returns true if the server's list has the new stop and target. Its profits at these levels are then right, too. */
+/**
+ * Returns true if the server's list contains the stop and target that the user has set. Then use the server's row,
+ * because only the server knows the profits at the new levels.
+ */
 const hasLevels = (rows: readonly MtPosition[], ticket: string, { sl, tp }: Partial<MtPosition>): boolean =>
   rows.some((row) => row.ticket === ticket && (sl ?? row.sl) === row.sl && (tp ?? row.tp) === row.tp);
 
@@ -132,6 +138,6 @@ function withList(
   return { ...account, rows, receivedAt, moveValues: withShownMoves(account.moveValues, rows) };
 }
 
-/** Removes the rows if the last list is outdated. Before that, empty `rows` would mean that there are no positions. */
+/** Removes the rows of an outdated list. Never remove current rows: the account would seem to have no positions. */
 const dropOutdatedRows = (account: AccountPositions, now: number): AccountPositions =>
   isCurrent(account.receivedAt, now) ? account : { ...account, rows: [] };

@@ -6,8 +6,8 @@ import type { AccountNews } from "./account-news";
 export type SilentAccounts = ReadonlyMap<string, number | undefined>;
 
 /**
- * Returns all MetaTrader accounts whose current positions are unknown. This includes accounts that are no longer
- * listed, but whose last positions still are.
+ * Returns all MetaTrader accounts whose current positions are unknown. This includes accounts that are missing in
+ * `connections`, if their last known positions are still shown.
  */
 export function silentAccounts(
   { positions, now }: Pick<AccountNews, "positions" | "now">,

@@ -32,7 +32,8 @@ export class BrokerSymbols {
     this._connected = connectedById(connections);
     for (const [id, isConnected] of this._connected) {
       if (!isConnected || before.get(id)) continue;
-      // No account can be chosen for a symbol before this list has arrived, because the new account may trade it, too.
+      // Trade panels must not choose an account for a symbol before the new account's symbol list has arrived, because
+      // the new account may trade the symbol, too.
       const release = holdSymbolLoad();
       void loadSymbolsInTurn(id).then(release);
     }

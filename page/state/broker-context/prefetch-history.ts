@@ -14,7 +14,7 @@ const PREFETCH_PAUSE_MS = 1000;
 
 const prefetched = new Set<string>();
 
-/** Uploads the favourites' price history to the server, once per account and start, slowly in the background. */
+/** Slowly uploads the favourites' price history to the server. Later calls for the same account do nothing. */
 export function prefetchHistory(
   connectionId: string,
   broker: string,

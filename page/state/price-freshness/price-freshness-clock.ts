@@ -17,12 +17,18 @@ let readAt = 0;
 let value = read();
 let end: (() => void) | null = null;
 
-/** Returns the time and data for judging prices. Renders the component again after each poll and every 2 s. */
+/**
+ * Returns the time and the data that show whether prices are up to date. Renders the component again after each poll
+ * and every 2 s.
+ */
 export const useFreshnessClock = (): FreshnessClock => useSyncExternalStore(subscribeOnBeat, freshnessClock);
 
 const subscribeOnBeat = onBeat(followFreshness);
 
-/** Calls `redraw` whenever prices must be judged again. Returns a function that ends the subscription. */
+/**
+ * Calls `redraw` after each poll and every 2 s, because prices may be outdated by then. Returns a function that ends
+ * the subscription.
+ */
 export function followFreshness(redraw: () => void): () => void {
   views.add(redraw);
   end ??= start();
@@ -49,7 +55,7 @@ function tick(): void {
   for (const redraw of views) redraw();
 }
 
-/** Returns the shared time and data. Without subscribers, they aren't updated, so read them again if they are old. */
+/** Returns the shared time and data. While nobody subscribes to them, this function itself updates them when needed. */
 export function freshnessClock(): FreshnessClock {
   if (end === null && steadyNow() - readAt > CLOCK_MS) value = read();
   return value;

@@ -1,11 +1,14 @@
-/** Reads the server's check of an account's prices. A check that contradicts itself is reported as a fault. */
+/** Reads the server's report on whether prices are up to date. A report that contradicts itself isn't trusted. */
 
 export const FRESHNESS_STATES = ["frisch", "still", "markt_zu", "unbekannt"] as const;
 export type FreshnessState = (typeof FRESHNESS_STATES)[number];
 
 export interface FreshnessEntry {
   symbol: string;
-  /** "default" entries don't affect the connection's state. With a null entry, that state is "unbekannt" or "still". */
+  /**
+   * "default" entries don't affect the state of the whole connection. If the class of any entry is null, that state is
+   * "unbekannt", or "still" if the price of another entry is outdated.
+   */
   klasse: null | "terminal" | "position" | "ea" | "default";
   zustand: FreshnessState;
   markt: "offen" | "geschlossen" | "unbekannt";
@@ -16,10 +19,10 @@ export interface FreshnessEntry {
 export interface ServerFreshnessReading {
   zustand: FreshnessState;
   alterS: number | null;
-  /** When the server made this check, in ms. */
+  /** When the server wrote this report, in ms. */
   checkedAt: number | null;
   rosterAt: number | null;
-  /** Why the check can't be trusted, however recent it is. Null if it can. */
+  /** Why the report can't be trusted, however recent it is. Null if it can be trusted. */
   fault: string | null;
   symbols: ReadonlyMap<string, FreshnessEntry>;
   /** True if some of the account's markets are closed. */
@@ -35,7 +38,7 @@ const MAX_REASON_LENGTH = 128;
 /** A price whose time stamp hasn't advanced for this long is no longer fresh. */
 export const STILL_AFTER_S = 120;
 
-/** Returns null if the check is missing or has a format that this version doesn't know. */
+/** Returns null if the report is missing or has a format that this version doesn't know. */
 export function readServerFreshness(block: unknown): ServerFreshnessReading | null {
   const { version, quelle, zustand, alterS, berechnetAt, rosterAt, grund, symbole } = record(block);
   if (version !== 1 || quelle !== "bridge:frische" || !isState(zustand)) return null;

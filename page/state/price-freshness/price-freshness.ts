@@ -12,21 +12,21 @@ import {
 export const FRESHNESS_MAX_AGE_MS = 15_000;
 const ROSTER_MAX_AGE_MS = 120_000;
 
-/** The result of the check whether an account's prices are up to date. */
+/** Whether an account's prices are up to date. */
 export interface PriceFreshness {
   zustand: FreshnessState;
   /** Seconds since the time stamp of the price last advanced. */
   alterS: number | null;
   /** The reason for the state "unbekannt", or "teils_zu" if some of the account's markets are closed, or "". */
   grund: string;
-  /** The age of the server's check in seconds. */
+  /** The age of the server's report on the prices, in seconds. */
   standS: number | null;
 }
 
 /**
- * Decides whether an account's prices are up to date. Only the server's own check can confirm this: a connection or
- * incoming messages can't. In case of doubt, the state is "unbekannt". Without `symbol`, the result is about the whole
- * connection.
+ * Decides whether an account's prices are up to date. Only the server's report on the prices can confirm this: an open
+ * connection or incoming messages can't. In case of doubt, the state is "unbekannt". Without `symbol`, the result is
+ * about the whole connection.
  */
 export function computePriceFreshness(
   snapshot: BridgeDataSnapshot,

@@ -74,8 +74,8 @@ export function clampFutureBars(value: unknown): number {
 }
 
 /**
- * Returns the times of empty bars after the last one. If `timeframe` is given, the times follow the calendar, and there
- * are none if `lastTime` isn't the start of a bar.
+ * Returns the times of `count` empty bars that follow the last bar. If `timeframe` is given, the times follow the
+ * calendar, and the result is empty if `lastTime` isn't the start of a bar.
  */
 export function futureTimePoints(
   lastTime: number,

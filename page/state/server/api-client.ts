@@ -49,7 +49,8 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) {
-    // The sign-out made the request fail. Never settle, because the next page checks the stored command's outcome.
+    // The request failed only because of the sign-out. Never settle the promise, so that no command is reported as
+    // failed: the page reloads now, and then checks what has become of its stored commands.
     if (answer?.status === 401 && AuthStore.getState().leaving === "signOut") return new Promise<never>(() => {});
     throw errorOf(answer);
   }
@@ -132,8 +133,8 @@ function originOfHost(): string {
 }
 
 /**
- * Returns true for incomplete JSON, and for a web page such as a hotel's sign-in page. Such an answer proves nothing: a
- * list may have entries, and a command may not have been carried out.
+ * Returns true for incomplete JSON, and for a web page such as a hotel's sign-in page. Never take such an answer for an
+ * empty list or for a successful command.
  */
 const isUnreadable = ({ data, text }: ApiFetchResult): boolean => data == null && /^\s*[<{[]/.test(text ?? "");
 

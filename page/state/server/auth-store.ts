@@ -18,7 +18,10 @@ interface AuthState extends ShownSession {
 const NEW_SESSION_KEY = "terminal.new-session";
 
 export const AuthStore = createStore<AuthState>((set, get) => {
-  /** Counts sign-ins, sign-outs and clear answers. A session check is ignored if this number changes meanwhile. */
+  /**
+   * Counts the sign-ins, the sign-outs and the answers that say who is signed in. If this number changes during a
+   * session check, the result of the check is ignored.
+   */
   let changes = 0;
   let isResuming = false;
 
@@ -30,7 +33,7 @@ export const AuthStore = createStore<AuthState>((set, get) => {
     if (isClear(answer)) changes += 1;
     switch (sessionStep(answer, shown, { isNew, owner })) {
       case "keepWaiting":
-        // Don't change `leaving`: after a sign-in, `apiRequest` refuses all requests until the user is known.
+        // Don't change `leaving`: after a sign-in, it makes `apiRequest` refuse all requests until the user is known.
         return set({ loading: false, isUnconfirmed: shown.isUnconfirmed || isNew });
       case "openUnconfirmed":
         set({ ...idle, authenticated: true, userId: owner, isUnconfirmed: true });
@@ -44,7 +47,7 @@ export const AuthStore = createStore<AuthState>((set, get) => {
         writeText(NEW_SESSION_KEY, null);
         return leavePage();
       case "closeForOther":
-        // If the server doesn't answer the next page, this entry keeps that page from opening this user's terminal.
+        // If the server doesn't answer after the reload, this entry keeps the former user's terminal closed.
         writeText(NEW_SESSION_KEY, "");
         return leavePage();
       case "open": {

@@ -101,7 +101,7 @@ export async function write<T>(
   }
 }
 
-/** The changes include "terms", because placing or cancelling an order changes the free margin. */
+/** The data that an order or a cancellation changes. "terms" contains the free margin. */
 const ORDER_CHANGES: readonly AccountTopic[] = ["orders", "positions", "terms"];
 const CANCEL_CHANGES: readonly AccountTopic[] = ["orders", "terms"];
 

@@ -192,7 +192,7 @@ export interface Einstieg {
   preis: number;
   menge: number;
   gebuehr: number | null;
-  /** Set if the fill was larger. `menge` is the part of the fill that is still open. */
+  /** Set if only a part of the fill is still open. `menge` is this part. */
   angeschnitten?: true;
 }
 
@@ -262,7 +262,10 @@ export interface LeverageReply {
   marginMode?: string;
 }
 
-/** Starts a maker run on the server. Besides the exchange, the request contains the settings of the run. */
+/**
+ * Starts a maker run on the server: a limit order that follows the price. Besides the exchange, the request contains
+ * the settings of the run.
+ */
 export interface MakerRunRequest {
   exchange: string;
   [field: string]: unknown;

@@ -4,7 +4,10 @@ import { endStorageFull, tellStorageFull } from "./storage-full";
 
 type Texts = Record<string, string>;
 
-/** Older versions changed this entry on exit. If the main process's copy has another value, localStorage is newer. */
+/**
+ * Older versions kept no copy in the main process, and changed this entry on exit. So if the copy has another value, an
+ * older version was used after the copy was written, and localStorage is newer.
+ */
 const LAST_WRITE = "terminal.last-write";
 const AGAIN_MS = 5_000;
 

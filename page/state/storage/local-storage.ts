@@ -2,7 +2,7 @@ import { quietly } from "../quietly";
 import { handToHost, openHostCopy } from "./host-copy";
 import type { KeptKey } from "./kept";
 
-/** Access to localStorage. If localStorage is full or forbidden, reads find nothing, and writes return false. */
+/** Access to localStorage. If it is forbidden, reads find nothing. If it is forbidden or full, writes return false. */
 
 const hasHost = quietly(() => openHostCopy(put)) ?? false;
 let isHidden: ((key: string) => boolean) | null = null;

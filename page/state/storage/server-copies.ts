@@ -3,7 +3,10 @@
  * the end of its own file, which may be loaded long after the sign-in.
  */
 export interface ServerCopy<T> {
-  /** The name of the reserved workspace that contains the copy. The key of the copy's base ends in this name. */
+  /**
+   * The server stores the copy as a workspace with this name, unless `route` is set. The name is also a part of the
+   * local key for the copy's base (see `openBase`).
+   */
   name: string;
   read(): T;
   /** Replaces the local value with a merged one. */
@@ -28,7 +31,10 @@ export interface ServerCopy<T> {
    * settings that change how the screen looks.
    */
   isTakenAtSignIn?: boolean;
-  /** Server routes for a copy without a reserved workspace. `load` resolves to undefined when there is no copy yet. */
+  /**
+   * Loads and saves the copy if the server doesn't store it as a workspace. `load` resolves to undefined if there is no
+   * copy yet.
+   */
   route?: { load(): Promise<unknown>; save(value: unknown): Promise<unknown> };
   /** The time from the last change to the upload. Default: 3000 ms. */
   delayMs?: number;

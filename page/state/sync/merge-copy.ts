@@ -28,7 +28,7 @@ interface MergedCopy<T> {
   merged: T;
   /** The valid content of the server's copy. Null if the copy is missing or damaged. */
   theirs: T | null;
-  /** The base that was used for the merge. It differs from the input's base if the last upload didn't arrive. */
+  /** The base that the merge used. It depends on whether the last upload arrived, so it can differ from the input's. */
   base: T | undefined;
   /** What to upload. Null if the server needs nothing new. `body` is `content` plus the copy's unknown entries. */
   upload: { content: T; body: unknown } | null;

@@ -62,7 +62,8 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
 
     const ours = source.read();
     if (upload) {
-      // The stores now contain `theirs`. If the upload fails, these entries must not count as local changes.
+      // The local value now contains the server's changes, too. So make the server's value the base: if the upload
+      // fails, these changes must not count as local ones.
       if (isTaken && theirs !== null) remember(theirs);
       if (!fits(upload.body, upload.content)) return false;
       sent = { content: upload.content, ours, base };

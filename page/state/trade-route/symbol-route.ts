@@ -35,7 +35,7 @@ export function lastChoiceFor(
   return key === undefined ? undefined : bindings[key];
 }
 
-/** Returns true unless the broker or label shows that the user chose a different account. */
+/** Returns false if the platform or the broker shows that the user chose a different account, which had the same id. */
 function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Connection): boolean {
   if (isSameEverywhere(connectionId)) return true;
   if (platform && !isSameName(platform, account.platform)) return false;
@@ -46,7 +46,10 @@ function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Con
 
 const isSameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
-/** Uses the chosen account or else the active broker. If only one of them is a MetaTrader account, uses that one. */
+/**
+ * Returns the connection for a symbol's chart and orders: the account that the user chose for the symbol, or else the
+ * active broker. Exception: if only one of these two is a MetaTrader account, returns that one.
+ */
 export function resolveSymbolRoute(
   binding: SymbolBinding | null | undefined,
   activeBroker: Connection | null,

@@ -104,7 +104,7 @@ function tradeHerePanels(): string[] {
 
 /**
  * Returns true if the account chosen for the panel doesn't trade the panel's symbol. A visible chart then removes its
- * "trade here" mark by itself, but a hidden chart can't.
+ * "trade here" mark by itself. A hidden chart can't, so its mark must be ignored.
  */
 function lacksSymbol(panelId: string): boolean {
   const { connections, symbolsByConnection } = BrokerStore.getState();

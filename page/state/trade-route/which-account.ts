@@ -30,7 +30,7 @@ export interface PanelQuestion {
   connections: readonly Connection[];
   symbolsByConnection: SymbolsByConnection;
   isLoading: boolean;
-  /** The account that the user chose when this panel asked. This answer overrides all earlier choices. */
+  /** The user's answer to this panel's question "which account?". The answer overrides all earlier choices. */
   answeredId: string | undefined;
   /** The account of the chart that is marked "trade here", if that account can trade now. */
   targetId: string | undefined;
@@ -40,7 +40,7 @@ export interface PanelQuestion {
   isMarked: boolean;
   /** The account that the user chose for the symbol, in the panel or its link group. */
   boundId: string | undefined;
-  /** The accounts that the user chose earlier when this panel asked, by symbol. */
+  /** The user's stored answers to this panel's question "which account?", by symbol. */
   remembered: TradeChoices;
   /** The account that the user began to trade with while no other account traded the symbol. */
   heldId: string | null;
@@ -49,7 +49,7 @@ export interface PanelQuestion {
 export interface PanelAccount {
   choice: TradeConnectionChoice;
   connectionId: string | null;
-  /** True if the user chose this account when the panel asked. */
+  /** True if this account is the user's answer to the panel's question "which account?". */
   isPicked: boolean;
   /** True if the panel keeps this account although other accounts now trade the symbol, too. */
   isHeld: boolean;
@@ -62,14 +62,14 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
   const isAway = answeredId === undefined && isTargetAway(question);
   const targetId = answeredId ?? (isAway ? question.awayId : question.targetId);
   const boundId = isAway || answeredId !== undefined ? undefined : question.boundId;
-  // Ignore earlier answers if the user named an account in another way, even if that account is disconnected.
+  // Ignore the stored answers if the user named an account in another way, even if that account is disconnected.
   const remembered = isAway || boundId ? {} : question.remembered;
   const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
   const choice =
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  // An answer that names the account chosen for the symbol changes nothing, so `isPicked` stays false.
+  // Don't count an answer that names the account which the user chose for the symbol anyway.
   const isAnswered =
     choice.art === "eindeutig" && choice.treffer.connectionId === answeredId && answeredId !== question.boundId;
   const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
@@ -140,8 +140,8 @@ export function chooseTradeConnection(
 }
 
 /**
- * Treats an exchange as connected even if the server can't reach it, because coins can be sold only in the ticket for
- * this exchange.
+ * Treats an exchange as connected even if the server can't reach it. The panel then still offers the exchange's ticket,
+ * because the user can sell coins only there.
  */
 const withWayOut = (connection: Connection): Connection =>
   connection.platform === "crypto" && connection.state === "connecting"
@@ -163,8 +163,9 @@ export function shouldRevertChartChoice(chosenId: string | null, loadsPending: b
 }
 
 /**
- * Turns the choice into a question if the user chose another account for this symbol earlier. That account may have
- * been removed, or may not be connected yet because the bridge is still starting.
+ * Returns `found`. Exception: if the user's stored answer for this symbol is another account, returns a choice that
+ * makes the panel ask the user again. The other account may have been removed, or may not be connected yet because the
+ * bridge is still starting.
  */
 function unlessAnotherWasMeant(
   found: Extract<TradeConnectionChoice, { art: "eindeutig" }>,

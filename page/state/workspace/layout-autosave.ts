@@ -53,9 +53,9 @@ function later(what: string, delayMs: number, action: () => void): void {
 }
 
 /**
- * Call after a sign-in, before the server's copies are read. Until then, a workspace without a stored layout shows a
- * preset. This function marks these layouts, so that the server's copy can replace the preset later, even after a
- * restart. A preset that the user has changed is not replaced.
+ * Marks the workspaces without a stored layout, which show a preset. The server's layout can then replace the preset
+ * later, even after a restart, unless the user has changed the preset. Call this function after a sign-in, before the
+ * server's layouts are read.
  */
 export function openLayouts(): void {
   for (const kind of ["dock", "float"] as const) if (!modelOf(kind)) writeText(KINDS[kind].mark, NOT_BUILT);

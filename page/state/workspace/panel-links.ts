@@ -15,8 +15,8 @@ export const usePlace = (panelId: string): string => placeIn(useGroup(panelId), 
 const placeIn = (group: LinkGroup | undefined, panelId: string) => (group && group !== "none" ? group : panelId);
 
 /**
- * The account that the user chose together with a symbol. Null means no particular account. If it is undefined, an
- * earlier choice for the symbol stays.
+ * The account that the user chose together with a symbol. Null deletes an earlier choice for the symbol. Where a
+ * function gets no account at all, the earlier choice stays.
  */
 export type ChosenAccount = SymbolBinding | null;
 
@@ -61,7 +61,8 @@ export function chooseAccount(place: string, symbol: string, account: ChosenAcco
   if (account) {
     const { connectionId, broker, platform } = account;
     setBinding(bindingKey(place, symbol), { connectionId, broker, platform });
-    // Delete earlier answers. Otherwise, orders would go to the earlier account while the new one is disconnected.
+    // Delete the user's earlier answers to "which account?" for this symbol. Otherwise, they would count again
+    // after the new account has been removed.
     forgetAnswers((panelId, name) => name === symbol && placeOf(panelId) === place);
   } else if (account === null) for (const key of [bindingKey(place, symbol), symbol]) clearBinding(key);
 }

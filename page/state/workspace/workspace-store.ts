@@ -16,7 +16,7 @@ interface WorkspaceState {
   currentConfig: WorkspaceConfig;
   /** Increased whenever a preset is applied, so that the workspaces build it again, even if it is the same preset. */
   resetCounter: number;
-  /** The workspaces that the user has saved on the server, without the reserved ones. */
+  /** The workspaces that the user has saved on the server. Those that the sync uses ("__…") are left out. */
   remoteList: RemoteWorkspace[];
   remoteLoading: boolean;
   remoteError: string | null;

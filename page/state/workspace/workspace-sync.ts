@@ -11,7 +11,7 @@ import { closeLayouts, openLayouts, restoreLayouts } from "./layout-autosave";
 import "../sync/settings-bag";
 import { keepUserCopy } from "../sync/user-copy";
 
-/** The delay before the warning, because the server usually says who the user is when it is asked a second time. */
+/** The warning about an unknown user is delayed, because the server usually names the user when it is asked again. */
 const UNNAMED_PATIENCE_MS = 10_000;
 
 interface Session {
@@ -47,8 +47,8 @@ function followUser(): void {
 function openSession(): () => void {
   openLayouts();
   const ends = [closeLayouts, keepAsking(readWorkspaces, restoreLayouts)];
-  // Many stores are loaded only when a component first needs them, so their copies can be registered long after the
-  // sign-in.
+  // Also sync the stores that are loaded later: many are loaded only when a component first needs them, which can be
+  // long after the sign-in.
   ends.push(followCopies((copy) => ends.push(keepUserCopy(copy))));
   return endOfAll(ends);
 }

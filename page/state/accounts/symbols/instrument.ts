@@ -12,7 +12,10 @@ export interface Instrument {
   /** The number of decimals of a price, as the account's record says. Default: the usual number. */
   digits: number;
   pip: number;
-  /** The usual lot. Null if an order that is calculated with it could lose more than the user wants to risk. */
+  /**
+   * The size of one lot. Null if some brokers use larger lots for this market, because an order that is calculated with
+   * the usual size could then lose more than the user wants to risk.
+   */
   lot: UsualLot | null;
 }
 
@@ -88,7 +91,7 @@ const MARKETS: ReadonlyMap<string, Market> = new Map(
 const CURRENCIES = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY|THB";
 const CURRENCY = new RegExp(`^(${CURRENCIES})$`);
 const FOREX = new RegExp(`^(${CURRENCIES})(?!\\1)(${CURRENCIES})`);
-/** A name that ends in a currency. Exchanges use USDT, which the terminal shows as USD, and a suffix for futures. */
+/** Matches names that end in a currency. Exchanges write USDT for USD, and add suffixes such as PERP to futures. */
 const QUOTED = new RegExp(`^(.{1,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
 const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
 /** Suffixes that brokers add to all their names, as in EURUSDm, US30Cash and XAUUSD-24. */

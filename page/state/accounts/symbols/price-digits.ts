@@ -4,15 +4,16 @@ import { instrumentOf } from "./instrument";
 import { notePrices, shownDecimals } from "./shown-decimals";
 import { knownSymbolRecord, symbolTerms } from "./symbol-records";
 
-/** All exchanges and other public sources share this id. Their prices hardly differ, and panels switch between them. */
+/** All exchanges and other public sources share this id, so that a panel shows the same decimals for each source. */
 const PUBLIC = "";
 
 export const notePublicPrices = (symbol: string, ...prices: readonly number[]): void =>
   notePrices(PUBLIC, instrumentOf(symbol).own, ...prices);
 
 /**
- * Returns the number of decimals for all prices of a market, even for calculated ones. Null and exchanges use the
- * public price. Until enough public prices have arrived, `price` counts, too.
+ * Returns how many decimals all prices of a market are shown with, even calculated ones. For an exchange, or if
+ * `connectionId` is null, the number comes from the public prices. Until enough of them have arrived, `price` counts,
+ * too.
  */
 export function priceDigits(symbol: string, connectionId: string | null, price = 0): number {
   if (connectionId !== null && !isCryptoConnectionId(connectionId))

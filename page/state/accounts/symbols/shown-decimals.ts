@@ -24,7 +24,7 @@ export function shownDecimals(connectionId: string, symbol: string): ShownDecima
   return { decimals, isSure: prices !== undefined && prices.size >= ENOUGH_PRICES };
 }
 
-/** Usual price steps of indices. If the true step is smaller, the broker still accepts prices in larger steps. */
+/** Usual price steps of indices. If the true step is smaller, the broker still accepts prices that fit a usual step. */
 const USUAL_STEPS = [5, 1, 0.5, 0.25];
 
 /** Returns the largest usual step that fits all prices seen so far. Returns 0 if there is none. */

@@ -97,7 +97,8 @@ function forget(connectionId: string): void {
   endPoll(connectionId);
   cancelSymbolLoad(connectionId);
   const exchange = exchangeOfConnection(connectionId);
-  // If the server just can't reach the exchange, keep its pairs, so that charts, prices and alerts go on.
+  // If the server has only lost its connection to the exchange, keep the exchange's pairs, so that charts, prices and
+  // alerts go on.
   if (exchange !== null && !isAway(connectionId)) clearCryptoCatalogue(exchange);
   const lists = new Map(SymbolListsStore.getState().lists);
   if (lists.delete(connectionId)) SymbolListsStore.setState({ lists });

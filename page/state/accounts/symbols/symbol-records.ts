@@ -71,7 +71,10 @@ const byMarket = oncePerList((symbols) => {
   return list;
 });
 
-/** Builds a list's index only once. A list has thousands of symbols, and dragging a level needs one at each move. */
+/**
+ * Builds the index of each list only once. A list has thousands of symbols, and is searched at every mouse move while
+ * the user drags a price line.
+ */
 function oncePerList<T>(index: (symbols: readonly BrokerSymbol[]) => T): typeof index {
   const known = new WeakMap<readonly BrokerSymbol[], T>();
   return (symbols) => {
@@ -117,7 +120,7 @@ export function symbolTerms(
   connectionId: string | null,
 ): SymbolTerms {
   const point = positiveOrNull(record?.point);
-  // 0 can also mean that the record has no details.
+  // If `digits` is 0, the record may have no details. Only a `point` of at least 1 shows that prices have no decimals.
   const digits = positiveOrNull(record?.digits) ?? (point !== null && point >= 1 ? 0 : null);
   const grid =
     digits === null
@@ -149,10 +152,10 @@ function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
       ({ trade_tick_size, point }) => positiveOrNull(trade_tick_size) ?? positiveOrNull(point) ?? 0,
     ),
   );
-  // If the account's own prices have more decimals than this step, it isn't this account's step.
+  // Ignore the price step of other accounts if this account's prices have more decimals than the step.
   const lentStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
-  // Don't trust a step that was seen in only a few prices, except for indices: a few gold prices may be whole by
-  // chance.
+  // Calculate the step from this account's own prices only after many different ones, because a few gold prices may be
+  // whole numbers by chance. Exception: for an index that no other account lists, a few prices are enough.
   const { kind, digits } = instrumentOf(symbol);
   const isTold = connectionId !== null && (shown.isSure || (lent === 0 && kind === "index"));
   const byName = lentStep > 0 ? decimalsOf(lentStep) : digits;
