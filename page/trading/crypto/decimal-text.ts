@@ -18,7 +18,7 @@ export function truncateDecimals(text: string, decimals: number): string {
 /** Removes the rounding error of a calculation. Call this before cutting digits: 0.3 − 0.1 must not become 0.199. */
 export const withoutDust = (value: number): number => Number(value.toFixed(10));
 
-/** Returns the cut or rounded number as a string. Null if the value isn't a number above 0, or if the result is 0. */
+/** Returns the number as a string, cut or rounded to `decimals`. Null if the number or the result isn't above 0. */
 export function formatDecimal(value: unknown, decimals: number, mode: "floor" | "round" = "floor"): string | null {
   const number = typeof value === "number" ? value : Number(plainDecimal(String(value ?? "")));
   if (!Number.isFinite(number) || number <= 0) return null;

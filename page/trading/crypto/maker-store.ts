@@ -10,7 +10,7 @@ export interface MakerEntrySettings {
   aktiv: boolean;
   /** True if a maker run is used to close a position or a part of it. */
   aktivSchliessen: boolean;
-  /** How long the run may take to open a position, in seconds. 0 means no limit. */
+  /** How long the run may take to open a position, in seconds. 0 turns this limit off. */
   geduldSek: number;
   geduldSekSchliessen: number;
   /** The run ends when the price has moved this far away since the start, in percent. Null means no limit. */

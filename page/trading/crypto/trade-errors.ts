@@ -86,9 +86,9 @@ export const JUDGED: readonly string[] = [
 ];
 
 /**
- * Returns what a failed call says about its command. After a timeout (408) or a server error (5xx), the command may
- * still have been carried out. So these are unclear, unless a server error names a reason for which the server rejects
- * orders.
+ * Returns what an error says about the command that caused it. After a timeout (408) or a server error (5xx), the
+ * outcome is unclear, because the command may still have been carried out. Exception: the error code of some server
+ * errors proves that the server rejected the command before passing it on to the exchange.
  */
 export function resultOf(error: unknown): Extract<CommandResult, "refused" | "unclear" | "unsent"> {
   const status = statusOf(error);

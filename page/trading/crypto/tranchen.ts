@@ -20,7 +20,7 @@ export interface TrancheState {
 
 const SAME_SIZE = 1e-8;
 
-/** Returns the state after a new size was reported. A smaller size is subtracted from the newest increases. */
+/** Returns the state after a new size was reported. If the position has shrunk, the newest increases are reduced. */
 export function updateTranchen(
   state: TrancheState,
   size: number,

@@ -23,7 +23,8 @@ import type { WayOut } from "./way-out";
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { size?: number };
 
 /**
- * - `closes`: how many coins will be closed, including the rest of the closing runs that are stopped for this.
+ * - `closes`: how many coins will be closed in total. If the whole position is closed, this includes the coins that
+ *   active maker runs were to close and haven't closed yet.
  * - `fault`: the key of the text that says why the position can't be closed.
  */
 export type CloseTerms =
@@ -49,7 +50,8 @@ export function closeTerms(
   const runs = runsAt(makerRunKey(exchange, symbol, holdSide));
   const { aktivSchliessen } = MakerEntryStore.getState().e;
   const isMaker = aktivSchliessen && !sofort && runs.length === 0 && mayRunToClose(rule);
-  // Closing the whole position also stops the runs that close a part of it, and closes their rest at the market price.
+  // Closing the whole position also stops the maker runs that are closing a part of it. The coins that these runs
+  // haven't closed yet are then closed at the market price, so count them, too.
   const hurried = menge === undefined ? runs.filter(({ progress }) => progress.aktion === "close") : [];
   const closes = hurried.reduce((sum, { progress }) => sum + Number(progress.restMenge), Number(order.body.size));
   // The sum can be too large: some exchanges don't subtract the orders of a run from the available amount, and a run
@@ -97,7 +99,8 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
   const lastKnownPosition = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
   const last = lastKnownPosition();
-  // If nothing is available because a maker run is closing the position, close the run's rest at the market price.
+  // If nothing is available because a maker run is closing the position, stop the run to close the remaining coins at
+  // the market price.
   if (!last && menge === undefined && hurryClose(key)) return;
   const terms = await termsNow(request, last);
   if (!terms.ok) {
@@ -120,7 +123,8 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     onLeave?.();
     const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
-    // Closing the whole position also stops all runs on this side. `takeCloseIntent` then handles their rest.
+    // Closing the whole position also stops all maker runs for this pair and side. After a run has ended,
+    // `takeCloseIntent` decides whether more coins must be closed.
     if (isAll) leaveAtOnce(key);
     return sendExchangeCommand(command, press);
   });
@@ -136,7 +140,8 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
   // Block the position during the request, so that another press doesn't start a second close.
   const lookUp = (ask: () => Promise<unknown>) => whileFree(placeOf(request), { action: "close" }, ask);
   let position = last;
-  // A maker run that has just ended may have reserved the missing amount, so request the positions again.
+  // If too few coins seem to be available, a maker run that has just ended may have reserved them. So request the
+  // positions again.
   if (!position || Number(menge) > freeOf(position)) {
     const answer = knownCryptoPositions(exchange);
     await lookUp(() => answer);
@@ -151,7 +156,8 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     terms = closeTerms(position, request);
   }
   if (!terms.ok) return { ok: false, fault: t(terms.fault) };
-  // Compare with the whole position and not with the free amount, because a run that closes the other part must go on.
+  // Compare with the size of the whole position, not with the available coins. If a maker run is closing a part of the
+  // position, the user can close all available coins, and the run must go on.
   const isAll = menge === undefined || Number(terms.body.size) === withoutDust(position.size ?? 0);
   return { ...terms, position, isAll };
 }

@@ -56,8 +56,9 @@ export const positionToClose = (
 const closedSinceList = new WeakMap<object, number>();
 
 /**
- * Call after a close, so that `freeOf` no longer counts the closed coins. `before` is the position when the order
- * was sent, and `now` is the latest known one. If their available amounts differ, the list already includes the close.
+ * Call after a close, so that `freeOf` no longer counts the closed coins. `before` is the position when the order was
+ * sent, and `now` is the latest known one. If their available amounts differ, `now` already takes the close into
+ * account, so nothing more needs to be subtracted.
  */
 export function noteTaken(
   before: Pick<CryptoPosition, "available">,

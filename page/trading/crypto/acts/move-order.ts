@@ -20,13 +20,13 @@ interface Pair {
   pair: string;
 }
 
-/** The fields that a request needs for the exchange account. */
+/** Added to each new order: the exchange, and the user's confirmation if the exchange wasn't tested individually. */
 type More = { exchange: string; unverified_acknowledged?: true };
 
 /** An open order that the user wants to move to another price. */
 export interface Move extends Pair {
   cancel: CancelCommand;
-  /** The number of coins that the user sees. */
+  /** The unfilled number of coins that the user sees. If more coins were filled since, the new order is smaller. */
   size: number;
   /** Returns the new order for this number of coins. */
   order(size: number, rule: CryptoSymbolRule, more: More): OrderCheck<ExchangeCommand>;
@@ -91,7 +91,7 @@ async function send(move: Move, asker: Asker, isAtOnce: boolean | null, isWanted
   );
 }
 
-/** Returns the move of a futures order to the price `to`, or the reason why the order can't be moved there. */
+/** Returns how to move a futures order to the price `to`, or a text that says why the order can't be moved there. */
 export function movedLine(
   place: Pair,
   line: ChartOrderLine | ChartPlanLine,

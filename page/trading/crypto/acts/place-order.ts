@@ -12,13 +12,13 @@ import { startOrderRun } from "../sending/start-order-run";
 type FuturesRequest = CryptoFuturesOrderRequest & { exchange: string };
 
 interface PlacedOrder extends CommandPress {
-  /** True if a maker run is to fill a market order. */
+  /** True if a maker run is to fill the order. Only used for market orders on the futures market. */
   isMaker?: boolean;
 }
 
 /**
  * Places an order that the user has confirmed, or starts a maker run for it. If that fails, the message stays until the
- * user closes it. Returns null if nothing was sent.
+ * user closes it. Returns null if no attempt was made to send the order.
  */
 export async function placeOrder(
   order: OrderCheck<OrderCommand | PlanCommand>,
@@ -46,7 +46,7 @@ export async function placeOrder(
   );
 }
 
-/** Starts a maker run for a checked market order. Returns null if another run is active for the same side. */
+/** Starts a maker run for a checked market order. Returns null if another run is active for the same pair and side. */
 export function startAsMaker(
   request: FuturesRequest,
   panelId: string,

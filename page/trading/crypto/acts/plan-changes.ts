@@ -15,7 +15,7 @@ export interface PlanPlace {
   exchange: string;
 }
 
-/** Returns the place of a stop or target. While it is being changed, it can't be changed from another chart. */
+/** Identifies a stop or target for `whileFree`, so that two charts can't change it at the same time. */
 export const placeOfPlan = (exchange: string, orderId: string): CommandPlace => ({
   account: accountOf(exchange),
   ticket: orderId,

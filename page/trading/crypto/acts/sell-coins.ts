@@ -14,8 +14,8 @@ interface Sale {
 }
 
 /**
- * Checks a sale of coins. A market sale is possible even without the pair's rules: the number of coins is then sent as
- * typed, and the exchange rejects it if necessary.
+ * Checks a sale of coins. A market sale is possible even without the pair's rules: the number of coins is then sent
+ * unchecked, and the exchange rejects it if necessary.
  */
 export function saleTerms(sale: Sale, rule: CryptoSymbolRule | null): OrderCheck<CryptoSpotOrderRequest> {
   const isLimit = sale.price !== undefined;

@@ -10,7 +10,7 @@ import type { WayOut } from "./way-out";
 /** An open order at an exchange that the user can cancel. */
 export interface WaitingOrder {
   cancel: CancelCommand;
-  /** Only set for a futures order in the market, to find out whether a maker run has placed it. */
+  /** Only set for a futures limit order, because a maker run may have placed it. */
   line?: ChartOrderLine;
   /** The message after the order was cancelled. */
   done: string;
@@ -24,9 +24,10 @@ interface Asker {
 }
 
 /**
- * Cancels an open order after asking the user. The order of a maker run can't be cancelled, because the run would
- * replace it while the user reads the question. So the run is stopped instead, without a question. Before a run has
- * reported its price, its orders can't be recognised, so the user is asked.
+ * Cancels an open order after asking the user. Exception: if the order seems to belong to a maker run, the run is
+ * stopped instead, without a question. A run keeps replacing its order to follow the price, so the order would be gone
+ * before the user has read the question. Until a run has reported a price, its orders can't be recognised, so the user
+ * is asked.
  */
 export function takeAway(order: WaitingOrder, { panelId, ask }: Asker): void {
   const knownRun = () => {
@@ -55,8 +56,8 @@ function cancel(order: WaitingOrder, panelId: string, isWanted = false): void {
 
 /**
  * Returns the active maker run that may have placed the order. The server doesn't say which orders belong to a run. But
- * the order of a run stays near the market price, so an order further away than the run's furthest price isn't the
- * run's.
+ * the order of a run stays near the market price. So an order doesn't count as the run's if its price is further from
+ * the market than all prices that the run has reported.
  */
 export function runOfOrder({ exchange, symbol }: { exchange: string; symbol: string }, line: ChartOrderLine) {
   if (pressedOrders.has(line.orderId)) return undefined;

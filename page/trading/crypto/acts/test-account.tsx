@@ -47,14 +47,14 @@ export function testAccount() {
     /** The price of the user's own closing order, or null if there is none. */
     own: null as number | null,
     runs: [] as ServerRun[],
-    /** True if the order of a run is filled just before the run is stopped. */
+    /** True if the order of a maker run is filled just before the run is stopped. */
     filledOnStop: false,
     refuses: false,
-    /** True if the server reports the prices of the runs' orders. */
+    /** True if the server reports the prices of the maker runs' orders. */
     tellsPrice: true,
     /** False if the server rejects the request for the positions. */
     isRead: true,
-    /** False if the list of positions contains only an entry that can't be read. */
+    /** Set to false to make the server send a list of positions whose only entry is unreadable. */
     isWhole: true,
     /** The sizes of all market orders that close the position. */
     closed: [] as string[],

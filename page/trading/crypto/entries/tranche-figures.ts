@@ -22,7 +22,7 @@ export interface TrancheInput {
   satz: number | null | undefined;
 }
 
-/** A higher fee rate is probably a percentage by mistake, so it isn't used. */
+/** The highest plausible fee rate. A higher one was probably given in percent by mistake, so it isn't used. */
 const HIGHEST_RATE = 0.01;
 
 export function tranchePnl({ seite, kurs, preis, menge, gebuehrEin, satz }: TrancheInput): TrancheResult | null {

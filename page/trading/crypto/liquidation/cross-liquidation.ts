@@ -1,6 +1,6 @@
 import { isPositive } from "../../../state/numbers";
 
-/** One side of a cross-margin position. All cross-margin positions share the balance of the account. */
+/** A long or short position with cross margin. All such positions share the balance of the account. */
 export interface CrossTranche {
   seite: "long" | "short";
   /** The number of coins. */

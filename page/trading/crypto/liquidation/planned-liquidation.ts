@@ -28,7 +28,7 @@ export interface PlannedLiquidation {
 
 /**
  * Returns the liquidation price of the planned position. With cross margin, the result is exact if the exchange gives
- * the liquidation price of an open position of the pair. Otherwise, the result is an estimate.
+ * the balance and the liquidation price of an open position of the pair. Otherwise, the result is an estimate.
  */
 export function plannedLiquidation(plan: PlannedPosition): PlannedLiquidation {
   const { pair, market, action, side, account } = plan;

@@ -2,7 +2,7 @@ import { goingRuns, RunsStore } from "./maker-runs";
 import { OutcomeToast } from "./OutcomeToast";
 import { RunningToast } from "./RunningToast";
 
-/** Shows the notices of all maker runs, no matter which panels are open: active runs first, then the latest ends. */
+/** Shows the notices of all maker runs, no matter which panels are open: first the active runs, then the ended ones. */
 export function MakerToastStack() {
   const { runs } = RunsStore();
   const ended = Object.entries(runs).flatMap(([id, { key, outcome, isDismissed }]) =>

@@ -48,7 +48,8 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
     if (isClosing) return;
     const intent = takeCloseIntent(id, outcome);
     if (intent === "close") {
-      // The user has already accepted the untested exchange, because the run could not have started otherwise.
+      // Don't ask again whether the user accepts an exchange that wasn't tested individually. The run could only start
+      // after the user had accepted that.
       acknowledgeCommunityExchange(exchange ?? "");
       closeNow();
     }

@@ -1,6 +1,6 @@
 import { MAKER_EPSILON } from "./end-report";
 
-/** Adds up how much of a run's amount was filled by its current order and by its ended orders. */
+/** Adds up how much of a maker run's amount was filled by its current order and by its ended orders. */
 export class FillTally {
   private _byOver = 0;
   private _byCurrent = 0;

@@ -26,8 +26,9 @@ interface FollowRun extends Pick<MakerRunRequest, "seite" | "aktion" | "menge" |
 }
 
 /**
- * Keeps a post-only order a few price steps from the market until the amount is filled. A new order is placed only when
- * the last one has certainly ended, so that there are never two orders. Returns a function that stops the run.
+ * Carries out a maker run: keeps a post-only order a few price steps from the market until the amount is filled. A new
+ * order is placed only when the last one has certainly ended, so that there are never two orders. Returns a function
+ * that stops the run.
  */
 export function runMakerFollowLoop(run: FollowRun): () => void {
   const { boerse, tick, einstellungen, melde, jetzt = steadyNow, warte = wait } = run;

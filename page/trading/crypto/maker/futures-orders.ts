@@ -9,8 +9,8 @@ import type { MakerBoerse } from "./order-state";
 import { followSettings, type MakerRunRequest } from "./run-types";
 
 /**
- * Starts a run in this page instead of on the server. If the page ends, the order stays in the market and no longer
- * follows the price. Returns a function that stops the run.
+ * Starts a maker run in this page instead of on the server. If the page ends, the order stays in the market and no
+ * longer follows the price. Returns a function that stops the run.
  */
 export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
   runMakerFollowLoop({
@@ -24,13 +24,13 @@ export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
   });
 
 /**
- * The data to reload after each order and cancel. A run moves its order every few seconds, which doesn't change the
- * free margin. So the pair's terms aren't included: with many charts, the server would soon get too many requests and
- * reject orders, too.
+ * Which data to reload after each order and each cancel. The leverage and the free margin aren't included, because
+ * moving an order doesn't change them. A maker run moves its order often, so with many runs, the server would get too
+ * many requests and would reject orders, too.
  */
 const CHANGED = { byOrder: ["orders", "positions"], byCancel: ["orders"] } as const;
 
-/** Places, checks and cancels the orders of one run on the futures market. All its orders are post-only. */
+/** Places, checks and cancels the orders of one maker run on the futures market. All its orders are post-only. */
 export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse {
   const { exchangeId: exchange, exSymbol: symbol, seite, aktion, extra } = request;
   const keys = new Map<string, string>();

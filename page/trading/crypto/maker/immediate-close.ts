@@ -4,13 +4,13 @@ import { accountOf } from "../sending/exchange-commands";
 import { changeRun, isRecentAbortedClose, isRecentEnd, needsOrderCheck, parseMakerRunKey, runOf } from "./maker-runs";
 import type { MakerRunOutcome } from "./run-types";
 
-/** Returns the place for commands that close the run's position. */
+/** Identifies the run's position, to find out whether another command is closing it. */
 export function placeOfRun(runKey: string): CommandPlace {
   const { exchange = "", symbol = "", seite: side = "" } = parseMakerRunKey(runKey) ?? {};
   return { account: accountOf(exchange), symbol, side };
 }
 
-/** Returns a request to close what a run has left open, at the market price. Null if `runKey` is invalid. */
+/** Returns a request to close the coins that a run hasn't closed, at the market price. Null if `runKey` is invalid. */
 export function restRequest(
   runKey: string,
   { rest, menge, cTime }: Pick<MakerRunOutcome, "rest" | "menge" | "cTime">,
@@ -22,8 +22,8 @@ export function restRequest(
 
 /**
  * Returns what must follow after a run has ended, if the user wanted to close the whole position a moment before:
- * - "close": close the rest of a closing run. This is never returned while an order of the run may still be in the
- *   market.
+ * - "close": close the coins that the run was to close and hasn't closed. This is never returned while an order of the
+ *   run may still be in the market.
  * - "tell": tell the user what an opening run has filled since, because the user hasn't seen that amount yet.
  *
  * Later calls for the same run return null.

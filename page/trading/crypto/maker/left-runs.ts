@@ -15,10 +15,10 @@ import { followServerRun, listServerRuns, type ServerRunName } from "./server-ru
 
 const ASK_EVERY_MS = 5000;
 const ASK_SLOWEST_MS = 60_000;
-/** After this many answers without the order, the order doesn't exist. An order arrives within a minute or never. */
+/** An order arrives within a minute or never. So after this many answers without the order, it doesn't exist. */
 const MISSING_ORDER_ANSWERS = 12;
 
-/** Follows the runs and orders that may still have been active when the last page or session ended. */
+/** Follows the maker runs, and their orders, that may still have been active when the last page or session ended. */
 export function resumeMakerRuns(): undefined {
   for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) {
     if (makerRunStoppers.has(id)) continue;
@@ -29,7 +29,7 @@ export function resumeMakerRuns(): undefined {
   }
 }
 
-/** Call when a run has reported its end. If the run or its order may still be active, the page keeps checking it. */
+/** Call when a maker run has reported its end. Keeps checking the run if the run or its order may still be active. */
 export function pursueRun(id: string, outcome: MakerRunOutcome): void {
   const run = openRun(id);
   const { grund } = outcome;
@@ -71,7 +71,8 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       // If the user has stopped the run but the order is still open, the exchange never got the cancel. So send it now.
       if (state.art === "offen" && openRun(id)?.isStopWanted)
         void cryptoTradeApi.cancelOrder("futures", symbol, state.orderId, exchange).catch(() => {});
-      // The order's size is the amount that the run's earlier orders hadn't filled. So they had filled the difference.
+      // Each order of a run is for everything that isn't filled yet. So the run's earlier orders have filled the
+      // difference between the run's amount and the size of this order.
       const done = Number(run.menge) - Number(size) + ("gefuellt" in state ? state.gefuellt : 0);
       const orderOffen = state.art === "offen";
       const end = { amount: Number(run.menge), done, grund: reasonOf(id), orderOffen, anpassungen: run.schritte };
@@ -99,7 +100,7 @@ function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: strin
 /** If the server doesn't know the run after this time, its start never arrived. The computer's sleep isn't counted. */
 const START_ON_ITS_WAY_MS = 60_000;
 
-/** Looks for a run on the server whose start was never answered. */
+/** Looks for a maker run on the server, if the request to start it was never answered. */
 function findOnServer(id: string, run: OpenRun, kennung: string): void {
   const since = awakeNow();
   askBeforeNext(id, run, run.menge);
@@ -131,7 +132,7 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
       if (!isFinal(report)) {
         if (!runOf(id)?.progress) showGoing(id, run);
         tellProgress(id, report);
-        // The server answers again, so now it can also receive the stop.
+        // The server answers again, so now the command to stop the run can reach it.
         if (openRun(id)?.isStopWanted) stop();
       } else if (report.art !== "fehler" || report.text !== UNDELIVERED_STOP) settle(id, run, report);
       else {

@@ -15,7 +15,10 @@ import {
   UNDELIVERED_STOP,
 } from "./run-types";
 
-/** A maker run that this page knows about. It is forgotten when the user has closed the notice about its end. */
+/**
+ * A maker run (a limit order that follows the price until it is filled) that this page knows about. The run is
+ * forgotten after the notice about its end was closed, unless an order of the run may still be in the market.
+ */
 export interface MakerRun {
   key: string;
   /** Undefined after the run has ended. */
@@ -64,21 +67,21 @@ export function stopRun(id: string): void {
 
 export type GoingRun = MakerRun & { id: string; progress: MakerRunProgress };
 
-/** Returns the active runs. With `key`, returns only those for one side of a pair. */
+/** Returns the active maker runs. With `key`, returns only those for one side of a pair. */
 export const goingRuns = (runs: ByRun<MakerRun>, key?: string): GoingRun[] =>
   Object.entries(runs).flatMap(([id, run]) =>
     run.progress && (key === undefined || run.key === key) ? [{ ...run, id, progress: run.progress }] : [],
   );
 
-/** Returns the price of the active run's order. Null if there is no run or no order. */
+/** Returns the price of the active maker run's order. Null if there is no run or no order. */
 export const useRunPrice = (key: string): number | null =>
   RunsStore(({ runs }) => goingRuns(runs, key).at(-1)?.progress.orderPreis ?? null);
 
 export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState().runs, key);
 
 /**
- * Call when the user wants to close the whole position at the market price. Stops all runs on this side. When a run has
- * ended, `takeCloseIntent` decides what happens to its rest.
+ * Call when the user wants to close the whole position at the market price. Stops all maker runs for this pair and
+ * side. After a run has ended, `takeCloseIntent` decides whether the coins that it hasn't closed are closed now.
  */
 export function leaveAtOnce(key: string): void {
   for (const { id } of runsAt(key)) {
@@ -89,14 +92,17 @@ export function leaveAtOnce(key: string): void {
 
 export const isClosingAt = (key: string): boolean => runsAt(key).some(({ progress }) => progress.aktion === "close");
 
-/** Calls `leaveAtOnce` if a run is closing the position. Returns false if there is no such run. */
+/**
+ * If a maker run is closing the position, stops the run to close the remaining coins at the market price. Returns false
+ * if there is no such run.
+ */
 export function hurryClose(key: string): boolean {
   const isClosing = isClosingAt(key);
   if (isClosing) leaveAtOnce(key);
   return isClosing;
 }
 
-/** Returns the text that says why no other run can start on this side. */
+/** Returns the text that says why no other run can start for the same pair and side. */
 export const textOfHeld = (key: string): string =>
   t(runsAt(key).some(({ progress }) => progress.aktion === "open") ? "maker.laeuftSchon" : "maker.schliesstSchon");
 
@@ -107,7 +113,7 @@ export function dismissEnd(id: string): void {
   else forgetRun(id);
 }
 
-/** Removes the notices of ended runs on this side, except if an order of a run may still be in the market. */
+/** Removes the notices of ended runs for this pair and side, except if an order may still be in the market. */
 export function forgetEnds(key: string): void {
   for (const [id, { key: of, progress, outcome }] of Object.entries(RunsStore.getState().runs))
     if (of === key && !progress && outcome && !needsOrderCheck(outcome)) dismissEnd(id);
@@ -121,7 +127,7 @@ export function parseMakerRunKey(key: string): { exchange: string; symbol: strin
   return (seite === "long" || seite === "short") && more.length === 0 ? { exchange, symbol, seite } : null;
 }
 
-/** Returns the name of the run's position in the log, such as "bitget BTCUSDT long". */
+/** Returns the run's exchange, pair and side as the log shows them, such as "bitget BTCUSDT long". */
 export const protocolPlaceOf = (key: string): string => key.replaceAll("|", " ");
 
 /** Returns "maker" if a maker run must place the order, and "blockieren" if another run prevents the order. */
@@ -158,8 +164,8 @@ export function makerOutcome(
 
 /**
  * Shows a notice for a close or run that failed before it started. Returns false if only a log entry was written. That
- * happens while a run is active on this side, or while there is a notice about an order that may still be in the
- * market.
+ * happens while a run is active for the same pair and side, or while there is a notice about an order that may still be
+ * in the market.
  */
 export function recordMakerFailure(
   key: string,
@@ -179,17 +185,23 @@ export function recordMakerFailure(
   return true;
 }
 
-/** Returns true if an order may still be in the market. The user must check that; nothing is closed automatically. */
+/**
+ * Returns true if an order of the run may still be in the market. If the run was to close a position, the terminal then
+ * doesn't close the remaining coins, because this order may close them.
+ */
 export const needsOrderCheck = ({ art, grund, orderOffen, text }: MakerRunOutcome): boolean =>
   orderOffen || grund === "zustand_unbekannt" || (art === "fehler" && text === UNDELIVERED_STOP);
 
-/** Returns true if it isn't known yet what the run has done. */
+/** Returns true if it isn't known yet what the maker run has done. */
 export const isUnknownEnd = (outcome: MakerRunOutcome): boolean =>
   outcome.grund === "zustand_unbekannt" || (needsOrderCheck(outcome) && !outcome.orderOffen);
 
 const ENDED_WITHIN_MS = 120_000;
 
-/** Returns true if the run ended soon after `sinceMs`, so that the user's wish to close the position is still valid. */
+/**
+ * Returns true if the run ended soon after `sinceMs`, the time when the user wanted to close the whole position. If the
+ * run ends later, this wish no longer counts.
+ */
 export const isRecentEnd = ({ zeitMs }: MakerRunOutcome, sinceMs: number | null | undefined): boolean =>
   typeof sinceMs === "number" && zeitMs >= sinceMs && zeitMs <= sinceMs + ENDED_WITHIN_MS;
 

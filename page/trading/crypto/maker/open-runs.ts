@@ -3,7 +3,7 @@ import { storedCommands } from "../../commands/stored-commands";
 import type { MakerAction, MakerRunOutcome, PlacedOrder } from "./run-types";
 import type { ServerRunName } from "./server-run";
 
-/** A stored run that is active or may still have an order in the market. */
+/** A stored maker run (a limit order that follows the price) that is active or may have an order in the market. */
 export interface OpenRun {
   key: string;
   aktion: MakerAction;
@@ -17,11 +17,11 @@ export interface OpenRun {
   server?: ServerRunName | undefined;
   /** True if the user has stopped the run. The server may not know this yet. */
   isStopWanted?: boolean;
-  /** True if the user has closed the notice that an order of the run is in the market. */
+  /** True if the user has closed the notice that an order of the run may still be in the market. */
   isDismissed?: boolean;
   /** The outcome in the notice that the user has closed (see `isDismissed`). */
   read?: MakerRunOutcome | undefined;
-  /** Why the run ended. Undefined while it is active. */
+  /** Why the run ended, or "fehler" if the run couldn't be stopped. Undefined before that. */
   grund?: MakerRunOutcome["grund"];
 }
 

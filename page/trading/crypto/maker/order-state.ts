@@ -23,7 +23,7 @@ export type OrderState =
 
 const UNKNOWN: OrderState = { art: "unbekannt" };
 
-/** Requests the state of an order by its client order id, even if the order was never answered. Never rejects. */
+/** Requests the state of an order by its client order id, even if no answer to the order arrived. Never rejects. */
 export async function askOrderState(boerse: MakerBoerse, kennung: string): Promise<OrderState> {
   try {
     return stateOf(await boerse.auskunft(kennung));

@@ -20,6 +20,6 @@ export function textsOf(error: unknown): string {
   return [error.message, data.error, data.message].filter((text) => typeof text === "string").join(" ");
 }
 
-/** Returns why a run has failed. The error of a stop that didn't reach the server is a code, so it gets a text here. */
+/** Returns why a maker run has failed. `UNDELIVERED_STOP` is only a code, so it is replaced by a text for the user. */
 export const failureText = (lookup: Lookup, text: string): string =>
   text === UNDELIVERED_STOP ? lookup("maker.stEnde.storno_fehlgeschlagen") : text;

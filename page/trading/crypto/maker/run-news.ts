@@ -15,7 +15,7 @@ import type { MakerAction, MakerFinalReport, MakerPlace, MakerRunOutcome, MakerR
 
 type Going = Extract<MakerRunReport, { art: "laeuft" }>;
 
-/** Updates the run's progress for all views, and writes each step to the log. */
+/** Updates the progress of a maker run for all views, and writes each step to the log. */
 export function tellProgress(id: string, report: Going): void {
   const { key, progress: last } = runOf(id) ?? {};
   if (!key || !last) return;
@@ -31,8 +31,8 @@ export function tellProgress(id: string, report: Going): void {
 }
 
 /**
- * Stores the outcome of a run. Call again when there is news about an order that the run left in the market. If the
- * user has closed the notice about that order, the notice appears again only if more of the order was filled.
+ * Stores the outcome of a maker run. Call again when there is news about an order that the run left in the market. If
+ * the user has closed the notice about that order, the notice appears again only if more of the order was filled.
  */
 export function tellEnd(
   id: string,
@@ -52,7 +52,7 @@ export function tellEnd(
   return outcome;
 }
 
-/** Writes the start of a run to the log. The log's texts are German in every language. */
+/** Writes the start of a maker run to the log. This text is always German, whatever language the user has chosen. */
 export function logStart(key: string, aktion: MakerAction, menge: string, ort: MakerPlace): void {
   const text = `${aktion === "close" ? "Schliessen" : "Eroeffnen"} gestartet (guenstiger Weg)`;
   logProtokoll("klick", protocolPlaceOf(key), text, { menge, wo: ort });

@@ -1,7 +1,7 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { MakerEntrySettings } from "../maker-store";
 
-/** The reasons why a run can end before its amount is filled. */
+/** The reasons why a maker run can end before its amount is filled. */
 export const MAKER_END_REASONS = [
   "zeit",
   "abstand",
@@ -21,7 +21,7 @@ export type MakerEndReason = (typeof MAKER_END_REASONS)[number] | "fenster_zu";
 export type MakerSide = "long" | "short";
 export type MakerAction = "open" | "close";
 
-/** A run may report "laeuft" many times. Every other kind is its last report. Amounts are strings, in coins. */
+/** A maker run may report "laeuft" many times. Every other kind is its last report. Amounts are strings, in coins. */
 export type MakerRunReport =
   | { art: "laeuft"; orderPreis: number | null; anpassungen: number; seitMs: number; restMenge: string }
   | MakerFinalReport;
@@ -66,7 +66,7 @@ export interface PlacedOrder {
   size: string;
 }
 
-/** Says whether the server or this page follows the price. */
+/** Says whether the server or this page moves the order of a maker run along with the price. */
 export type MakerPlace = "server" | "terminal";
 
 export interface MakerRunProgress {
@@ -101,7 +101,7 @@ export interface MakerRunOutcome {
   cTime?: CryptoPosition["cTime"];
 }
 
-/** The error if a stop didn't reach the server. The run may still be active. */
+/** The error text if the command to stop a run didn't reach the server. The run may still be active. */
 export const UNDELIVERED_STOP = "stopp_nicht_zugestellt";
 
 export type FollowSettings = Pick<

@@ -23,7 +23,7 @@ export const MAKER_SERVER_MISSING_POLLS = 4;
 export const MAKER_STOP_ATTEMPTS = 3;
 const STOP_PAUSE_MS = 1000;
 
-/** Identifies a run on the server. `kennung` comes from the page, and `id` comes from the server's answer. */
+/** Identifies a maker run on the server. `kennung` comes from the page, and `id` comes from the server's answer. */
 export interface ServerRunName {
   kennung: string;
   id?: string;
@@ -42,8 +42,8 @@ export interface ServerRunOptions {
 const LACKS_RUNNER = [404, 405, 501];
 
 /**
- * Starts a run on the server. If the server doesn't support that, the page follows the price itself. Returns a function
- * that stops the run.
+ * Starts a maker run on the server. If the server doesn't support that, the page follows the price itself. Returns a
+ * function that stops the run.
  */
 export function startServerMakerRun(request: MakerRunRequest, options: ServerRunOptions): () => void {
   const { meldeOrt, merkeLauf, warte = wait } = options;
@@ -96,8 +96,9 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
 }
 
 /**
- * Reports the state of a run on the server until it has ended. If the network delivers the start twice, the server
- * starts two runs, because a start has no key. The second run is then stopped. Returns a function that stops the run.
+ * Reports the state of a maker run on the server until the run has ended. If the network delivers the request to start
+ * a run twice, the server starts two runs, because this request has no key. The second run is then stopped. Returns a
+ * function that stops the run.
  */
 export function followServerRun(
   { kennung, id }: Required<ServerRunName>,
@@ -109,7 +110,7 @@ export function followServerRun(
   let isOver = false;
   let isStopping = false;
   let isDelivered = false;
-  /** How often the run was still active after the server had accepted the stop. */
+  /** How many reports showed the run as active after the server had accepted the command to stop it. */
   let ignored = 0;
   const tell = (report: MakerRunReport) => {
     if (isOver) return;
@@ -163,7 +164,7 @@ export function followServerRun(
   };
 }
 
-/** Converts the server's state of a run into a report like those of the page's own loop. */
+/** Converts the server's state of a run into the same kind of report that a run in this page makes. */
 export function normalizeServerMakerStatus({ status }: Pick<ServerMakerRun, "status">): MakerRunReport {
   if (!isReport(status)) return { art: "beendet", grund: "zustand_unbekannt", orderOffen: false };
   if (status.art === "beendet")

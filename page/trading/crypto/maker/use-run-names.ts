@@ -3,7 +3,7 @@ import { useT } from "../../../texts";
 import { accountOf } from "../sending/exchange-commands";
 import { parseMakerRunKey } from "./maker-runs";
 
-/** Returns the names of the run's pair, side and account, for texts. */
+/** Returns the names of a maker run's pair, side and account, for texts. */
 export function useRunNames(runKey: string): { symbol: string; seite: string; account: string } {
   const t = useT();
   const run = parseMakerRunKey(runKey);

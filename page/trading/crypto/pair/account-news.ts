@@ -32,7 +32,7 @@ const accounts = new SharedSources(exchangeKey, openAccount);
 
 const ALL: Change = ["orders", "positions", "terms"];
 
-/** Calls `listener` when the data in `reads` has changed on an exchange account. Returns a function that ends this. */
+/** Calls `listener` when the data in `reads` has changed on an exchange account. Returns a function to unsubscribe. */
 export function followAccount(exchange: Exchange, listener: AccountListener, reads = ALL): () => void {
   let last: AccountNews | undefined;
   const concerns = (change: Change | undefined) => change?.some((topic) => reads.includes(topic)) ?? false;

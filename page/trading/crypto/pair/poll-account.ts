@@ -8,8 +8,8 @@ export const POLL_MS = 6000;
 const POLL_BESIDE_STREAM_MS = 10_000;
 const SLOWEST_MS = 10_000;
 /**
- * An order causes several events at once, and the order of a maker run causes two events every second. So these pauses
- * combine events into one request.
+ * An order causes several events at once, and a maker run causes more events each time it moves its order. These pauses
+ * combine several events into one request.
  */
 const EVENTS_PAUSE_MS = 300;
 const EVENTS_APART_MS = 1000;

@@ -47,7 +47,7 @@ export function CloseControls(props: CloseControlsProps) {
   const rules = partRules(unit, available, price);
   const read = readTyped(text, rules);
   const typed = read.is === "number" ? typedQuantity(exchange, position, { text: read.text, unit, price }) : null;
-  // If the typed part can't be used, also disable the button that closes the whole position.
+  // If the typed amount can't be used, also disable the button below it, which would close the whole position.
   const isNoPart = read.is !== "empty" && typed === null;
   const all = closeTerms(position, { exchange });
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });

@@ -167,7 +167,7 @@ function ExchangeChoice({ connection, link }: Pick<CryptoTradePanelProps, "conne
   return (
     <Select
       layout="inline"
-      // Hidden in a low panel, because the list of symbols also offers the exchanges.
+      // Hidden when the panel has little height, because the list of symbols also offers the exchanges.
       className={styles.spare}
       label={t("cryptoTrade.exchangeLabel")}
       value={connection.id}

@@ -8,7 +8,7 @@ interface Figure {
   title?: string;
   /** Set for a profit or loss. Its sign decides the colour of the value. */
   result?: number | null;
-  /** True if the figure may be hidden in a low panel. */
+  /** True if the figure may be hidden when the panel has little height. */
   isSpare?: boolean;
 }
 

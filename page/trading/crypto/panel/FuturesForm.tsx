@@ -15,7 +15,7 @@ import { OrderTypeChoice } from "./OrderTypeChoice";
 import type { DeskNow } from "./order-desk";
 import { TpslSwitchRow } from "./TpslSwitchRow";
 
-/** The fields of the order come first, so that they are visible together with the order button. */
+/** The form for futures. The order's fields are above the other settings, to be visible together with the button. */
 export function FuturesForm({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const t = useT();
   const { form, exchange, pair } = source;

@@ -17,7 +17,7 @@ export function Holdings({ source }: { source: CryptoSource }) {
   if (!assets || !holding || !(holding.position > 0)) return null;
   const { avgEntry, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
   const asset = assets.find(({ coin }) => coin === baseCoinOf(source));
-  // Coins that are reserved by orders aren't included in `available`, but in `valueUsdt`.
+  // `valueUsdt` includes the coins that are reserved by open orders, and `available` doesn't.
   const held = Math.max(asset?.available ?? 0, mid ? (asset?.valueUsdt ?? 0) / mid : 0);
   const isExplained = explains(holding, held);
   const position = isExplained ? holding.position : held;

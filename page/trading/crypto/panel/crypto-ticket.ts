@@ -26,7 +26,7 @@ export interface CryptoTicket {
   rule: CryptoSymbolRule | null;
   /** Null on the spot market, and while the futures account isn't known. */
   account: FuturesAccountMeta | null;
-  /** The middle between bid and ask. Null while no current price is known. */
+  /** The middle between bid and ask at Bitget. Null while no current price is known. */
   mid: number | null;
 }
 
@@ -114,8 +114,8 @@ export function accountLeverage(
 }
 
 /**
- * Returns the factor for the typed amount. On the futures market, an amount in USD is the margin, and the position is
- * larger by the leverage. Null if the leverage isn't known.
+ * Returns the factor by which the typed amount is multiplied. On the futures market, a typed amount in USD is the
+ * margin, so the factor is the leverage. In all other cases, it is 1. Null if the leverage isn't known.
  */
 function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" | "mid">): number | null {
   return market === "futures" && unit === "usd" ? accountLeverage(account, form.side) : 1;
@@ -143,7 +143,7 @@ export function leverageOptions(maxLeverage: number | undefined): number[] {
 export const chosenLeverage = ({ form, rule }: Pick<CryptoTicket, "form" | "rule">): number =>
   Math.min(form.leverage, leverageOptions(rule?.maxLeverage).at(-1) ?? 1);
 
-/** Returns the first leverage for a new pair: the account's leverage, or the one that was chosen before. */
+/** Returns the leverage to preselect for a new pair: the account's leverage, or the one that was chosen before. */
 export function firstLeverage(account: FuturesAccountMeta | null | undefined, chosen: number, max = 1): number {
   const { cross = 0, long = 0 } = account?.leverage ?? {};
   const own = marginModeOf(account?.marginMode) === "crossed" ? cross : long;

@@ -10,7 +10,7 @@ export interface TpslSwitch {
   isBusy: boolean;
   /** True if the server was asked, but its setting couldn't be read. */
   isUnread: boolean;
-  /** True if the server doesn't have the setting that the user has chosen. */
+  /** True if the user's last change has failed, and the server isn't known to have the chosen setting. */
   hasFailed: boolean;
 }
 
@@ -50,8 +50,8 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       if (!isTaken) unsaved = wanted;
       isBusy = false;
       tell({ isBusy });
-      // Read the setting again after an error, because the server may have changed it anyway. Also read it if the panel
-      // has shown another pair meanwhile, because the panel may show this pair again.
+      // Read the setting again after an error, because the server may have changed it anyway. Also read it again if the
+      // panel left this pair meanwhile (`latest < 0`), because it may have returned and read the old setting.
       if (!isTaken || latest < 0) current.current.read();
     };
     current.current = { read, toggle: () => void toggle() };

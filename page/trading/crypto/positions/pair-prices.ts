@@ -12,7 +12,7 @@ import { refreshCryptoPositions, subscribeCryptoPositions } from "./positions-fe
 
 /** The current prices of a pair. A price is null if it is unknown or too old. */
 export interface PairPrices {
-  /** The middle between bid and ask. */
+  /** The middle between bid and ask at Bitget, even if the pair is traded at another exchange. */
   mid: number | null;
   /** The price that the exchange uses to value futures positions. */
   mark: number | null;
@@ -71,7 +71,7 @@ export function usePairPrices({
     const view = new BeatView(() => prices.setState(newest));
     const leave = feeds.subscribe({ exchange, pair, market }, (now) => {
       newest = now;
-      // If a price is missing now, show that immediately and not at the next beat.
+      // If a price is missing now, show that immediately. All other changes wait for the next common screen update.
       if (now.mark === null || now.mid === null) view.show();
       else view.changed();
     });
@@ -149,7 +149,7 @@ function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPri
   };
 }
 
-/** Reports the mark price of an open position of the pair. Most exchanges give no other price of their own. */
+/** Reports the mark price from an open position of the pair. Without a position, it is only known at Bitget. */
 function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (price: number | null) => void) {
   let isOpen = false;
   let receivedAt = 0;
@@ -162,7 +162,8 @@ function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (p
   const look = () => {
     const age = steadyNow() - receivedAt;
     if (age > POSITION_OLD_MS) tell(null);
-    // While the server reports changes, positions are rarely requested. Request them here, to get the new price.
+    // The new price is only in a new list of positions. This list is rarely requested while the server reports changes
+    // by itself, so request it here.
     if (isOpen && age > POSITION_FRESH_MS) refreshCryptoPositions(exchange);
   };
   return { look, end };

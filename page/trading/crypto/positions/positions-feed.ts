@@ -23,7 +23,7 @@ interface PositionsNews extends PositionsFeedStatus {
 }
 
 const POLL_MS = 3000;
-/** The pause while the server reports every change by itself. */
+/** The pause between two requests while the server reports every change by itself. */
 const POLL_BESIDE_STREAM_MS = 20_000;
 /** The longest pause while the exchange rejects the requests or can't be reached. */
 const SLOWEST_MS = 15_000;
@@ -92,7 +92,7 @@ const watched = new Map<string, number>();
 
 /**
  * Call while a view shows the positions' value. They are then requested more often, because the server's stream doesn't
- * report new prices. Returns a function that ends this.
+ * report new prices. Call the returned function when the view is closed.
  */
 export function watchPositionValues(exchange: Exchange): () => void {
   const key = exchangeKey(exchange);

@@ -7,7 +7,7 @@ import styles from "./AcknowledgeDialogs.module.css";
 export interface LeverageAckDialogProps {
   open: boolean;
   exchangeName: string;
-  /** True if the user may turn the warning off for good. Requires a user and an exchange, as it is stored for both. */
+  /** True if the user may turn the warning off for good. This is stored by user and exchange, so both must be known. */
   allowDontShowAgain?: boolean;
   onConfirm: (dontShowAgain: boolean) => void;
   onCancel: () => void;

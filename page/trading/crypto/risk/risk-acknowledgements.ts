@@ -21,7 +21,10 @@ export function isLeverageAckRemembered(
   return key !== null && dismissed?.[key] === version;
 }
 
-/** "frei": confirmed since the page was loaded. "gemerkt": turned off for good. "dialog": the user must be asked. */
+/**
+ * Returns whether the user must confirm the warning about leverage ("dialog"). "frei" means that the user has confirmed
+ * it since the page was loaded, and "gemerkt" means that the user has turned the warning off for good.
+ */
 export function leverageAckMode(
   acknowledgedNow: boolean,
   dismissed: Readonly<Record<string, number>> | null | undefined,

@@ -48,13 +48,13 @@ export interface ExchangeOutcome extends CommandOutcome {
   errorKey?: string;
   /** The exchange's own code for the reason of a rejection, for example "hedge_leverage_mismatch". */
   reason?: string;
-  /** The server's answer to a command that was carried out. */
+  /** The server's answer. Only set if the exchange has accepted the command. */
   reply?: Record<string, unknown>;
   /** True after a cancel if the order is gone, but may have been filled instead of cancelled. */
   mayBeFilled?: boolean;
   /** True if the exchange accepted the order, but it isn't known yet how much of the order was filled. */
   isFillUnknown?: boolean;
-  /** True if the exchange has already triggered the stop or target, so it is pointless to check the change. */
+  /** True if the exchange has already triggered the stop or target, so that it can't be changed any more. */
   isAlreadyTriggered?: boolean;
 }
 
@@ -160,8 +160,8 @@ function send({ kind, request }: ExchangeCommand, key: string): Promise<unknown>
 export const accountOf = (exchange: string): string => `crypto-${exchange}`;
 
 /**
- * Returns the place of the command, where only one command may run at a time. For a close, that is the position. For a
- * change of an open order, that is the order. For all other commands, that is the pair.
+ * Returns what the command applies to: the open order, stop or target that it changes or cancels, the position that it
+ * closes or protects, or otherwise the pair. This decides which commands can't run at the same time.
  */
 export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace {
   const { symbol, exchange } = request;
@@ -172,8 +172,8 @@ export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace
 }
 
 /**
- * Returns the places where the user is asked before the next command while this one may still run. For a close, the
- * pair is also included, because a late close could reduce a position that was opened since.
+ * Returns the places (order, position or pair) for which the user must confirm a new command while this one may still
+ * be running. For a close, the whole pair is included, because a late close could reduce a newer position.
  */
 export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
   const place = placeOfCommand(command);
@@ -181,7 +181,7 @@ export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
   return place.side === undefined ? [place] : [place, { account: accountOf(exchange), symbol }];
 }
 
-/** Returns the command's kind of action, which decides what else may run at the same place (see `isInTheWay`). */
+/** Returns the kind of action. It decides whether another command for the same position or pair may run meanwhile. */
 export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
   if (kind !== "order" && kind !== "plan") return "modify";
   if (!("action" in request && request.action === "close")) return "order";

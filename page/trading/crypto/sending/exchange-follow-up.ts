@@ -9,7 +9,10 @@ import { readCryptoPositions } from "../positions/positions-feed";
 import { accountOf, type CancelCommand, type ExchangeCommand, runExchangeCommand } from "./exchange-commands";
 import { type Before, heldBeside, isNewStop, type LearnedOfExchange, type NewStop, traceOf } from "./order-traces";
 
-/** A command whose outcome isn't known yet. `newStop` is also set for the cancel of a stop that was replaced. */
+/**
+ * A command that isn't finished: its outcome isn't known yet, or a second command must follow. If the command cancels
+ * an old stop, `newStop` describes the stop that replaces it.
+ */
 export interface OpenExchangeCommand extends Before {
   command: ExchangeCommand;
   /** The `accountKey` of the account. If another account is linked later, that account can't tell the outcome. */
@@ -35,7 +38,7 @@ const KINDS: readonly unknown[] = [
 
 const stored = storedCommands<OpenExchangeCommand>("terminal.user-mark.open-exchange-commands", repaired);
 
-/** All commands whose outcome isn't known yet, by the key that `runExchangeCommand` got. */
+/** All commands that aren't finished (see `OpenExchangeCommand`), by the key with which each command is sent. */
 export const openExchangeCommands = {
   ...stored,
   note: (key: string, open: OpenExchangeCommand): void =>
@@ -44,7 +47,7 @@ export const openExchangeCommands = {
 
 /**
  * If the exchange doesn't know the command after this time, the command never arrived. An order can arrive up to a
- * minute after its request has ended. After a reload, the request itself may go on for some more seconds.
+ * minute after its request has ended. After a reload, the last page's request may go on for some more seconds.
  */
 const SETTLED_MS = 75_000;
 
@@ -109,8 +112,9 @@ async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<bool
 }
 
 /**
- * Call when the exchange has the stop `next`, which replaces `moved`. If `moved` itself had replaced an older stop that
- * isn't cancelled yet, that cancel then requires `next` to exist, and no longer `moved`.
+ * Call when the exchange has the stop `next`, which replaces the stop `moved`. Perhaps an even older stop, which
+ * `moved` had replaced, still has to be cancelled. That is only done while its replacement exists, so `next` becomes
+ * its replacement.
  */
 export function passOnOldStops(moved: CryptoPlanOrder, next: NewStop): void {
   for (const [key, { newStop }] of Object.entries(openExchangeCommands.store.getState().commands))

@@ -35,8 +35,8 @@ export type LearnedOfExchange =
 
 /**
  * Describes a new trigger order (a stop, or an entry at a trigger price), so that it can be found in the exchange's
- * list. Such orders have no client order id. So the new one is the one with these values that wasn't in the list
- * before.
+ * list. Such orders have no client order id. So an order in the list counts as the new one if it has the same values
+ * and wasn't in the list before.
  */
 export interface NewStop {
   request: CryptoPlanOrderRequest;
@@ -146,7 +146,7 @@ export const heldBeside = (
   return positions && (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
 };
 
-/** Returns a string that changes with each fill. The held amount may be the same after a purchase and a sale. */
+/** Returns a string that changes with each fill. The held amount isn't enough: a purchase and a sale can cancel out. */
 const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
   answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 

@@ -43,9 +43,10 @@ export interface Replacement {
 }
 
 /**
- * Replaces an order by a new one for the amount that isn't filled yet. The old order is cancelled first, because it
- * may be filled until then, and a filled amount must not be ordered again. A stop is replaced the other way round, so
- * that the position always has one. Call within `whileFree` for the place of the new order.
+ * Replaces an order by a new one for the amount that isn't filled yet. The old order is cancelled first, because only
+ * then is it certain how much was filled, and a filled amount must not be ordered again. Exception: a new stop is
+ * placed before the old one is cancelled, so that the position always has a stop. Call this within `whileFree`, so that
+ * no conflicting order is sent at the same time.
  *
  * Returns the outcome of the last command. Null if the user has already been told why there is no new order.
  */
@@ -165,9 +166,9 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
     const isMeant = (plan: CryptoPlanOrder) => String(plan.orderId) === orderId;
     const asked = plansOf(exchange, symbol);
     const plans = await soonOrFailed(asked, LIST_LIMIT_MS).catch(() => {
-      // Exchanges answer slowly when prices move fast. For a stop, the last known list is good enough, because the old
-      // stop stays until the new one exists. An order that opens a position may have been filled since, and would be
-      // placed twice.
+      // Exchanges answer slowly when prices move fast. To move a stop, the last known list is good enough, because the
+      // old stop stays until the new one exists. But an order that opens a position may have been filled since, and
+      // would be placed twice. So wait for the exchange's answer in this case.
       const last = planOrders.last({ exchange, symbol, market: "futures" }) ?? [];
       const [line] = parsePlanOrderLines(last.filter(isMeant), symbol);
       return line?.art === "schliessen" ? last : asked;

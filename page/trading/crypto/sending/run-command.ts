@@ -41,9 +41,9 @@ export async function runCommand(
 
 /**
  * Returns the outcome of an unclear order from the answer to the repeated request, or null if the order is still
- * unclear. The server looks for the key before it checks an order. So if the check fails (see `JUDGED`), the first
- * request did nothing. Other rejections prove nothing. The text "already executed" is removed, because the user pressed
- * only once.
+ * unclear. Both requests have the same key. The server first looks for an order with this key, and checks the repeated
+ * request only if there is none. So an error from this check (see `JUDGED`) proves that the first request did nothing.
+ * Other errors prove nothing. The text "already executed" is removed, because the user pressed only once.
  */
 function learnOfFirst(again: ExchangeOutcome): ExchangeOutcome | null {
   if (again.result === "done") return { ...again, message: "" };

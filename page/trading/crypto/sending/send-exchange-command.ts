@@ -45,23 +45,24 @@ export interface CommandPress {
   isWanted?: boolean;
   /** Called if the user wants to send the command although an earlier one may still run. Must repeat all checks. */
   onWanted: () => void;
-  /** A last check, while the same place is blocked for other commands. Returns the reason not to send, or null. */
+  /** A last check just before the command is sent. Returns the reason not to send it, or null. */
   lastLook?: () => Promise<string | null>;
   /** When the user pressed the button, as a `steadyNow` time. Default: now. */
   pressedAt?: number;
 }
 
 /**
- * Sends the command that the user pressed the button for. If another command for the same place is running, nothing is
- * sent. If one may still be running, the user is asked first. Returns null if nothing was sent; the user then knows
- * why.
+ * Sends the command for which the user has pressed a button. Nothing is sent while a conflicting command for the same
+ * order, position or pair is running. If an earlier command may still be running, the user is asked first. Returns null
+ * if no attempt was made to send the command. The user has then been told why, or is being asked.
  */
 export const pressExchangeCommand = (command: ExchangeCommand, press: CommandPress): Promise<ExchangeOutcome | null> =>
   pressExchangeAction(command, press, (pressedAt) => sendExchangeCommand(command, { ...press, pressedAt }));
 
 /**
- * Does the same as `pressExchangeCommand` for an action with several steps. `command` only describes the action: its
- * name, place and kind. `action` gets the time of the press, and returns null if nothing was sent.
+ * Does the same as `pressExchangeCommand` for an action with several steps, such as moving an order. This function uses
+ * `command` only for messages, and to find conflicting commands. `action` gets the time of the press. It returns null
+ * if it has already told the user why the action wasn't completed.
  */
 export async function pressExchangeAction(
   command: ExchangeCommand,
@@ -111,14 +112,16 @@ export const pressedOrders = new Set<string>();
 
 /**
  * Sends a command and shows its outcome. An unclear command is checked until its outcome is known, even after a reload.
- * Call within `whileFree`.
+ * Call this within `whileFree`, so that no conflicting command runs at the same time.
  *
- * - `step`: the command's key, if the command makes sense only together with the next one. The command then stays
- *   stored until the caller forgets it, so that the user is told about it if the page is reloaded in between.
- * - `replaces`: the cancel that the caller sends once this command is done. If this command is unclear, the cancel is
- *   sent when the outcome is known.
- * - `newStop`: set for a stop that replaces another one, and for the cancel of the old stop. That cancel is repeated
- *   until the old stop is gone.
+ * - `step`: the command's key. Only set for the first of two commands that belong together, such as the cancel before
+ *   an order is placed again. The command then stays stored until the caller removes it after the second one. So if the
+ *   page is reloaded in between, the next page tells the user about the first command.
+ * - `replaces`: only set for a new stop. This is the command that cancels the old stop. The caller sends it when the
+ *   new stop was placed. If that is unclear at first, it is sent automatically once the exchange is known to have the
+ *   new stop.
+ * - `newStop`: describes the new stop. Set for the new stop itself, and for the cancel of the old one. The cancel is
+ *   repeated until the old stop is gone or is needed again.
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
@@ -147,7 +150,7 @@ export async function sendExchangeCommand(
   return outcome;
 }
 
-/** The checks end after this time, because some exchanges never find an order by its client order id. */
+/** `lookAgain` gives up after this time, because some exchanges never find an order by its client order id. */
 const LOOKED_FOR_MS = 3_600_000;
 
 /** Checks an accepted order until the exchange can say how much of it was filled, which may be a part or nothing. */
@@ -179,7 +182,7 @@ function tellOfLearned(command: ExchangeCommand, id: string, panelId: string, le
   return isThere;
 }
 
-/** Makes a failed cancel of an old stop unclear, so that it is repeated. Otherwise, both stops would stay for good. */
+/** Reports a failed cancel of an old stop as unclear, because only an unclear cancel is sent again later. */
 const unclearUntilGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
   outcome.result === "done" || outcome.result === "unclear"
     ? outcome
@@ -190,10 +193,13 @@ const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNo
 /** The keys of the commands that are being sent now. `sendExchangeCommand` shows their outcomes itself. */
 const keysBeingSent = new Set<string>();
 
-/** How long a stored command is checked. A replaced stop gets more time, as it may still exist after a weekend. */
+/**
+ * Returns the age up to which a new page still checks a stored command: a day, or a week if an old stop may have to be
+ * cancelled, because that stop still exists after a weekend.
+ */
 const tooLateMs = (open: OpenExchangeCommand) => (open.replaces || isOldStop(open) ? 7 : 1) * 86_400_000;
 
-/** Checks the commands that were running or unclear when the last page ended. Returns a function that ends this. */
+/** Checks the commands that were running or unclear when the last page ended. Returns a function to end all checks. */
 export function resumeExchangeCommands(): () => void {
   for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
     if (keysBeingSent.has(key)) continue;
@@ -230,7 +236,7 @@ function startCheck(key: string): void {
     const isThere = tellOfLearned(command, key, panelId, learned);
     wakeExchange(command.request.exchange);
     if (!isThere || !replaces) return;
-    // Don't send the cancel directly. The check sends it only if the user hasn't deleted the new stop since.
+    // Don't cancel the old stop directly. The check does that only if the user hasn't deleted the new stop since.
     const old = { command: replaces, panelId, at: worldTime(), newStop };
     const next = newClientId();
     openExchangeCommands.note(next, old);

@@ -18,7 +18,7 @@ export interface OrderRun {
 
 /**
  * Starts a maker run that fills the order's size with limit orders, which follow the price of the order's own pair.
- * Returns false if another run is active for the same side.
+ * Returns false if another run is active for the same pair and side.
  */
 export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun): boolean {
   const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;

@@ -49,8 +49,8 @@ export function forgetUnclear(place: RecordPlace): void {
 }
 
 /**
- * Call for each stop and target that the exchange has. If it matches the unclear one, the record is deleted, so that
- * the next stop or target isn't sent as a repetition.
+ * Call for each stop and target that the exchange has. If `plan` has the values of the unclear one, the exchange has
+ * received it. So its record is deleted, and the next stop or target is sent as a new one.
  */
 export function settleUnclear(plan: PositionTpslPlan, kind: TpslPlace["kind"], exchange: TpslPlace["exchange"]): void {
   const place = { exchange, symbol: plan.symbol, position: plan, kind };
