@@ -19,7 +19,7 @@ interface AccountQuestionProps {
 export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer, onAlways }: AccountQuestionProps) {
   const t = useT();
   const { connections, symbolsByConnection } = BrokerStore();
-  // For some accounts, the server lists only a few symbols. These accounts have answered, so don't warn about them.
+  // Warn only about accounts that haven't answered. An account that listed only some of its symbols has answered.
   const answers = (id: string) =>
     connections.some((one) => one.id === id && one.state === "connected") &&
     listedNames(symbolsByConnection, id) !== undefined;

@@ -12,7 +12,6 @@ interface OrderButtonProps extends Pick<ButtonProps, "disabled" | "busy" | "titl
   onOrder: () => void;
 }
 
-/** A button that sends an order. */
 export function OrderButton({ variant, side, price, size, onOrder, ...state }: OrderButtonProps) {
   const isOff = Boolean(state.disabled || state.busy);
   // A disabled button loses the focus. After a key press, return the focus, so the user can go on with the keyboard.

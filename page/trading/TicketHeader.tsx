@@ -23,7 +23,7 @@ interface TicketHeaderProps {
   children?: ReactNode;
 }
 
-/** Shows which account gets the ticket's orders. The panel's title is on its tab. */
+/** Shows which account gets the ticket's orders. The panel's title isn't repeated here, because its tab shows it. */
 export function TicketHeader({ panelId, connection, isHeld, onAskAgain, children }: TicketHeaderProps) {
   const t = useT();
   return (

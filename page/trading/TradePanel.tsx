@@ -43,7 +43,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   if (!hasConnections && activeId === null)
     return <MtTradePanel panelId={panelId} link={link} targetConnection={null} />;
   const hasNone = choice.art === "keine" || choice.art === "unbekannt";
-  // Wait until the main panel's account is the active broker, or the ticket would show another account's figures.
+  // Wait until the main panel's account is the active broker. Before that, charts may still show another account.
   if (hasNone || !connection || (isMain && activeId !== connection.id))
     return (
       <WithoutTicket panelId={panelId}>

@@ -4,8 +4,8 @@ import { usePlace, usePlaceShown } from "../ui";
 import { isMainTradePanel } from "./use-panel-connection";
 
 /**
- * Sends the quick trades from the menu, a shortcut or the coach. Only the main trade panel does this, and only while
- * the panel and its whole ticket are visible. Returns true if this panel sends the quick trades now.
+ * Calls `submit` when the user buys or sells with the menu, a keyboard shortcut or the coach. Only the main trade panel
+ * does this, and only while the panel and its whole ticket are visible. Returns true if this panel does it now.
  */
 export function useQuickTrades(
   panelId: string,

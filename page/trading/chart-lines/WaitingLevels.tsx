@@ -7,7 +7,7 @@ import { useT } from "../../texts";
 import { ASKS, Button, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
-/** Shows levels as a list where no lines can be drawn. The user can type a new price for a level, or delete it. */
+/** Lists orders and stops where no chart lines can be drawn. The user can type new prices for them, or delete them. */
 export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
   const { armed, remove } = useArmedRemove((id) => levels.find((level) => level.id === id));
   if (levels.length === 0) return null;

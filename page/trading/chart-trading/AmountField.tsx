@@ -4,7 +4,7 @@ import { amountRules } from "../crypto/typed-amount";
 import styles from "./AmountField.module.css";
 import type { TypedAmount } from "./use-amount";
 
-/** The field for the amount. All orders from the chart use the same amount. */
+/** The field for the amount. Quick trades and new orders on the chart use the same amount. */
 export function AmountField({ amount: { unit, setUnit, text, setText } }: { amount: TypedAmount }) {
   const t = useT();
   const name = t(unit === "usd" ? "chartOrder.einsatz" : "chartOrder.menge");

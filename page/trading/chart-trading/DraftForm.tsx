@@ -116,7 +116,7 @@ function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen
   );
 }
 
-/** Says that the positions are unknown. Only the exchange can say that there are none. */
+/** Shown instead of "no open position" while the positions are unknown, because there may be some. */
 function UnknownPositions({ exchange }: { exchange: string }) {
   const t = useT();
   const { state } = useExchangePositions(exchange);

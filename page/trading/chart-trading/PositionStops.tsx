@@ -19,7 +19,7 @@ interface Props {
   onClose(): void;
 }
 
-/** Shows all orders that wait to close a position, and adds a stop or target. Works without a chart of the exchange. */
+/** The dialog with all orders that wait to close a position. The user can also add a stop or target. Needs no chart. */
 export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const t = useT();
   const { symbol, holdSide, markPrice, openPriceAvg } = position;

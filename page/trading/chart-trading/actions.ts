@@ -6,7 +6,10 @@ import type { HoldSide } from "../crypto/orders/order-lines";
 /** How an order is executed once its trigger price is reached. */
 export type Execution = "market" | "limit";
 
-/** `eGen` is the value of the desk's counter of unit changes when the action was created. Amounts are in coins. */
+/**
+ * `eGen` counts the changes of unit and leverage until the action was created. After another change, the action isn't
+ * sent, because the typed amount would now mean another size. `menge` is in coins.
+ */
 export type ChartTradeAction =
   | { art: "handeln"; seite: HoldSide; weg: "schnell" | "guenstig"; menge: string; eGen: number }
   | { art: "setzen"; seite: HoldSide; preis: number; menge: string; eGen: number }

@@ -106,7 +106,10 @@ export class ChartDesk {
     };
   }
 
-  /** Call when the typed amount has a new meaning. Questions about the old amount are withdrawn. */
+  /**
+   * Call when the same typed amount means another size, because the unit or the leverage has changed. Withdraws the
+   * questions about the old size.
+   */
   unitChanged(): void {
     this._unitChanges += 1;
     const { pending } = this.state.getState();

@@ -23,7 +23,7 @@ export interface ChartMarket {
   plans: readonly ChartPlanLine[];
   /** The state of `orders`. Orders can be moved only while this is "ok", but they can always be cancelled. */
   bestand: "laden" | "ok" | "fehler";
-  /** True if `plans` couldn't be read. An empty list then doesn't mean that there are no plans. */
+  /** True if the stop orders (`plans`) couldn't be read. Then an empty list doesn't mean that there are none. */
   isPlansUnknown: boolean;
 }
 

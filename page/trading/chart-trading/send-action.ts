@@ -13,7 +13,7 @@ export interface SendOptions extends Omit<Parameters<typeof placeOrder>[1], "don
   pair: string;
   /** Null while the pair's rule is unknown. */
   rule: CryptoSymbolRule | null;
-  /** Tells the server that the user has accepted a community exchange. Empty for other exchanges. */
+  /** Tells the server that the user has accepted the risks of an unverified exchange. Empty for verified exchanges. */
   flag: { unverified_acknowledged?: true };
 }
 

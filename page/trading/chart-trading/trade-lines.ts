@@ -15,10 +15,10 @@ export interface TradeLinesInput {
   draftKind: "limit" | "stop" | null;
   /** The line that the user is dragging, and its current price. */
   moved: { id: string; price: number } | null;
-  /** The prices of the maker runs' orders, by side. */
+  /** The prices of the maker runs' orders, by side. A maker run is a limit order that follows the price. */
   makerPrices: Readonly<Record<HoldSide, number | null>>;
   isBusy: boolean;
-  /** Returns true if a maker run moves this order by itself. */
+  /** Returns true if the order belongs to a maker run, so that it follows the price by itself. */
   isOfRun(line: ChartOrderLine): boolean;
   onMove(id: string, price: number): void;
   onMoved(line: ChartOrderLine | ChartPlanLine, price: number): void;

@@ -54,7 +54,7 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
   });
   return {
     rule,
-    // Don't let the user move these lines, because the question before a move is only shown on the chart.
+    // The user can't change the prices here, because the question before such a change appears only on the chart.
     orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
     isUnknown: market.bestand === "fehler" || market.isPlansUnknown,
     asked,

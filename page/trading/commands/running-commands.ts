@@ -70,7 +70,10 @@ export const runningAt = ({ running }: Pick<CommandRegister, "running">, place: 
 export const isInTheWay = (running: RunningCommand | undefined, action: CommandAction): boolean =>
   running !== undefined && !(running.action === "modify" && (action === "close" || action === "part"));
 
-/** Marks the place as busy while `action` runs. Returns false, without running it, if another command is in the way. */
+/**
+ * Runs `action`. Until `action` ends, commands for the same symbol or position are blocked (see `isInTheWay`). Returns
+ * false, without running `action`, if an earlier command blocks it.
+ */
 export async function whileFree(
   place: CommandPlace,
   command: RunningCommand,
@@ -92,7 +95,7 @@ export async function whileFree(
   }
 }
 
-/** From now on, the user is asked before the next command at these places, until `closeQuestion` is called. */
+/** Stores a warning to show before the next command for these symbols or positions, until `closeQuestion` is called. */
 export function leaveOpen(id: string, places: readonly CommandPlace[], warning: string): void {
   CommandsStore.setState(({ open }) => ({ open: new Map(open).set(id, { places: places.map(keyOf), warning }) }));
 }
@@ -101,7 +104,7 @@ export function leaveOpen(id: string, places: readonly CommandPlace[], warning: 
 export const closeQuestion = (id: string): void =>
   CommandsStore.setState(({ open }) => (open.has(id) ? { open: without(open, id) } : {}));
 
-/** Returns the warning to show before another command is sent to this place, or null if there is none. */
+/** Returns the warning to show before another command for this symbol or position, or null if there is none. */
 export function warningAt(place: CommandPlace): string | null {
   const warnings = questionsAt(place).map(([, { warning }]) => warning);
   return warnings.length > 0 ? warnings.join(" ") : null;

@@ -49,7 +49,7 @@ interface LearnedCommand extends Pick<ToldCommand, "id" | "panelId"> {
   where: string;
 }
 
-/** The ids of the latest success messages, by panel id. Older ones are removed, so that the ticket stays in view. */
+/** The latest success messages of `tellLearned`, by panel id. Older ones are removed to keep the ticket visible. */
 const goodNews = new Map<string, string[]>();
 const GOOD_NEWS_SHOWN = 2;
 

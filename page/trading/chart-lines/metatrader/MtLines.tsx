@@ -90,7 +90,7 @@ function useStopOut(visible: readonly ChartMtPosition[], close: number, digits: 
   ];
 }
 
-/** Keeps a dropped level at its new price until the outcome of the change is known. */
+/** After the user has dragged a stop or target, keeps it at its new price until the outcome of the change is known. */
 function useLevelDrag() {
   const [isPreviewed, setPreviewed] = useState(false);
   const hands = useMemo(() => {

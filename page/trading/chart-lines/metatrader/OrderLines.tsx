@@ -11,7 +11,7 @@ import { useTicketOnCharts } from "../../metatrader/ticket/ticket-on-charts";
 import { typedLots } from "../../metatrader/ticket/typed-lots";
 import { type TicketSource, ticketOf } from "../../metatrader/ticket/use-ticket";
 
-/** Draws the levels of the order ticket: its stop and target, or the guide lines of an order by risk. */
+/** Draws the stop and target of the order ticket. An order by risk has one stop for each side. */
 export function OrderLines(chart: ChartOverlayProps) {
   const source = useTicketOnCharts(chart.symbol);
   return source && <TicketLines key={source.panelId} chart={chart} source={source} />;

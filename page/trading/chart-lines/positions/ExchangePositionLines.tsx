@@ -72,7 +72,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const closeTranche = (id: string) => {
     const tranche = tranches.find((each) => each.id === id);
     if (!tranche) return;
-    // While a run is closing this side, the entry's line is still shown. Don't close the same coins twice.
+    // While a maker run is closing this position, the line of the entry is still shown. Don't close the coins twice.
     if (isClosingAt(makerRunKey(exchangeId ?? "", pair ?? "", tranche.seite)))
       return tellFault(chart.panelId, t("maker.schliesstSchon"));
     const position = positions.find(({ holdSide }) => holdSide === tranche.seite);

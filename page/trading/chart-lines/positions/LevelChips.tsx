@@ -15,7 +15,10 @@ interface Props {
 const PLACES = { above: ArrowUp, below: ArrowDown, inView: Dot } as const;
 type Place = keyof typeof PLACES;
 
-/** Shows where liquidation and break-even prices are, even out of view. A click scales the price axis automatically. */
+/**
+ * Shows a button for each liquidation and break-even price, with an arrow if the price is above or below the visible
+ * range. A click switches on the automatic scaling of the price axis.
+ */
 export function LevelChips({ chart, levels }: Props) {
   const t = useT();
   const places = usePlaces(chart, levels);
@@ -49,7 +52,7 @@ function sideText(seite: LevelChip["seite"], t: Lookup): string {
   return seite === "beide" ? `${t("trade.sltp.long")}+${t("trade.sltp.short")}` : t(`trade.sltp.${seite}`);
 }
 
-/** Returns the place of each level. The list stays the same object until a place changes. */
+/** Returns for each level whether its price is in the visible range, above it or below it. */
 function usePlaces({ seriesRef, chartRef, onFrame, requestFrame }: ChartOverlayProps, levels: Props["levels"]) {
   const [places, setPlaces] = useState<readonly Place[]>([]);
   const latest = useRef(levels);

@@ -88,7 +88,8 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     onDraggingChange: (dragging) => dragging || setPreviews({}),
   });
 
-  // New stops can be added before the existing ones are loaded. Only null means that the exchange offers no stops.
+  // Null means that the exchange offers no stops. While `plans` is undefined, the stops are loading, but the user can
+  // already add new ones.
   if (plans === null || !rule) return null;
   const drafted = positions.find(({ holdSide }) => holdSide === draft?.holdSide);
   const begin = (kind: "tp" | "sl", { holdSide, openPriceAvg }: CryptoPosition) => {

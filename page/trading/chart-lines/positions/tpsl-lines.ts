@@ -19,19 +19,19 @@ export interface DraftLevel {
 export const DRAFT_ID = "tpsl-draft";
 
 export interface TpslLinesInput {
-  /** The positions of the pair that the plans belong to. */
+  /** The positions that the stops and targets belong to. */
   positions: readonly CryptoPosition[];
-  /** Undefined until the plans are loaded, and null if the exchange doesn't offer any. */
+  /** The stops and targets at the exchange. Undefined until they are loaded, and null if the exchange offers none. */
   plans: readonly PositionTpslPlan[] | null | undefined;
   draft: DraftLevel | null;
-  /** The prices to which plans are being dragged, by plan id. */
+  /** The new prices of the stops and targets that the user is dragging, by `orderId`. */
   previews: Readonly<Record<string, number>>;
-  /** False if the pair's rule is unknown. Then plans can't be moved. */
+  /** False if the pair's rule is unknown. Then stops and targets can't be moved. */
   hasRule: boolean;
   isBusy(orderId: string): boolean;
   digits: number;
   t: Lookup;
-  /** `id` is the id of a plan, or `DRAFT_ID`. The same applies to the next two functions. */
+  /** `id` is the `orderId` of a stop or target, or `DRAFT_ID`. The same applies to the next two functions. */
   onDrag(id: string, price: number): void;
   onDragEnd(id: string, price: number): void;
   onRemove(id: string): void;
@@ -72,7 +72,7 @@ function planLine(plan: PositionTpslPlan, input: TpslLinesInput): PriceLine[] {
   return [{ ...line, onRemove, confirmRemove: true, ...(input.hasRule && !followsIndex && drag) }];
 }
 
-/** Returns the stop and target that the position itself contains. Used if there is no list of the exchange's plans. */
+/** Returns the stop and target from the position's own data. Used if there is no separate list of stops and targets. */
 function ownExits(position: CryptoPosition, input: TpslLinesInput): PriceLine[] {
   const { symbol, holdSide, stopLoss = 0, takeProfit = 0, size } = position;
   const lineAt = (kind: Kind, price: number) =>

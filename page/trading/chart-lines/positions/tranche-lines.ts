@@ -7,7 +7,7 @@ import { tranchePnl } from "../../crypto/entries/tranche-figures";
 import { profitLoss } from "../../crypto/order-rules";
 import type { TranchenView } from "../../crypto/tranchen-view-store";
 
-/** One entry of a position, as the lines and the list show it. */
+/** One entry of a position (a purchase or sale that opened or enlarged it), as the lines and the list show it. */
 export interface EntryLevel {
   id: string;
   seite: "long" | "short";
@@ -23,7 +23,7 @@ export interface TranchesInput {
   current: number;
   digits: number;
   quantityPrecision: number | undefined;
-  /** The fee rate of the order that would close the entry. 0.0006 means 0.06 %. */
+  /** The fee rate for closing this part of the position. 0.0006 means 0.06 %. */
   feeRate: number | null | undefined;
   view: TranchenView;
   /** The time in ms at which today began. See `useToday`. */

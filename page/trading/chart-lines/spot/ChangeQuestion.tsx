@@ -23,7 +23,10 @@ interface Props {
   onCancel: () => void;
 }
 
-/** Asks before a spot order is cancelled or moved. A checkbox switches this question off for the future. */
+/**
+ * Asks before a spot order is cancelled or moved. The user can switch this question off, except for a move that may
+ * fill the order immediately.
+ */
 export function ChangeQuestion({ change: { order, newPrice, isAtOnce }, coin, price, onConfirm, onCancel }: Props) {
   const t = useT();
   const [isLast, setLast] = useState(false);

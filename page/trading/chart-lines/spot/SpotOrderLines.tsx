@@ -52,7 +52,8 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
     else change.yes();
   };
   const move = (order: SpotOrder, newPrice: number) =>
-    // While the exchange's tier is unknown, the server might reject the new order after the old one was cancelled.
+    // `tier` says whether the exchange is verified. Move no order while that is unknown, because the server might
+    // reject the new order after the old one was cancelled.
     moveOrder(tier ? movedCoins(place, order, newPrice, price) : t("cryptoLevelLines.exchangeStatusUnavailable"), {
       panelId,
       gates,

@@ -13,7 +13,7 @@ import {
 } from "./spot-orders";
 
 export interface SpotNews {
-  /** The last known orders. Null before the first answer. */
+  /** The last known orders, or the reason why they are invalid. Null before the first answer. */
   orders: SpotOrdersCheck | null;
   /** Why the orders can't be read now. Null if they can be read. */
   fault: OrdersFault | null;

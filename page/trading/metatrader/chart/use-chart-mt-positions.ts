@@ -53,7 +53,10 @@ export interface ChartMtPositions {
   handlePositionClose(position: ChartMtPosition): Promise<void>;
 }
 
-/** If the symbol's rules don't arrive in time, the stop is sent as the chart shows it, so that no stop is lost. */
+/**
+ * How long a moved stop or target waits for the symbol's rules before it is sent. After this time, its price is rounded
+ * by estimated rules, so that no stop is lost.
+ */
 const RULES_WITHIN_MS = 2000;
 
 /** Returns the open MetaTrader positions of a chart's symbol, and the functions with which the chart changes them. */
@@ -85,7 +88,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
 
   const posListShown = useMemo(() => withPreviews(posList, previews), [posList, previews]);
 
-  // The handlers read the latest options from here, so that the handlers themselves never change.
+  // The handlers read the latest options from this ref, so the same handlers can be used after every render.
   const now = useRef({ panelId, symbol, barsRef, t });
   now.current = { panelId, symbol, barsRef, t };
 
@@ -95,7 +98,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
     const terms = symbolTerms(knownSymbolRecord(connectionId, dragged), dragged, connectionId);
     const moved = toPriceStep(price, terms);
     setPreviews((last) => {
-      // The previous drag may have been cancelled, so keep only the prices of dropped lines.
+      // Keep the new prices of lines whose change is being sent, but not of a line whose drag was cancelled.
       const kept = [...last].filter(([line]) => dropped.current.has(line));
       return new Map(kept).set(positionLineId(position, level), moved);
     });

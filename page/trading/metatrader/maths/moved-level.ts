@@ -6,7 +6,7 @@ export interface MovedLevel {
   side: string | null;
   level: PositionLevel;
   price: number;
-  /** The market price. Undefined if the chart has no bars: then nothing is checked. */
+  /** The market price. If the price is unknown, nothing is checked. */
   current: number | undefined;
   stopDistance: number;
 }

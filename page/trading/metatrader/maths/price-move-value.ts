@@ -38,7 +38,10 @@ export function priceMoveValue({ record, shown, contract }: PriceMoveFacts): Pri
 const NOTICEABLE = 0.01;
 const SOURCES: readonly PriceMoveValue["from"][] = ["broker", "trades", "contract"];
 
-/** Keeps the old value until the new one differs by 1 %, so that the shown lots don't change with every tick. */
+/**
+ * Keeps the last value until the next one differs by 1 % or comes from a better source, so that the shown lots don't
+ * change with every tick. A value from a worse source is ignored.
+ */
 export function steadyMoveValue(
   last: PriceMoveValue | null | undefined,
   next: PriceMoveValue | null,

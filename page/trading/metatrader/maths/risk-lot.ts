@@ -6,14 +6,14 @@ import { numberIn, type TicketForm, type TradeDirection } from "../ticket/ticket
 import { lotStep, typedLots } from "../ticket/typed-lots";
 import { isReached } from "./sl-tp-maths";
 
-/** The data from which an order by risk is calculated, as the screen shows it. */
+/** The data for an order by risk (its lots are calculated from the stop-loss), as the screen shows it. */
 export interface RiskTicket {
   form: TicketForm;
   prices: OrderPrices;
   terms: SymbolTerms;
 }
 
-/** Calculates an order for one side by risk, with the stop that determines its size. */
+/** Calculates an order by risk: its lots are chosen so that the order loses the wanted amount at its stop-loss. */
 export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: RiskTicket): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
@@ -83,7 +83,7 @@ export interface RiskLotInputs {
   marginPerLotLong: number | null;
   marginPerLotShort: number | null;
   freeMargin: number | null;
-  /** The typed lots as they will be sent. Used if the side has no stop-loss. */
+  /** The typed lots, rounded for the order. Used if there is no stop-loss, or if `perLot` is null. Null if invalid. */
   manualLot: number | null;
 }
 

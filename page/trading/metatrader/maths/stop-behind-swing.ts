@@ -11,7 +11,7 @@ export interface SlSuggestion {
   art: "support" | "resistance";
 }
 
-/** Returns a stop just behind the last swing. Null if there is no swing, or if the position would win money there. */
+/** Returns a stop just behind the last swing. Null if there is no swing, or if the price is already beyond the stop. */
 export function suggestSl(
   direction: TradeDirection,
   { swingHigh, swingLow }: SwingLevels,

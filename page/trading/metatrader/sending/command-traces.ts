@@ -28,7 +28,7 @@ export type Learned = { ran: boolean } | { filled: number } | null;
 
 interface Traced {
   sent: SentCommand;
-  /** How many other orders with the same side and size were carried out. Their positions aren't this order's result. */
+  /** How many other orders like this one were carried out. Their positions don't show this order's result. */
   others: number;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */
   isPartly?: boolean | undefined;
@@ -66,9 +66,9 @@ export const placeOf = ({ account, symbol, ticket }: Aim): CommandPlace =>
   ticket === undefined ? { account, symbol } : { account, ticket };
 
 /**
- * Returns the places at which the user is asked first while the command may still run. For a position, this includes
- * its symbol. Otherwise the user could send an order against the position, and a late close would then leave an
- * unwanted position.
+ * Returns for which symbol or position the user is asked before the next command, while this command may still run. For
+ * a position, its symbol is included. Otherwise, the user could send an order against the position, and if the position
+ * is then closed, too, the order would leave an unwanted position.
  */
 export const placesInTheWay = (sent: Aim): CommandPlace[] => [
   placeOf(sent),

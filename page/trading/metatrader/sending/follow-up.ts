@@ -72,12 +72,12 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       const { account, before } = command.sent;
       if (command.of !== undefined && command.of !== accountKey(account)) return;
       const { rows, receivedAt = 0, pushedAt = 0 } = positions.get(account) ?? { rows: [] };
-      // In an outdated list, a missing position may still be open. While another command is running at this place, a
-      // new position may belong to that command.
+      // In an outdated list, a missing position may still be open. And while another command for the same symbol or
+      // position is running, a change may be the result of that command.
       const isBusy = runningAt(CommandsStore.getState(), placeOf(command.sent));
       if (receivedAt <= since || !isCurrent(receivedAt, now) || isBusy) return;
       const found = foundIn(rows, command);
-      // If an earlier position is still there, the user hasn't signed in to another account in the meantime.
+      // If a position from before the command is still open, the same account is still signed in.
       const isSame = rows.some(({ ticket }) => Object.hasOwn(before ?? {}, ticket ?? ""));
       if (found !== undefined && (isSame || pushedAt === 0)) learn(found);
       else if (found !== undefined || (pushedAt > since && !command.isPartly)) void askBridge(command, pushedAt, found);
@@ -137,7 +137,8 @@ const HALF_DAY_S = 43_200;
 
 /**
  * Returns by how many seconds the time of a deal may be behind UTC, because some brokers use their own clock. If that
- * clock is ahead of UTC, an earlier deal can look like the command's result. Then the outcome stays unclear.
+ * clock is ahead of UTC, an earlier deal can look like the command's result. Then the terminal can't report that the
+ * command wasn't carried out.
  */
 function mostBehind(account: string): number {
   const ahead = AccountClockStore.getState().ahead[account];

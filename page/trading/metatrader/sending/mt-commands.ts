@@ -136,7 +136,7 @@ const MODIFY_TEXTS: OperationTexts = {
   unknown: "Status unbekannt — bitte in »Positionen« prüfen (SL/TP evtl. gesetzt).",
 };
 
-/** Returns the outcome of a command that was sent, but whose answer was lost when the page ended. */
+/** Returns the outcome to show after a reload, for a command whose outcome wasn't known when the page ended. */
 export const unheardOutcome = (action: CommandAction): CommandOutcome => {
   const texts = { order: ORDER_TEXTS, close: CLOSE_TEXTS, part: CLOSE_TEXTS, modify: MODIFY_TEXTS }[action];
   return { result: "unclear", message: texts.unknown };
@@ -228,7 +228,10 @@ function answerOf(
   return outcome(result, via, isOffline(error) ? OFFLINE : mtResultText(answer, texts.refused));
 }
 
-/** Returns the message for an unclear outcome: the broker's text, if there is one, and that the outcome is unknown. */
+/**
+ * Returns the message for an unclear outcome. `said` is the received error text, if there is one. If that text only
+ * says that the answer got lost, returns `lost`.
+ */
 function unclearText(said: string | null | undefined, { unknown }: Pick<OperationTexts, "unknown">, lost: string) {
   if (!said) return unknown;
   return isLostAnswer(said) ? lost : `${said} · ${unknown}`;

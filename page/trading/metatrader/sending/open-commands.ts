@@ -14,13 +14,13 @@ export interface OpenCommand {
   name: string;
   /** The name of the account when the command was sent. */
   accountName?: string | undefined;
-  /** The `accountKey` of the account, because another account's positions say nothing about this command. */
+  /** The account's `accountKey`. If another account signs in, its positions say nothing about this command. */
   of?: string | undefined;
   /** The panel from which the command was sent. */
   panelId: string;
   /** When the command was sent, by the server's clock. */
   at: number;
-  /** How many other orders with the same side and size were carried out. Their positions aren't this order's result. */
+  /** How many other orders like this one were carried out. Their positions don't show this order's result. */
   others: number;
   /** The price to which a later command has moved the same stop or target. */
   movedOnTo?: number | undefined;
@@ -56,7 +56,8 @@ let carriedOut: readonly { command: OpenCommand; at: number }[] = [];
 export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
   const { positions, now } = accountNewsNow();
   const known = positions.get(sent.account);
-  // Ignore an outdated list: a position that was opened elsewhere since then would look like this command's result.
+  // Don't compare with an outdated list of positions: a position that is missing in the list, because it was opened
+  // elsewhere a moment ago, would look like this command's result.
   const rows = isCurrent(known?.receivedAt, now) ? known?.rows : undefined;
   const before = rows ? Object.fromEntries(rows.map(({ ticket, volume }) => [ticket, volume ?? 0])) : null;
   carriedOut = carriedOut.filter(({ at }) => awakeNow() - at < COMMAND_SHOWN_MS);
@@ -88,7 +89,7 @@ export function noteCarriedOut(id: string): void {
   );
 }
 
-/** Returns `open`, changed so that the result of the other command isn't taken for the result of `open`. */
+/** Returns `open`, changed so that the result of `done`, another command, isn't taken for the result of `open`. */
 function adjustedFor({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;
   if (done.account !== sent.account || done.symbol !== sent.symbol) return open;
@@ -98,7 +99,8 @@ function adjustedFor({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCo
   }
   if (done.action === "order" && sent.action === "order" && done.side === sent.side && done.size === sent.size)
     return { ...open, others: open.others + 1 };
-  // After a partial close, the rest of a position can be as large as the order. So the earlier sizes prove nothing now.
+  // If one of the two commands is a partial close, the positions' new sizes don't show which command led to them. So
+  // forget the earlier sizes.
   return done.action === "part" || sent.action === "part" ? { ...open, sent: { ...sent, before: null } } : open;
 }
 

@@ -29,7 +29,7 @@ export interface ClosePress {
   panelId: string;
   /** True if the user has read that an earlier close may still run, and wants to close anyway. */
   isWanted?: boolean | undefined;
-  /** Called when the user wants to close despite a warning. Must repeat the call with `isWanted`. */
+  /** Called when the user wants to close despite a warning. Must call the same function again, with `isWanted` true. */
   onWanted: () => void;
 }
 
@@ -76,8 +76,8 @@ export const movePositionLevel = (
     level: { kind, price },
     send: (modify) => modifyMtPosition({ ...modify, [kind]: price }),
     done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: formatPrice(price, digits) }),
-    // The position may have been closed in the meantime. The reported profit was calculated for the old price, so
-    // remove it.
+    // Change the position only if it is still open. Remove the reported profit at the stop or target, because the
+    // profit was calculated for the old price.
     settle: () => heldPosition(position) && change(position, { [kind]: price, [`${kind}Profit`]: null }),
   });
 

@@ -37,7 +37,7 @@ type Teller = (found: Learned) => void;
 
 /**
  * Sends a command and shows its outcome. An unclear command is checked until its outcome is known, even after a reload
- * of the page. Until then, the user is asked before the next order at the same place.
+ * of the page. Until the outcome of an order or close is known, the user is asked before the next order for the symbol.
  */
 export async function sendCommand(
   { id, panelId, done, onLearned, ...command }: CommandToSend,
@@ -80,7 +80,7 @@ export async function sendCommand(
 /** The commands that `sendCommand` is sending now. `resumeCommands` skips them, to show no second message. */
 const sendingIds = new Set<string>();
 
-/** After this time, no broker carries out a market order any more. */
+/** Older commands aren't checked any more, because no broker carries out a market order after so long. */
 const TOO_LATE_MS = 86_400_000;
 
 /**

@@ -21,7 +21,10 @@ interface Props {
   input: LevelInputState;
 }
 
-/** Shows a level's distance and money. Renders with each price, so that the inputs above don't have to. */
+/**
+ * Shows how far a stop or target is from the current price, and how much money the order wins or loses there. Only this
+ * line renders with each price, and not the inputs above it.
+ */
 export function LevelDistanceLine({ level, text, input, prices, terms, direction, volume }: Props) {
   const t = useT();
   const { quote, moveValue } = prices();

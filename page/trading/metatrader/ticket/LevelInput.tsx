@@ -6,7 +6,7 @@ import styles from "./SlTpEditor.module.css";
 import type { LevelInputState } from "./use-level-input";
 
 interface Props {
-  /** A short name for the row. */
+  /** The short name that is shown before the inputs. `title` is the full name. */
   name: string;
   title: string;
   modeLabel: string;

@@ -79,7 +79,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
     const onWanted = (asked: PressedOrder) => latestSubmit.current(asked.side, { asked });
     void submitMtOrder({ side, source, onWanted, ...how });
   };
-  // When the user answers a question, use the ticket's current values, not those from when the question appeared.
+  // An answered question calls the newest `submit`, because the ticket may have changed since the question appeared.
   const latestSubmit = useRef(submit);
   latestSubmit.current = submit;
   useEffect(() => () => dropQuestion(panelId), [panelId, connectionId, symbol]);

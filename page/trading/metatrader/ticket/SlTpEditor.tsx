@@ -16,7 +16,7 @@ import type { TradeDirection } from "./ticket-forms";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
 
 export interface SlTpEditorProps {
-  /** The middle of the quote is used as the entry. Without a quote, only prices can be typed. */
+  /** Without a quote, a stop or target can only be typed as a price, not as a distance or an amount of money. */
   prices: OrderPricesStore;
   terms: SymbolTerms;
   direction: TradeDirection;

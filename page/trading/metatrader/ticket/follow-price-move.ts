@@ -15,7 +15,7 @@ import { type ContractFacts, priceMoveValue, steadyMoveValue } from "../maths/pr
 import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 
 const RATES_EVERY_MS = 30_000;
-/** Without the account's currency, no exchange rate can be read. So check soon whether the currency is known. */
+/** The time between two requests until the account's currency is known. No exchange rate can be read before that. */
 const CURRENCY_WITHIN_MS = 3000;
 /** Older deals aren't used, because exchange rates were different then. */
 const DEALS_DAYS = 30;
@@ -26,7 +26,10 @@ interface Followed {
   record: BrokerSymbol | null;
 }
 
-/** Keeps the value of a price move in the ticket's data up to date. Returns a function that ends this. */
+/**
+ * Keeps `moveValue` in the ticket's data up to date: how much one lot wins or loses when the price moves by 1.0.
+ * Returns a function that ends this.
+ */
 export function followPriceMove(store: OrderPricesStore, { connectionId, symbol, record }: Followed): () => void {
   let shown: number | null = null;
   let currency: string | null = null;
@@ -41,8 +44,8 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     const value = steadyMoveValue(last, next);
     if (value === last) return;
     if (last !== null) return store.setState({ moveValue: value });
-    // The calculated lots replace the typed ones, and may be much larger. So offer no order for a moment: a click that
-    // is already under way was meant for the typed lots.
+    // In an order by risk, the calculated lots now replace the typed lots, and may be much larger. So offer no such
+    // order for a moment: a click that is already under way was meant for the typed lots.
     store.setState({ moveValue: undefined });
     pause = setTimeout(() => {
       pause = undefined;
@@ -75,7 +78,8 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     },
     take: ({ askedIn, facts }) => {
       contract = facts;
-      // The account's currency may arrive a little later than the ticket, so wait for the second reading.
+      // The account's currency may arrive only after the first request. So report the value as unknown only after a
+      // request with the currency, or after the second request.
       hasAskedAll = askedIn !== null || ++readings > 1;
       tell();
     },

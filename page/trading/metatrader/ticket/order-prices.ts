@@ -47,18 +47,21 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
 /** Returns the sign for amounts of money: "$" for dollars or an unknown currency, otherwise the currency's code. */
 export const moneySign = ({ currency }: OrderPrices): string => (!currency || currency === "USD" ? "$" : currency);
 
-/** No price is shown for this time after the account or symbol changed, so that a click under way sends nothing. */
+/**
+ * After a change of the account or symbol, no price is shown for this time. So a click that was meant for the previous
+ * ticket sends no order.
+ */
 export const NO_TICKET_MS = 300;
-/** How many quotes to keep: all that can be shown within `NO_TICKET_MS`, and the one before them. */
+/** How many quotes to keep, so that the quote that was shown `NO_TICKET_MS` ago is still known (see `quoteAsRead`). */
 const SHOWN_LATELY = NO_TICKET_MS / BEAT_MS + 1;
-/** The server's prices are ignored if they were requested longer ago than this, for example by another view. */
+/** Prices in an older answer of the server aren't used. A new ticket first gets the last answer, which may be old. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
-/** Returns the quote that the user had read before the click. A newer quote was not visible long enough. */
+/** Returns the newest quote that was visible long enough for the user to read it before the click. */
 export const quoteAsRead = ({ quote, recentQuotes }: OrderPrices): BidAsk | null =>
   (recentQuotes.findLast(({ since }) => since <= awakeNow() - NO_TICKET_MS) ?? recentQuotes[0])?.quote ?? quote;
 
-/** Keeps the values up to date. Returns a function that ends this. */
+/** Keeps the price and the account's figures in `store` up to date. Returns a function that ends this. */
 export function followOrderPrices(
   store: OrderPricesStore,
   { connectionId, symbol, panelId }: { connectionId: string; symbol: string; panelId: string },
@@ -87,11 +90,11 @@ export function followOrderPrices(
     }, NO_TICKET_MS);
   };
   begin();
-  /** When the symbol, or at least its account, last sent something. */
+  /** When the last price of the symbol or the last figures of its account arrived. */
   let heardAt: number | undefined;
   /**
-   * A quiet symbol keeps its price while its account sends other data. After a silence, only a new price counts, even
-   * if other data arrives first. So a click on the old price sends no order.
+   * Removes the price if neither a price nor the account's figures have arrived for a while. The next price is shown
+   * only after `NO_TICKET_MS`, so that a click that was meant for the old price sends no order.
    */
   const endAfterSilence = (now: number) => {
     if (!store.getState().quote || isCurrent(heardAt, now)) return;

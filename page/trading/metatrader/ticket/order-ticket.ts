@@ -13,7 +13,7 @@ import { lotFault, typedLots } from "./typed-lots";
 export interface Ticket extends RiskTicket {
   symbol: string;
   mode: TradeMode;
-  /** True if the symbol isn't in the account's symbol list. */
+  /** True if the account's symbol list doesn't contain the symbol, or isn't loaded yet. */
   unlisted: boolean;
   /** True if the market is closed, so that the account would reject every order. */
   isMarketClosed: boolean;
@@ -55,7 +55,7 @@ function checkClassicOrder(side: "buy" | "sell", { form, terms }: Ticket, quote:
   return fault ? { fault } : { volume, sl, tp };
 }
 
-/** Returns the field whose number is missing or invalid in an order by risk. */
+/** Returns the field whose missing or invalid number prevents the order. Null if there is another reason. */
 function fieldBehind(adjust: RiskLotAdjust, { riskUnit }: TicketForm): FormNumber | "lot" | null {
   if (adjust === "noReward") return "rr";
   if (adjust === "noRisk") return riskUnit === "percent" ? "riskPercent" : "riskAmount";
@@ -108,7 +108,7 @@ export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
   direction === "long" ? ask : bid;
 
-/** Returns the lots and the money at risk for an order button's text. Null if the price or the lots are missing. */
+/** Returns the lots and the money at risk for an order button's text. Null without a price or valid lots. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
   const { mode, form, prices, terms } = ticket;
   if (!prices.quote) return null;

@@ -35,7 +35,7 @@ export interface PressedOrder extends CheckedOrder {
 export interface OrderPress {
   side: "buy" | "sell";
   source: TicketSource;
-  /** True for an order from the menu or the keyboard. A shortcut repeats while its keys are held down. */
+  /** True for an order from the menu or the keyboard. Keys that are held down repeat, but must send only one order. */
   isShortcut?: boolean;
   /** The order that the user has confirmed after a question. */
   asked?: PressedOrder;
@@ -72,7 +72,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const closeAnswered = answerQuestions(place);
   notePress(button);
   await whileFree(place, { action: "order", side }, async () => {
-    // Send the lots that the question named, with the stop and target that the ticket shows now.
+    // After a question, send the lots that the question showed, but the stop and target that the ticket shows now.
     const isRefused = await send(source, conn, asked ? { ...now, volume: asked.volume } : now);
     if (!isRefused) closeAnswered();
     else if (!isShortcut) forgetPress(button);
@@ -82,9 +82,9 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
 const MANY_MORE = 1.2;
 
 /**
- * Returns the current order, but never one that the user can't have read yet. Close to the stop, a small price move can
- * turn one lot into ten, so much larger lots are replaced by those of a moment ago. If no order was possible a moment
- * ago, returns the reason.
+ * Returns the current order. If its lots have just become much larger, the order gets the lots of a moment ago, because
+ * the user can't have read the new ones yet. This happens when the price is near the stop of an order by risk: a small
+ * price move can turn one lot into ten. If no order was possible a moment ago, returns the reason.
  */
 function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof checkOrder> {
   const { prices } = ticket;

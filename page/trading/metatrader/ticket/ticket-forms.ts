@@ -12,7 +12,7 @@ interface SymbolForm {
   /** The stop-loss and take-profit of a classic order, as text. Empty if there is none. */
   sl: string;
   tp: string;
-  /** The stop-loss lines on the chart for an order by risk, one for each side. */
+  /** True if the chart shows the stop-loss lines for an order by risk. `longSl` and `shortSl` are their prices. */
   linesShown: boolean;
   longSl: number | null;
   shortSl: number | null;
@@ -57,7 +57,7 @@ export function numberIn(form: TicketForm, field: FormNumber): number | null {
   return typed.is === "number" && typed.value > 0 ? typed.value : null;
 }
 
-/** The typed sizes, by account and by symbol or currency. The last entry is the size that the ticket shows. */
+/** The sizes, by account and symbol or by account and currency. The size that the ticket shows comes last. */
 type Sizes = ReadonlyMap<string, string>;
 
 /** Each symbol has its own size in lots, because five lots of one symbol can be far too much for another symbol. */
@@ -71,7 +71,7 @@ const START: KeptForm = { ...PANEL_START, bySymbol: new Map(), lots: new Map(), 
 const forms = createPanelForms(START);
 export const TicketFormsStore = forms.store;
 
-/** Identifies a form by panel, symbol and account. `prices` contains the account's currency. */
+/** Identifies a form. `prices` contains the account's currency, because each currency has its own `riskAmount`. */
 export interface TicketPlace {
   panelId: string;
   symbol: string;
@@ -124,5 +124,8 @@ export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>)
   });
 }
 
-/** Call when the panel shows another symbol or account. Stores the shown sizes, which `firstSize` needs later. */
+/**
+ * Call when the panel shows another symbol or account. Stores the sizes that are shown now, because the first sizes for
+ * the next symbol or account depend on them (see `firstSize`).
+ */
 export const showTicketForm = (place: TicketPlace): void => changeTicketForm(place, {});

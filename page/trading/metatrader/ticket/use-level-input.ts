@@ -8,7 +8,7 @@ import { draftText } from "./order-ticket";
 interface TypedLevel {
   mode: SlTpInputMode;
   value: string;
-  /** False for a level that was set elsewhere, for example by dragging its line. Such a level is never written back. */
+  /** True if the user typed the value here. False if the price was set elsewhere, for example by dragging its line. */
   typed: boolean;
 }
 

@@ -44,7 +44,7 @@ export function useTicket(source: TicketSource): Ticket {
   return ticketOf(source);
 }
 
-/** Another account or symbol gets a new store in the same render, so that no old price gets into its orders. */
+/** Returns a new store as soon as the account or symbol changes, so that no order is calculated from an old price. */
 export function useOrderPrices(connectionId: string | null, symbol: string, panelId: string): OrderPricesStore {
   const key = JSON.stringify([connectionId, symbol, panelId]);
   const prices = useMemo(() => createOrderPrices(connectionId === null ? demoQuote(symbol) : null), [key]);
@@ -67,7 +67,7 @@ export function useMargins(prices: OrderPricesStore, connectionId: string | null
       everyMs: MARGINS_EVERY_MS,
       worksOffline: true,
       ask: () => Promise.all([marginOf("buy"), marginOf("sell")]),
-      // If an answer gets lost, keep the last margin, so that the limit stays.
+      // If a request fails, keep the last margin, so that the free margin still limits the lots.
       take: ([long, short]) =>
         prices.setState((last) => ({ marginLong: long ?? last.marginLong, marginShort: short ?? last.marginShort })),
     });
