@@ -17,7 +17,10 @@ writeFileSync(join(folder, "main.cjs"), PROGRAM);
 writeFileSync(join(folder, "index.html"), "<main>Ready</main>");
 process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
 
-/** Measures the smallest program that opens a window in the same shell. No terminal can need less than this program. */
+/**
+ * Runs `measure` while a program is running that only opens an empty window. The terminal can't start faster or use
+ * less memory than this program.
+ */
 export async function withBareWindow<T>(measure: (host: number) => T): Promise<T> {
   const { host, shell, ended } = startShell(
     { chromium: needChromium(), headless: true, debugPort: true },

@@ -88,7 +88,7 @@ async function shareOfCore(page: Page): Promise<number> {
   return Math.min(...shares);
 }
 
-/** Runs in the page. Replaces the terminal by the bare chart kit, in the same size as the terminal's chart. */
+/** Runs in the page. Replaces the terminal with a chart of the same size that uses the chart library alone. */
 function showKitAlone({ symbol, bars, size }: { symbol: string; bars: number[][]; size: Size }): void {
   const kit = (window as unknown as { LightweightCharts: typeof ChartKit }).LightweightCharts;
   const place = document.createElement("div");

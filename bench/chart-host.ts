@@ -145,7 +145,7 @@ export function benchHost(barCount: number) {
       clearInterval(timer);
       return (performance.now() - begin) / frames;
     },
-    /** Simulates an hour with 20 prices per second, but much faster. */
+    /** Simulates an hour with 20 prices per second, but takes only a few seconds. */
     async passHour(): Promise<void> {
       const secondsPerFrame = 30;
       for (let second = 0; second < 3600; second += secondsPerFrame) {
@@ -154,7 +154,7 @@ export function benchHost(barCount: number) {
         await nextFrame();
       }
     },
-    /** Simulates this many minutes with a few prices each, but much faster. Each minute adds a bar. */
+    /** Simulates `count` minutes, but takes only a frame for each. Each minute has a few prices and adds a bar. */
     async passMinutes(count: number): Promise<void> {
       for (let minute = 0; minute < count; minute++) {
         offset += 60_000;
@@ -162,7 +162,7 @@ export function benchHost(barCount: number) {
         await nextFrame();
       }
     },
-    /** Shows the same candles with only the chart kit, as the baseline. */
+    /** Shows the same candles with the chart library alone, as the baseline. */
     showBare({ width, height }: { width: number; height: number }) {
       const kit = (window as unknown as { LightweightCharts: typeof ChartKit }).LightweightCharts;
       const place = document.body.appendChild(document.createElement("div"));

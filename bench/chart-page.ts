@@ -26,8 +26,8 @@ export interface ChartPage {
 }
 
 /**
- * Runs `measure` on the terminal's page and then on a page with only the chart kit. Both pages show the same number of
- * charts with 50,000 bars each, in the same size. `bareSize` is this size on the second page, and null on the
+ * Runs `measure` on the terminal's page, and then on a page that uses only the chart library. Both pages show the same
+ * number of charts with 50,000 bars each, in the same size. `bareSize` is this size on the second page, and null on the
  * terminal's page.
  */
 export async function compareCharts<Figures>(
@@ -106,7 +106,8 @@ async function showKit(page: Page, charts: number, size: Size): Promise<void> {
 }
 
 /**
- * The first prices aren't measured, because everything takes longer the first time. They include the start of a minute.
+ * The number of prices before the measurement, because everything takes longer the first time. A new minute begins
+ * during these prices, so the first new candle isn't measured either.
  */
 const WARM_UP_PRICES = 4;
 

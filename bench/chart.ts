@@ -84,7 +84,7 @@ async function followChart(chartPage: ChartPage, bareSize: Size | null): Promise
     rounds.push((await page.evaluate(() => window.bench.wheelTimes(101)))[50] ?? 0);
   const wheel = Math.min(...rounds);
   const heapBefore = await heapOf(page, cdp);
-  // Simulate the hour only for the terminal, because the chart kit's own memory isn't measured.
+  // Simulate an hour of prices only in the terminal, because the memory of the chart library alone isn't reported.
   if (!bareSize) await page.evaluate(() => window.bench.passHour());
   return { ticks, wheel, heapBefore, heapAfter: await heapOf(page, cdp) };
 }

@@ -86,8 +86,8 @@ function storeIndicators({ panel, indicators }: { panel: string; indicators: rea
 }
 
 /**
- * Waits until the chart has this many panes. The chart kit's table has a row for each pane, each separator and the time
- * axis.
+ * Waits until the chart has this many panes. The chart library draws a table with a row for each pane, each separator
+ * and the time axis.
  */
 async function untilShown(page: Page, panes: number): Promise<number> {
   await page.waitForFunction(

@@ -27,14 +27,18 @@ const PANELS = [
  */
 const STEP_MS = 12_000;
 /**
- * The shortest interval of the page's timers. Shorter intervals would make the simulated day take an hour. The stores
- * of order books are still full after ten hours.
+ * The shortest interval of the page's timers, in simulated time. With shorter intervals, the benchmark would take an
+ * hour. The page stores fewer order books per hour this way, but still reaches the largest allowed number within
+ * `FULL_HOURS`.
  */
 const LEAST_EVERY_MS = 6000;
 /** The simulated time between two painted frames, as if other windows covered the terminal most of the time. */
 const FRAME_MS = 60_000;
 const HOUR_MS = 3_600_000;
-/** After this time, all stores with a limited size are full. The 500 minutes of a chart take longest. */
+/**
+ * After this time, the page's memory must not grow any more, because each list has reached its largest length. The
+ * footprint takes longest, because it keeps 500 one-minute candles.
+ */
 const FULL_HOURS = 10;
 const DAY_HOURS = 24;
 
@@ -75,8 +79,8 @@ export const row = [
 ];
 
 /**
- * Simulates these hours for the exchanges, the server and the page, but much faster. Calls `tell` at the end of each
- * given hour.
+ * Simulates the exchanges, the server and the page within minutes, up to the last of `hours`. Calls `tell` at the end
+ * of each of these hours.
  */
 async function passDay(hours: readonly number[], tell: (hour: number, held: Held) => void): Promise<void> {
   const world = await startWorld({ seed: 3, alwaysOpen: true, exchanges: ["bitget"] });
@@ -144,7 +148,7 @@ const windowOf = (component: string, at: number) => ({
 function askWorld(): void {
   const { terminal } = window as unknown as { terminal: Record<string, object> };
   const read = async ({ url }: { url: string }) => {
-    // Without a MetaTrader account, the chart shows the prices of the user's exchange.
+    // Report no MetaTrader accounts, so that the chart shows the prices of the user's exchange.
     if (url.includes("/api/bridge/")) return { status: 200, ok: true, data: { connected: false, connections: [] } };
     const { status, text } = window.day.ask(url);
     return { status, ok: status === 200, data: text && JSON.parse(text) };

@@ -162,7 +162,8 @@ async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
   });
   return async () => {
     const texts = await page.evaluate(() => [...(globalThis as unknown as { told: Set<string> }).told]);
-    // Ignore the notice of a stopped maker run, because its text also changes when its button asks a question.
+    // Ignore the notice about a stopped maker run (an order that followed the price), because its text also changes
+    // when its button asks a question.
     return texts.filter((text) => !text.includes(STOPPED_RUN));
   };
 }

@@ -125,8 +125,8 @@ test("while the server is silent, a chart keeps its positions in grey, and a clo
     .first()
     .waitFor();
   world.server.mend();
-  // After a minute, the close can't arrive any more. Move the clock forward second by second, because the page would
-  // take a jump for a sleep of the computer.
+  // A close order that was sent more than a minute ago can't arrive any more. Move the clock forward second by second,
+  // because the page would take a jump for a sleep of the computer.
   const didNotRun = page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/);
   const passSecond = () => page.clock.fastForward(1000).then(() => didNotRun.count());
   await expect.poll(passSecond, { interval: 0 }).toBe(1);

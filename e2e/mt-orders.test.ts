@@ -111,7 +111,8 @@ test("an order whose answer is lost is reported as unclear, and is executed once
   world.server.relay.delayMs = 0;
   await row.waitFor();
   await page.getByText(/Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
-  // The network layer may repeat the request on a new connection. Because of its key, there is still only one order.
+  // The network layer may repeat the request on a new connection. Both requests have the same key, so the order is
+  // executed only once.
   expect(bought()).toHaveLength(1);
 });
 

@@ -127,7 +127,7 @@ test("a quick trade needs a visible ticket, and isn't sent from behind a dialog 
   const { bought, ticket } = await openClassic(terminal, LOCAL);
   const blocked = page.getByText(/Quick-Trade: Zuerst den Dialog schliessen/);
   const gone = () => blocked.waitFor({ state: "hidden" });
-  // The text field for the lots has the focus.
+  // The text field for the lots still has the focus, so the quick trade must not be sent.
   await shell.clickMenu("trade.quickBuy");
   await blocked.waitFor();
   await gone();

@@ -38,8 +38,9 @@ async function openTicket(terminal: Terminal) {
       await expect.poll(() => ticket.getByText("(live)").count()).toBe(1);
     },
     /**
-     * Buys, and returns the loss at the stop twice: `said` is the amount on the button, `lost` is the broker's amount,
-     * converted from the order's price to the price on the button.
+     * Buys, and closes the position again. Returns the loss at the stop twice: `said` is the amount on the button, and
+     * `lost` is the broker's amount. The order's price can differ a little from the price on the button, so `lost` is
+     * converted to the price on the button.
      */
     async buyAt({ id }: Account) {
       // Stop the clock, so that the price can't change between the stop, the text on the button and the order.

@@ -107,7 +107,7 @@ test("the page can use every channel of the main process, and another page can u
   // After the sign-out, the tray shows no connection.
   await expect.poll(shell.tray).toMatchObject({ tooltip: "Kestrova Terminal" });
 
-  // The window can also show the maker's own web page. Even that page gets no access to the API.
+  // The window can also show a web page of the server. Even that page gets no access to the API.
   await page.goto("https://kestrova.test/login");
   expect(await page.evaluate(() => [document.title, typeof window.terminal])).toEqual([
     "Anmelden · Kestrova",

@@ -214,7 +214,7 @@ test("if a closed position makes the list move under the pointer, a click can't 
   });
   await rows.filter({ hasText: "SOLUSDT" }).getByRole("button", { name: "½" }).hover();
   const account = world.server.crypto.account("bitget");
-  // The account's number of coins depends on the market price.
+  // Read the size of this position, because it depends on the market price at the start.
   const size = String(account.futures.position("SOLUSDT", "long")?.size);
   const close = { market: "futures", symbol: "SOLUSDT", side: "long", action: "close", orderType: "market", size };
   account.order({ ...close, leverage_acknowledged: true }, "last");

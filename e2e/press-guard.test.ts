@@ -3,25 +3,29 @@ import { launch } from "./harness";
 import type { Terminal } from "./terminal";
 
 const TOLD = /Hier stand vorher ein anderer Knopf/;
-/** Long enough to have read what came; a press that was on its way takes less. */
+/** After this time in ms, the user can have read a new button. An earlier press was meant for the button before it. */
 const READ = 400;
 
 let terminal: Terminal;
 beforeAll(async () => {
   terminal = await launch({ exchanges: ["bitget"] });
   await terminal.usable();
-  // A price line's label that has just left the place of a play would still count there.
+  // Wait until the page has forgotten where the terminal's own order buttons were, because the test buttons may be
+  // there.
   await wait(2000);
 });
 afterAll(() => terminal.close());
 
-/** Buttons by their names, and how far down each lies. */
+/** The names of buttons, and the distance of each from the top of the window in px. */
 type Scene = Record<string, number>;
 
-/** A page full of nothing but these, over the terminal and under its own guard. */
+/**
+ * An area with test buttons that covers the whole terminal. The terminal checks presses on them like those on its own
+ * buttons.
+ */
 interface Stage {
   lay(scene: Scene): void;
-  /** What a press brings. */
+  /** The buttons that appear instead of all others when the button with this name is pressed. */
   brings: Record<string, Scene>;
   pressed: string[];
 }
@@ -37,7 +41,9 @@ const rename = (name: string) =>
     const button = document.querySelector("#stage button");
     if (button) button.textContent = name;
   }, name);
-/** Makes the button ask a question in its own place, in a language that writes no "?". */
+/**
+ * Turns the test button into a question. The text is Greek, because the page must recognise questions without a "?".
+ */
 const ask = () =>
   terminal.page.evaluate(() => {
     const button = document.querySelector<HTMLElement>("#stage button");
@@ -45,7 +51,7 @@ const ask = () =>
     button.textContent = "Να κλείσει;";
     button.dataset.asks = "";
   });
-/** `count` as the system counts the clicks of a double click. */
+/** Presses the mouse button. `count` is 2 for the second click of a double click, and 3 for the click after it. */
 async function press(count = 1): Promise<void> {
   await terminal.page.mouse.down({ clickCount: count });
   await terminal.page.mouse.up({ clickCount: count });
@@ -73,7 +79,7 @@ beforeEach(async () => {
           if (buttons.has(name)) continue;
           buttons.set(name, button);
           button.textContent = name;
-          // What costs nothing is written small.
+          // Test buttons cost money, except those whose names contain no capital letter.
           if (name !== name.toLowerCase()) button.dataset.money = "";
           button.onclick = () => {
             stage.pressed.push(name);
@@ -87,7 +93,7 @@ beforeEach(async () => {
     Object.assign(globalThis, { stage });
   });
   await terminal.page.mouse.move(600, 600);
-  // What the last play has laid there is forgotten.
+  // Wait until the page has forgotten the buttons of the previous test.
   await wait(READ);
 });
 
@@ -95,7 +101,7 @@ interface Play {
   name: string;
   play(): Promise<unknown>;
   pressed: string[];
-  /** The last press was none, and its button says why. */
+  /** True if the last press is refused, and the page shows the reason. */
   isTold?: boolean;
 }
 
@@ -359,7 +365,8 @@ test("of a thousand presses in ordinary use none is refused", async () => {
       const told = document.querySelector("#tooltip")?.textContent ?? "";
       if (told.includes("Hier stand vorher")) refused.push(document.querySelector("button:hover")?.outerHTML ?? "");
     }).observe(document.body, { childList: true, subtree: true });
-    // One in twenty is carried out, unless it costs money: the page must change, but not with each.
+    // Let only every 20th press take effect, so that the page changes from time to time. A press that could cost money
+    // never takes effect.
     let presses = 0;
     const listen = (event: Event) => {
       if (event.type === "pointerdown") presses++;
@@ -383,7 +390,7 @@ test("of a thousand presses in ordinary use none is refused", async () => {
       const { x, y } = buttons[(presses * 7 + turn * 13) % buttons.length] ?? { x: 0, y: 0 };
       await Promise.all([mouse.move(x, y), mouse.down(), mouse.up()]);
     }
-    // Whatever they have opened.
+    // Close the menu or dialog that these presses may have opened.
     await keyboard.press("Escape");
     await mouse.wheel(0, presses % 40 ? 60 : -60);
   }

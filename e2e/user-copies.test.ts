@@ -142,7 +142,7 @@ async function star({ page }: Terminal, symbol: string): Promise<void> {
 const favourites = ({ page }: Terminal) =>
   page.evaluate(() => JSON.parse(localStorage["brantel-favorites-v1"] ?? "{}").state?.symbols);
 
-/** Returns the parts of the screen that belong to the user. */
+/** Returns what each user has separately: the theme, the number of drawings, and the panels. */
 async function stateOf({ page }: Terminal) {
   const panels = await page.locator(".dv-default-tab").allInnerTexts();
   return {

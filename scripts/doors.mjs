@@ -74,8 +74,8 @@ const violations = [...sources]
   .filter((file) => roomOf(file) === "page/state" && file.endsWith(".tsx"))
   .map((file) => `${file}: page/state must not contain components`);
 /**
- * These files may compare an HTTP status without `refusalOf`, because they handle the answers of exchanges, all answers
- * of the server, or the answers of the whale service on this computer.
+ * Only these files may compare an HTTP status themselves, because they handle the answers of exchanges, all answers of
+ * the server, or the answers of the whale service on this computer. All others must use `refusalOf`.
  */
 const READ_STATUSES = ["page/feeds/", "page/state/server/", "page/state/poll.ts", "page/info/whale/alarm/"];
 /**

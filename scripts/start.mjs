@@ -63,8 +63,8 @@ async function main(args) {
 function startWorld(folder) {
   // Load this module only here, because it doesn't exist before the build.
   const { startWorld } = createRequire(import.meta.url)("../out/standins/world.cjs");
-  // Keep all markets open at weekends. Otherwise the prices would differ between Sunday and Monday, and drawings
-  // wouldn't fit.
+  // Keep all markets open at weekends, so that the user can try the terminal on any day. Do this on weekdays, too: this
+  // option also changes the past prices, and the user's stored drawings must still fit them.
   return startWorld({ folder, alwaysOpen: true });
 }
 

@@ -73,9 +73,7 @@ export interface HostHandler {
   upgrade?(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
-/**
- * The environment variables that connect the main process, the desktop shell and the bridge program to a running world.
- */
+/** The environment variables that connect the terminal and its bridge program to a running simulated world. */
 export interface WorldEnv {
   /** The port on 127.0.0.1 that serves all simulated hosts, over https and wss. */
   KESTROVA_WORLD_PORT: string;
@@ -83,7 +81,7 @@ export interface WorldEnv {
   KESTROVA_WORLD_CA: string;
   /** The hash of the certificate's public key, for Chromium's `--ignore-certificate-errors-spki-list`. */
   KESTROVA_WORLD_SPKI: string;
-  /** The demo user's session cookie ("name=value"), for the shell's cookie store. Missing if nobody is signed in. */
+  /** The demo user's session cookie ("name=value") for the terminal. Missing if nobody is signed in. */
   KESTROVA_WORLD_SESSION?: string;
   /**
    * The path of the bridge program, the Node.js binary that runs it, and the port where it reaches the simulated

@@ -290,7 +290,10 @@ export class MtAccount {
     return source;
   }
 
-  /** Throws if a stop or target is on the wrong side of the closing price, or too close to it. */
+  /**
+   * Throws if a stop or target isn't a multiple of the tick size, has already been reached, or is too close to the
+   * current price.
+   */
   private checkStops(position: Position): void {
     const { sl, tp, source } = position;
     const { stops_level, point } = source.symbol;

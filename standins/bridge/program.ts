@@ -25,7 +25,7 @@ const world = connect(PORT, "127.0.0.1");
 const tell = (message: ProgramMessage) => world.write(`${JSON.stringify(message)}\n`);
 const log = (text: string) => process.stderr.write(`${text}\n`, OUTPUT_ENCODING);
 
-/** The faults at the program's start. Null until the world's first message. */
+/** The faults that were set when the program started. Null until the simulated world has sent them. */
 let startFaults: BridgeFaults | null = null;
 const subscriptions = new Map<string, TickSubscription>();
 

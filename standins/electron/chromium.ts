@@ -51,8 +51,8 @@ const FLAGS = [
 ];
 
 /**
- * The browser in which the shell shows all windows. It starts when it is needed. On a screen, it exits when its last
- * window closes, while the main process continues in the tray.
+ * The browser that shows all windows. It starts when it is needed. On a screen, it exits when its last window closes,
+ * while the main process continues in the tray.
  * Events: "start" (Session) before the first page is available, "gone" (targetId) after the user has closed a page.
  */
 class Chromium extends EventEmitter {

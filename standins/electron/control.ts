@@ -40,8 +40,8 @@ const tray = () => [...Tray.all][0];
 const menu = () => BrowserWindow.getAllWindows()[0]?.webContents.menu;
 
 /**
- * The functions that the process which started the shell can call. They do what a user or the system does outside the
- * page.
+ * The functions that a test or a start script can call from its own process. They do what a user or the system does
+ * outside the page.
  */
 export const control = {
   windows: () =>
@@ -78,7 +78,10 @@ export const control = {
   },
   runDueTimers,
   allowUpdates,
-  /** Returns a PNG of the main window in base64, as soon as its page reports no missing parts. */
+  /**
+   * Returns a PNG of the main window in base64. Waits until the given script returns "" in the page, which means that
+   * no part of the page is missing.
+   */
   picture: settledPicture,
   /** Returns the address for debugging the browser, as soon as the main window has its page. */
   async debugAddress(): Promise<string> {
@@ -108,7 +111,7 @@ export const control = {
     const tell = (event: string) => {
       for (const window of BrowserWindow.getAllWindows()) window.emit(event, { reasons: ["shutdown"] });
     };
-    // Wait until all pages have loaded, because the shell runs no scripts in a page before that.
+    // Wait until all pages have loaded, because Electron runs no scripts in a page that is still loading.
     await Promise.all(BrowserWindow.getAllWindows().map(({ webContents }) => webContents.executeJavaScript("0")));
     tell("query-session-end");
     await new Promise((resolve) => setImmediate(resolve));
@@ -124,7 +127,7 @@ export const control = {
 export type Control = typeof control;
 
 const LOOK_MS = 200;
-/** The number of consecutive checks in which the page must report no missing parts. */
+/** The page must be complete in this many consecutive checks before the picture is taken. */
 const CALM_LOOKS = 10;
 /** The limit is high, because a busy computer can take long. */
 const PICTURE_LIMIT_MS = 120_000;

@@ -58,7 +58,7 @@ async function answerInvoke(
   try {
     const handler = handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
-    // `structuredClone` throws if the value can't be sent to another process, as the real shell does.
+    // `structuredClone` throws if the value can't be sent to another process, as Electron does.
     return { kind: "answer", id, value: structuredClone(await handler(event, ...args)) };
   } catch (error) {
     return { kind: "answer", id, error: `Error invoking remote method '${channel}': ${error}` };

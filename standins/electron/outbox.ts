@@ -1,13 +1,14 @@
 import type { Session } from "./cdp";
 import type { HostMessage } from "./page-shell";
 
-/** The size of a part. Longer messages are sent in parts, because this is faster. */
+/** The largest length of a part, in characters. Longer messages are sent in parts, because this is faster. */
 const PIECE = 256 * 1024;
 const BUNDLE_MS = 2;
 
 /**
- * Sends messages to the page in their order. An answer is sent at once. A push is sent at once if nothing was sent just
- * before. Otherwise it waits 2 ms for others, because sending thousands of ticks per second one by one would be slow.
+ * Sends messages to the page in their order. The answer to a request is sent at once. Any other message is sent at once
+ * if nothing was sent in the last 2 ms. Otherwise it waits 2 ms for more messages, because sending thousands of ticks
+ * per second one by one would be slow.
  */
 export class Outbox {
   private waiting: string[] = [];

@@ -6,7 +6,10 @@ import { IS_DECORATED, SETTINGS } from "./settings";
 /** The addresses and files that the main process has opened, and the message boxes that it has shown, oldest first. */
 export const opened: string[] = [];
 export const boxes: MessageBoxOptions[] = [];
-/** The open message boxes, and the buttons that tests have pressed before a box was open. */
+/**
+ * `openBoxes` contains a function for each open message box, which presses one of its buttons. `presses` are the
+ * buttons that will be pressed in the next boxes.
+ */
 const openBoxes = new Set<(button: number) => void>();
 const presses: number[] = [];
 

@@ -33,8 +33,8 @@ type PageScript = (require: (name: string) => unknown, process: object, module: 
 type Listener = (event: object, ...args: unknown[]) => void;
 
 /**
- * The page's side of the shell. Runs the preload script of the page. The function is sent to the browser as text, so it
- * can't use anything outside itself.
+ * The part of the simulated Electron that runs in the page. Runs the page's preload script. This function is sent to
+ * the browser as text, so it can't use anything outside itself.
  */
 export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
   const page = window as unknown as Record<string, unknown>;
@@ -59,7 +59,7 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
     invoke: (channel: string, ...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;
-        // `structuredClone` throws if the arguments can't be sent to another process, as the real shell does.
+        // `structuredClone` throws if the arguments can't be sent to another process, as Electron does.
         send({ kind: "invoke", id, channel, args: structuredClone(args) });
         answers.set(id, { resolve, reject });
       }),

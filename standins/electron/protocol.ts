@@ -42,7 +42,7 @@ async function answer(address: string, response: ServerResponse): Promise<void> 
   const handler = handlers.get(new URL(address).protocol.slice(0, -1));
   if (!handler) throw new Error("net::ERR_UNKNOWN_URL_SCHEME");
   const { status, headers, body } = await handler(new Request(address));
-  // The shell shows the page in a frame below the menu bar, so allow frames of the same origin.
+  // The page may be shown in a frame below the menu bar, so allow frames of the same origin.
   const policy = headers.get("Content-Security-Policy")?.replace("frame-ancestors 'none'", "frame-ancestors 'self'");
   if (policy) headers.set("Content-Security-Policy", policy);
   response.writeHead(status, Object.fromEntries(headers));

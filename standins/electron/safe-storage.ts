@@ -14,7 +14,8 @@ function needKey(): Buffer {
 }
 
 /**
- * Simulates the encrypted storage. It is available only if a test provides a key, because the shell has no key store.
+ * Simulates the encrypted storage. It is available only if a test provides a key, because the system's key store isn't
+ * used.
  */
 export const safeStorage = {
   isEncryptionAvailable: () => key !== undefined,

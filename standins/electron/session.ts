@@ -6,7 +6,7 @@ import { webRequest } from "./web-request";
 
 type RequestHandler = Parameters<RealSession["setPermissionRequestHandler"]>[0];
 
-/** The shell's names of the permissions that a page can request, with the browser's names for them. */
+/** Electron's names for the permissions that a page can request, with the browser's names for them. */
 const PERMISSIONS = {
   "clipboard-sanitized-write": "clipboardSanitizedWrite",
   "clipboard-read": "clipboardReadWrite",

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 
-/** The settings of the shell. The script that starts the program chooses them, and also finds the browser. */
+/** The settings of the simulated Electron. The script that starts the program chooses them and finds the browser. */
 export interface ShellSettings {
   chromium: string;
   headless?: boolean;

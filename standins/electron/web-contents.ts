@@ -100,7 +100,7 @@ export class WebContents
   }
 
   send(channel: string, ...args: unknown[]): void {
-    // `structuredClone` throws if the arguments can't be sent to another process, as the real shell does.
+    // `structuredClone` throws if the arguments can't be sent to another process, as Electron does.
     this.outbox.post({ kind: "push", channel, args: structuredClone(args) });
   }
 
@@ -134,7 +134,7 @@ export class WebContents
   }
 
   async evaluate(code: string): Promise<unknown> {
-    // A crashed page never answers. The real shell waits forever in this case, so do the same.
+    // A crashed page never answers. Electron waits forever in this case, so do the same.
     if (this.crashed) return new Promise(() => {});
     // Don't open the page again here, because this would also start the browser again.
     if (!this.opening) throw new Error("The user closed the page");
@@ -151,7 +151,7 @@ export class WebContents
     return result.value;
   }
 
-  /** Does nothing, because the shell never opens developer tools. */
+  /** Does nothing, because the simulated Electron never opens developer tools. */
   closeDevTools(): void {}
 
   /**

@@ -5,9 +5,9 @@ import { FRAME_PATH, inBrowser } from "./protocol";
 import { IS_DECORATED } from "./settings";
 
 /**
- * Shows a page below a menu bar. The window then loads a document of the shell, which contains the bar and a frame with
- * the page. So the page has its own viewport and doesn't notice the bar. Both documents have the same origin, so they
- * share one process and one storage.
+ * Shows a page below a menu bar. The window then loads another document, which contains the menu bar and a frame with
+ * the page. So the page has its own viewport and doesn't notice the menu bar. Both documents have the same origin, so
+ * they share one process and one storage.
  */
 export class WindowFrame {
   /** Identifies the page's context for the browser. Empty if the page isn't inside a frame. */
@@ -40,7 +40,10 @@ export class WindowFrame {
     if (this.isShown) this.run(`globalThis.__drawMenu?.(${JSON.stringify(drawnItems(menu))})`).catch(() => {});
   }
 
-  /** Converts a part of the page to window coordinates. Without `part`, returns the whole page. */
+  /**
+   * Converts a rectangle in the page to window coordinates. Default: the whole page, or undefined if it fills the
+   * window.
+   */
   async placeOf(part: Rectangle | undefined): Promise<Rectangle | undefined> {
     if (!this.isShown) return part;
     const page = (await this.run("document.querySelector('iframe').getBoundingClientRect().toJSON()")) as Rectangle;

@@ -64,8 +64,8 @@ export class NumberedBook {
   }
 
   /**
-   * Restarts the numbers at 0, as an exchange may do after maintenance. The next change contains the old and the new
-   * number.
+   * Restarts the sequence numbers at 0, as an exchange may do after maintenance. The next update contains the last old
+   * number and the new one.
    */
   renumber(): void {
     this.advance();

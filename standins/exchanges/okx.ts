@@ -20,7 +20,7 @@ const QUIET_MS = 60_000;
 export interface OkxBooks {
   /** True if the `books` channel begins with a snapshot. Otherwise the client must request the whole order book. */
   beginWhole: boolean;
-  /** Restarts the numbers of all order books at 0, as after maintenance. */
+  /** Restarts the sequence numbers of all order books at 0, as the exchange may do after maintenance. */
   renumber(): void;
 }
 

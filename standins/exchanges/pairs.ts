@@ -15,7 +15,7 @@ export function pairs(market: PriceProcess): { symbol: string; listing: Listing 
     .map(({ name }) => ({ symbol: `${name}T`, listing: market.listing(name) as Listing }));
 }
 
-/** Returns the coins per swap contract, so that a contract is worth a few hundred dollars. */
+/** Returns how many coins one swap contract contains. A contract is always worth a few hundred dollars. */
 export function contractValue(listing: Listing): number {
   const value = ASSETS.get(listing.assets[0])?.value ?? 1;
   return Number((10 ** Math.round(Math.log10(400 / value))).toPrecision(1));

@@ -44,9 +44,7 @@ const BRIDGE_FILE = process.platform === "win32" ? "Brantel-Bridge.exe" : "Brant
 const INSTALLERS = { "": "exe", "-mac": "zip", "-linux": "AppImage", "-linux-arm64": "AppImage" } as const;
 type Ending = (typeof INSTALLERS)[keyof typeof INSTALLERS];
 
-/**
- * Simulates the maker's update server on its two hosts. At first, it offers the terminal's own version and no bridge.
- */
+/** Simulates the update server. At first, it offers the terminal's own version and no bridge. */
 export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "bridge.cjs") }: FeedOptions): Feed {
   const signer = createSigner(dataDir);
   const faults: FeedFaults = { flipped: null, down: [], dropAfterBytes: null, bytesPerSecond: null };

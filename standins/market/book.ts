@@ -20,7 +20,7 @@ const BANDS = [
   [50, 800, 40_000],
   [200, 1000, 150_000],
 ] as const;
-/** A price stays empty, or stays filled, for this many lifetimes of an order. */
+/** Whether a price has orders changes at most once in this many lifetimes of an order. */
 const STAY = 50;
 /**
  * Controls the share of prices that have orders. The share is smaller for instruments with finer prices. For example,
@@ -47,9 +47,7 @@ interface Order {
   grid: number;
   epoch: number;
   lots: number;
-  /**
-   * A random number from 0 to 1. The price has orders only on exchanges whose share of filled prices is at least this.
-   */
+  /** A random number from 0 to 1. The smaller it is, the more exchanges have orders at this price. */
   rank: number;
 }
 
@@ -121,7 +119,7 @@ export function bookAt(market: PriceProcess, name: string, at: number, levels = 
         const isSure = price === best || price % WALL_GRID === 0;
         if (rank > taken && !isSure) continue;
         const more = ROUND.find(([part]) => price % (round / part) === 0)?.[1] ?? 1;
-        // With fewer prices filled, each gets a larger size, so the total size in a price range stays the same.
+        // If fewer prices have orders, make the orders larger, so that a price range keeps its total size.
         const size = (usual * more * some) / (isSure ? 1 : taken);
         side.set(price / scale, Math.max(1, Math.round(size * lots)) / lots);
       }

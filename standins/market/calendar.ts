@@ -20,7 +20,7 @@ const INDEX_BREAK = 0;
 const WEEKEND = 5 * 24;
 
 export interface Calendar {
-  /** Returns the weight of an hour since the epoch. 0 means that the market is closed. */
+  /** Returns how active trading is in an hour, which is counted since the epoch. 0 means that the market is closed. */
   activity(hour: number): number;
   /** Returns the number of trading days up to `day`. Closed days don't count, so they don't move the price. */
   session(day: number): number;

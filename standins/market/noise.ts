@@ -1,12 +1,13 @@
 /**
- * Random numbers that depend only on the seed and a position, so any time can be calculated without the times before.
+ * Random numbers that depend only on the seed and on what is passed to `at`, for example a time. So the numbers for any
+ * time can be calculated without those for earlier times.
  */
 export class Noise {
   private state = 0;
 
   constructor(private readonly seed: number) {}
 
-  /** Starts the random sequence of this position. */
+  /** Starts the sequence of random numbers for this kind and index. It is the same sequence each time. */
   at(kind: number, index: number): this {
     this.state = scramble(scramble(this.seed ^ Math.imul(kind + 1, 0x9e3779b1)) ^ (index >>> 0)) ^ (index / 2 ** 32);
     return this;

@@ -102,9 +102,9 @@ export function top(from: number, to: number, spread: number, noise: Noise): num
 }
 
 /**
- * Stretches a walk that stays too far inside its range. Its highest and lowest points move to the range's borders, and
- * the points between them follow in proportion. So the extremes are reached gradually, not by a single spike. The first
- * and the last point don't move.
+ * Stretches a list of prices that doesn't reach the limits of its range. Its highest and lowest points move to these
+ * limits, and the points between them follow in proportion. So the limits are reached gradually, not by a single spike.
+ * The first and the last point don't move.
  */
 function bend(walk: number[], lower: number, upper: number): void {
   const last = walk.length - 1;

@@ -31,14 +31,14 @@ function sidedSteps(path: PricePath, second: number): SidedStep[] {
   });
 }
 
-/** Returns the last price change at or before `at`, with the price that holds at `at`. */
+/** Returns the last price change at or before `at`. Its `price` is the price at the time `at`. */
 export function lastStep(market: PriceProcess, name: string, at: number): SidedStep | undefined {
   const path = market.path(name);
   if (!path) return undefined;
   const open = path.lastOpen(at);
   for (let second = Math.floor(open / 1000) * 1000; second > open - 3000; second -= 1000) {
     const step = sidedSteps(path, second).findLast(({ time }) => time <= open);
-    // Use the current price, because a test may have shifted the price after this step.
+    // Use the price at `at`, because a test may have shifted the price since this change.
     if (step) return { ...step, price: path.priceAt(open) };
   }
   return undefined;

@@ -6,7 +6,7 @@ export interface AiCoach {
   readonly routes: Routes;
   /** All questions that were asked, the newest last. */
   readonly asked: readonly Record<string, unknown>[];
-  /** The next answers, each as a text or as the whole record. When the list is empty, the answers are created here. */
+  /** The next answers, each as a text or as the whole record. While the list is empty, default answers are sent. */
   readonly next: (string | Record<string, unknown>)[];
 }
 

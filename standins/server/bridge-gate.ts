@@ -1,7 +1,7 @@
 import { HOSTS } from "../../src/page-api/hosts";
 import type { HostHandler } from "../types";
 
-/** Simulates the maker's bridge servers, but only as far as the terminal's connection test needs them. */
+/** Simulates the servers that bridges connect to, but only as far as the terminal's connection test needs them. */
 export interface BridgeGate extends HostHandler {
   /** Hosts that close every connection without an answer. */
   readonly down: Set<string>;

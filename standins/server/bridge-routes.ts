@@ -59,8 +59,8 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
   }
 
   /**
-   * Answers immediately with a command id, under which the result is listed later. A repeated key returns the first id,
-   * so no command runs twice.
+   * Answers immediately with the command's id, under which the result is listed later. A repeated request has the same
+   * idempotency key. It gets the first id again, so the command runs only once.
    */
   function command(call: Call, build: (body: Record<string, unknown>) => Partial<MtTradeCommand> | null): Answer {
     const { user, body, request } = call;

@@ -36,7 +36,7 @@ export interface ServerOptions {
   folder?: string;
 }
 
-/** Simulates the maker's web server. */
+/** Simulates the server that the terminal signs in to. */
 export interface Server extends HostHandler {
   readonly users: Users;
   readonly relay: Relay;

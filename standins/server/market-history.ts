@@ -18,7 +18,7 @@ const BAND_SIZES = new Map([
   ["BTCUSD", 20],
   ["ETHUSD", 1],
 ]);
-/** The share of the whole market's volume at the exchange whose best order book levels are recorded. */
+/** Bitget's share of the whole market's volume. The recorded best levels of the order book come from Bitget. */
 const TOP_SHARE = 0.4;
 
 interface Frame {
@@ -29,7 +29,8 @@ interface Frame {
 }
 
 /**
- * The routes for recorded order books and liquidations. A page that doesn't contain everything has `truncated: true`.
+ * The routes for recorded order books and liquidations. An answer has `truncated: true` if it doesn't contain all
+ * records of the requested time span.
  */
 export function marketHistoryRoutes(market: PriceProcess, clock: Clock): Routes {
   const known = new Map<string, Frame>();

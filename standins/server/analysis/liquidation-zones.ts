@@ -10,7 +10,10 @@ const LEVERAGES = [
   [100, 0.1],
 ] as const;
 const CLOSE_REACH = 0.04;
-/** The number of price steps in the whole range. With `isFine`, the steps are five times smaller. */
+/**
+ * The size of a price step is 40 % of the current price, divided by this number and rounded up. With `isFine`, the
+ * steps are about five times smaller.
+ */
 const STEPS = 130;
 
 type Side = "longUsd" | "shortUsd";

@@ -17,7 +17,7 @@ interface AccountParts {
   market: PriceProcess;
   clock: Clock;
   faults: TradeFaultList;
-  /** Returns true if the stops for a part of a position grow with the position. */
+  /** Returns true if the stops and targets of this pair are enlarged together with the position. */
   followsSize(symbol: string): boolean;
   tell(news: AccountNews): void;
 }
@@ -59,7 +59,8 @@ export class ExchangeAccount {
   }
 
   /**
-   * Executes everything that is due at the current time and price: funding, liquidations, stops, orders and maker runs.
+   * Executes everything that is due at the current time and price: funding, liquidations, stops and orders. Also moves
+   * the orders that follow the price.
    */
   settle(): void {
     this.futures.fund(this.parts.clock.now());

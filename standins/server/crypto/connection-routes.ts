@@ -32,8 +32,8 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
   }
 
   /**
-   * Removes the link to an exchange. Positions and orders stay at the exchange, but the server's maker runs stop,
-   * because they need the key.
+   * Removes the link to an exchange. Positions and orders stay at the exchange. Exception: orders that the server moves
+   * with the price are cancelled, because the server loses the key that it needs for this.
    */
   function disconnect({ user, query }: Call): Answer {
     const wanted = query.get("exchange") ?? user.exchanges[0]?.exchange;

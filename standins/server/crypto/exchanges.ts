@@ -16,7 +16,7 @@ export const EXCHANGES: Record<string, Exchange> = {
   kucoin: { name: "KuCoin", needsPassphrase: true },
 };
 
-/** Exchanges that the server reaches through a general connector, without tests by the maker. */
+/** Exchanges that the server reaches through a general library. The terminal marks them as untested. */
 export const COMMUNITY =
   "ascendex bingx bitfinex bitflyer bithumb bitmart bitmex bitrue bitso bitstamp bitvavo blofin btcmarkets coinex coinone cryptocom delta deribit digifinex exmo gate gemini hashkey hitbtc htx hyperliquid indodax lbank luno mexc oxfun paymium phemex poloniex probit tokocrypto upbit whitebit woo xt zaif".split(
     " ",

@@ -189,7 +189,7 @@ export class FuturesBook {
     return sum(this.positions, (position) => this.resultOf(position));
   }
 
-  /** Returns the position as the server sends it. `closable` is the size that no waiting order reserves. */
+  /** Returns the position as the server sends it. `closable` is the size that isn't reserved by waiting orders. */
   record(position: FuturesPosition, closable: number) {
     const { symbol, holdSide, size, openPriceAvg, achieved, fees, funding, cTime } = position;
     const direction = directionOf(holdSide);
@@ -251,7 +251,10 @@ export class FuturesBook {
     return sum(isolated, (position) => this.marginOf(position));
   }
 
-  /** Returns how much of the shared margin remains after subtracting what these positions must keep. */
+  /**
+   * Returns the money that all crossed positions share, plus the profits and minus the losses and the maintenance
+   * margin of the given positions.
+   */
   private crossReserve(crossed: FuturesPosition[]): number {
     const spared = sum(
       crossed,

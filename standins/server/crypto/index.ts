@@ -24,9 +24,9 @@ export interface Crypto {
   readonly faults: TradeFaultList;
   /** Returns the account of a user at an exchange, as it is now. Default: the demo user. */
   account(exchange: string, user?: User): ExchangeAccount;
-  /** Sends an event to all open streams of positions at this exchange, as after a fill. */
+  /** Sends an event about this exchange to all connected terminals, as the server does after a fill. */
   announce(exchange: string, art: AccountNews | "verbunden" | "getrennt"): void;
-  /** Closes all streams of positions. Terminals then open them again. */
+  /** Closes the streams that tell terminals about changed positions and orders. The terminals then open new ones. */
   dropStreams(): void;
 }
 
@@ -36,7 +36,7 @@ export function createCrypto({ market, clock, users, streams, empty }: CryptoPar
   const faults = new TradeFaultList();
   const accounts = new Map<string, ExchangeAccount>();
   const listeners = new Set<{ exchange: string; user: User; stream: EventStream }>();
-  /** The pairs whose stops grow with the position, each as "userId symbol". */
+  /** The pairs whose stops and targets are enlarged together with the position. Each entry is "userId symbol". */
   const growing = new Set<string>();
 
   const tell = (exchange: string, art: string, user?: User) => {

@@ -23,7 +23,7 @@ interface Run {
   startedAt: number;
   startPrice: number;
   order: Order | null;
-  /** The size that the run's earlier orders have filled. */
+  /** The size that was filled by the orders before the current one. */
   filled: number;
   steps: number;
   rejections: number;
@@ -43,7 +43,8 @@ interface MakerRunsParts {
 const MAX_REJECTIONS = 5;
 
 /**
- * Runs maker orders on the server. Each order follows the price until it is filled, even while the terminal is closed.
+ * Simulates the server's maker runs: limit orders that follow the price until they are filled, even while the terminal
+ * is closed.
  */
 export class MakerRuns {
   private readonly runs: Run[] = [];
@@ -77,7 +78,7 @@ export class MakerRuns {
     this.follow(run);
   }
 
-  /** Stops the run with this id. Default: stops all runs. */
+  /** Stops the maker run with this id. Default: stops all maker runs. */
   stop(id?: string): void {
     for (const run of this.runs) if (!id || run.id === id) run.stopped = true;
     this.step();
@@ -172,7 +173,7 @@ export class MakerRuns {
     return true;
   }
 
-  /** Handles an order that has ended although the run didn't cancel it. */
+  /** Call if the run's order was filled, or was cancelled by the exchange or the user. */
   private finishOrder(run: Run): void {
     const { order } = run;
     run.filled = filledOf(run);

@@ -96,7 +96,7 @@ export class Orders {
     );
   }
 
-  /** Returns the size of a position that no waiting order reserves. */
+  /** Returns how much of a position can still be closed. The rest is reserved by waiting orders that close it. */
   closable(symbol: string, holdSide: HoldSide): number {
     const closing = this.closing(symbol, holdSide).reduce((sum, order) => sum + leftOf(order), 0);
     return tidy((this.parts.futures.position(symbol, holdSide)?.size ?? 0) - closing);
@@ -108,7 +108,7 @@ export class Orders {
     );
   }
 
-  /** Returns the amount of a coin that no waiting order reserves. */
+  /** Returns how much of a coin is available for new orders. The rest is reserved by waiting orders. */
   freeCoins(coin: string): number {
     const held = this.open("spot").reduce((sum, order) => {
       if (order.side === "buy") return coin === "USDT" ? sum + leftOf(order) * (order.price ?? 0) : sum;

@@ -119,7 +119,10 @@ export class Plans {
     }
   }
 
-  /** Enlarges the stops and targets for a part of a position by the same factor as the position. */
+  /**
+   * Multiplies the sizes of a position's stops and targets by `factor`, so that they still close the same share of the
+   * position after it was enlarged.
+   */
   grow(symbol: string, holdSide: HoldSide, factor: number): void {
     for (const plan of this.waiting()) {
       const { pair } = plan;

@@ -141,7 +141,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     return { orderId, clientOid };
   });
 
-  /** Returns the maker runs at all exchanges that the user has linked. */
+  /** Returns the maker runs (limit orders that follow the price) at all exchanges that the user has linked. */
   const makerRuns = ({ user }: Call): Answer => ({
     body: {
       auftraege: user.exchanges.flatMap(({ exchange }) =>
