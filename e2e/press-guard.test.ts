@@ -113,7 +113,7 @@ const firstRowGoes = () => lay({ "Close 2": 100, "Close 3": 140 });
 
 const PLAYS: readonly Play[] = [
   {
-    name: "a button that stands still takes every press that is meant, whatever is written on it",
+    name: "a button that doesn't move takes every press, even while its label changes",
     play: async () => {
       await lay({ Buy: 100 });
       await put(100);
@@ -126,7 +126,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Buy", "Buy", "Buy", "Buy"],
   },
   {
-    name: "a double click is one order, also where the button then names no more size",
+    name: "a double click is one order, even if the size disappears from the button's label",
     play: async () => {
       await lay({ "Buy gold · 0.10 Lot · Broker": 100 });
       await put(100);
@@ -138,7 +138,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Buy gold · 0.10 Lot · Broker"],
   },
   {
-    name: "a double click is one order, also at a broker whose name looks like a question",
+    name: "a double click is one order, even if the broker's name contains a question mark",
     play: async () => {
       await lay({ "Buy gold · Why not? Markets": 100 });
       await put(100);
@@ -149,7 +149,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Buy gold · Why not? Markets"],
   },
   {
-    name: "the row that has moved up long ago doesn't take the first press",
+    name: "a row that has moved under the pointer refuses the first press, even a second later",
     play: async () => {
       await twoRows();
       await firstRowGoes();
@@ -160,7 +160,7 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
-    name: "nor the second click of a double click, but the next one, however fast",
+    name: "a row that has moved under the pointer refuses a double click, and takes the click after it",
     play: async () => {
       await twoRows();
       await firstRowGoes();
@@ -173,7 +173,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close 2"],
   },
   {
-    name: "nor where its own press had closed the first one a second ago",
+    name: "a row that moved up because the user closed the row above refuses the first press, too",
     play: async () => {
       await twoRows();
       await press();
@@ -186,7 +186,7 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
-    name: "a hand that is put on it anew presses it at once",
+    name: "a row that has moved takes the first press if the user points at the row again",
     play: async () => {
       await twoRows();
       await firstRowGoes();
@@ -197,7 +197,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close 2"],
   },
   {
-    name: "a hand that is still on its way meets no other row",
+    name: "a row that moves while the pointer is on its way refuses the press",
     play: async () => {
       await twoRows();
       await put(300);
@@ -210,7 +210,7 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
-    name: "what moved while the window was hidden is where it is for who sees it again",
+    name: "a row that moved while the window was hidden takes the first press",
     play: async () => {
       const { page, shell } = terminal;
       await twoRows();
@@ -228,7 +228,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close 2"],
   },
   {
-    name: "a question is answered by one press, once it can have been read",
+    name: "a question takes the first press once the user can have read it",
     play: async () => {
       await stage((stage) => Object.assign(stage.brings, { Close: { Yes: 100 } }));
       await lay({ Close: 100 });
@@ -240,7 +240,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close", "Yes"],
   },
   {
-    name: "but never by the double click that asked",
+    name: "a question refuses the second click of the double click that opened it",
     play: async () => {
       await stage((stage) => Object.assign(stage.brings, { Close: { Yes: 100 } }));
       await lay({ Close: 100 });
@@ -253,7 +253,7 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
-    name: "and whoever keeps pressing answers it where the button itself asks",
+    name: "a button that asks in its own place refuses a double click, and takes the click after it",
     play: async () => {
       await lay({ Close: 100 });
       await put(100);
@@ -266,7 +266,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close", "Close"],
   },
   {
-    name: "a button that was gone with its account is the same one again",
+    name: "a button that disappears and comes back in the same place takes the next press",
     play: async () => {
       await lay({ Buy: 100 });
       await put(100);
@@ -283,7 +283,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Buy", "Buy"],
   },
   {
-    name: "what costs nothing only takes no press that was on its way",
+    name: "a button that can't cost money refuses a press only directly after it has moved",
     play: async () => {
       await lay({ "read 1": 100, "read 2": 140 });
       await put(100);
@@ -296,7 +296,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["read 2"],
   },
   {
-    name: "what is scrolled under the hand is meant for it",
+    name: "a button that the user has scrolled under the pointer takes the first press",
     play: async () => {
       await lay({ "Close 1": 100, "Close 2": 200, "Close 3": 3000 });
       await put(100);
@@ -307,7 +307,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close 2"],
   },
   {
-    name: "a finger and a program press as they like",
+    name: "a row that has moved takes a touch and a click that code triggers",
     play: async () => {
       await twoRows();
       await firstRowGoes();
@@ -322,7 +322,7 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close 2", "Close 2"],
   },
   {
-    name: "a key presses once each time it goes down",
+    name: "a key that is held down presses a button only once",
     play: async () => {
       const { keyboard } = terminal.page;
       await lay({ Buy: 100 });
@@ -343,7 +343,7 @@ test.each(PLAYS)("$name", async ({ play, pressed, isTold = false }) => {
   expect(await terminal.page.getByText(TOLD).count()).toBe(isTold ? 1 : 0);
 });
 
-test("a menu's key opens one chart, however long it is held down", async () => {
+test("a shortcut that is held down opens only one chart", async () => {
   const { page } = terminal;
   const charts = page.getByRole("tab", { name: /^Chart/ });
   const before = await charts.count();
@@ -355,7 +355,7 @@ test("a menu's key opens one chart, however long it is held down", async () => {
   await expect.poll(() => charts.count()).toBe(before + 2);
 });
 
-test("of a thousand presses in ordinary use none is refused", async () => {
+test("none of a thousand ordinary presses is refused", async () => {
   const { page } = terminal;
   await page.evaluate(() => {
     document.querySelector("#stage")?.remove();
