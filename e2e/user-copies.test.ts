@@ -107,7 +107,7 @@ test("a change that was made two seconds before a kill of the program is still t
   await shell.clickMenu("theme.light");
   await shell.clickMenu("layout.reset.scalper");
   await page.waitForTimeout(2_000);
-  await kill(terminal);
+  await terminal.kill();
 
   await terminal.start();
   await expect.poll(() => stateOf(terminal)).toEqual({ theme: "light", drawings: 0, panels: ["Chart", "Trade-Panel"] });
@@ -115,15 +115,6 @@ test("a change that was made two seconds before a kill of the program is still t
   await terminal.shell.clickMenu("workspace.manage");
   await terminal.page.getByText("Morgen").waitFor();
 });
-
-/** Kills the main process and the browser at the same time, as a power cut does. */
-async function kill(terminal: Terminal): Promise<void> {
-  const session = await terminal.page.context().browser()?.newBrowserCDPSession();
-  const { processInfo } = (await session?.send("SystemInfo.getProcessInfo")) ?? { processInfo: [] };
-  for (const pid of [terminal.pid, ...processInfo.filter(({ type }) => type === "browser").map(({ id }) => id)])
-    process.kill(pid, "SIGKILL");
-  await terminal.quit();
-}
 
 async function star({ page }: Terminal, symbol: string): Promise<void> {
   await page.getByRole("main").waitFor();
