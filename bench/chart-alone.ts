@@ -34,7 +34,7 @@ const rowOf = (name: string, against: string, baseline: keyof Shares): Row => ({
 });
 
 export const row = [
-  rowOf("A live chart left alone, of one core", "the bare chart kit with the same prices", "kit"),
+  rowOf("A live chart left alone, of one core", "the chart library alone with the same prices", "kit"),
   rowOf("The same", "an empty page that is told the same prices", "nothing"),
 ];
 

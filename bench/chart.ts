@@ -20,7 +20,7 @@ let measured: ReturnType<typeof compareCharts<Figures>> | undefined;
 const rowOf = (name: string, figure: (figures: Figures) => number): Row => ({
   name,
   unit: "ms",
-  against: "the bare chart kit",
+  against: "the chart library alone",
   async measure() {
     measured ??= compareCharts(0, followChart);
     const { value, baseline } = await measured;
@@ -31,7 +31,7 @@ const rowOf = (name: string, figure: (figures: Figures) => number): Row => ({
 const firstChart: Row = {
   name: "First chart, from click to candles",
   unit: "ms",
-  against: "the bare chart kit",
+  against: "the chart library alone",
   async measure() {
     const firsts = { value: Number.POSITIVE_INFINITY, baseline: Number.POSITIVE_INFINITY };
     for (let round = 0; round < FIRST_CHARTS; round++) {

@@ -15,7 +15,7 @@ let measured: ReturnType<typeof compareCharts<Figures>> | undefined;
 const rowOf = (name: string, figure: keyof Figures): Row => ({
   name,
   unit: "ms",
-  against: "the bare chart kit",
+  against: "the chart library alone",
   async measure() {
     measured ??= compareCharts(6, followPrices);
     const { value, baseline } = await measured;
