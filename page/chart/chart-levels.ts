@@ -10,7 +10,7 @@ const FALLBACK_BARS = 30;
 /**
  * Returns the newest swing high above the current price, and the newest swing low below it. A swing high is higher than
  * the `n` bars on each side of it, and a swing low is lower. Where none exists, returns the highest or lowest price of
- * the last bars instead.
+ * the last 30 bars instead.
  */
 export function findSwingLevels(bars: readonly Candle[], n = 3): { swingHigh: number | null; swingLow: number | null } {
   let swingHigh: number | null = null;
@@ -37,13 +37,14 @@ function isPivot(bars: readonly Candle[], at: number, n: number, isBeyond: (bar:
 }
 
 /**
- * The long and short positions of a symbol have a common break-even price only if their sizes differ by at least this
- * share of the larger size. Otherwise, they nearly cancel out, and the price would be far from the market.
+ * A symbol's long and short positions have a joint break-even price, at which all of them together have no profit and
+ * no loss. It is calculated only if the total sizes of both sides differ by at least this share of the larger one. With
+ * nearly equal sizes, the price would be far from the market.
  */
 export const BE_NET_MIN_SHARE = 0.1;
 /**
- * The common break-even price is used only if its distance from the break-even price of the long or of the short
- * positions is at most this share of the price.
+ * The joint break-even price is used only if it is near the break-even price of the long side or of the short side.
+ * This is the largest distance, as a share of that side's price.
  */
 export const BE_MAX_DEVIATION = 0.2;
 

@@ -15,7 +15,7 @@ import { contrastOf, TEXT_CONTRAST } from "./readable-colour";
 /** The complete look of a chart: the user's choices, and defaults for everything else. */
 export type FullChartDesign = Required<ChartDesign>;
 
-/** The colour of each quick EMA line, by its period. The toolbar uses the same colours. */
+/** The colour of each EMA that the toolbar can switch on, by its number of bars. The toolbar uses the same colours. */
 export const QUICK_EMA_COLORS: Readonly<Record<number, string>> = Object.fromEntries(
   QUICK_INDICATORS.filter(({ id }) => id.startsWith("ema-")).map(({ id, color }) => [id.slice("ema-".length), color]),
 );

@@ -9,7 +9,7 @@ export type ChartKind = (typeof CHART_KINDS)[number];
 const HA_OVERLAY_MODES = ["none", "realLine", "realCandles"] as const;
 export type HaOverlayMode = (typeof HA_OVERLAY_MODES)[number];
 
-/** How a Heikin-Ashi chart also shows the real prices. */
+/** Whether and how a Heikin-Ashi chart also shows the real prices. */
 export interface HaOverlay {
   mode: HaOverlayMode;
   opacity: number;

@@ -35,7 +35,8 @@ export interface ChartHandles {
   /**
    * Call this before you draw something that depends on earlier bars, and again whenever `barsTick` changes. Draw only
    * if the result is "whole", because otherwise older bars are missing. The first argument is the name that the user
-   * knows. The second argument says how far back the bars must reach, or is null once nothing is drawn any more.
+   * sees, for example the indicator's name. The second argument says how far back the bars must reach, or is null once
+   * nothing is drawn any more.
    */
   need: BarNeeds["need"];
   /** The names of everything that can't be drawn yet because older bars are missing. */
@@ -61,7 +62,6 @@ export interface ChartHandles {
   barsTick: number;
 }
 
-/** The dialogs that belong to a chart panel. */
 export type ChartDialogId = "settings" | "indicatorPicker" | "indicatorSettings";
 
 /**
@@ -70,10 +70,10 @@ export type ChartDialogId = "settings" | "indicatorPicker" | "indicatorSettings"
  */
 export interface ChartOverlayProps extends ChartHandles {
   panelId: string;
-  /** The panel's link group. */
+  /** All panels of a link group show the same symbol. "none" if the panel is in no group. */
   group: LinkGroup;
   symbol: string;
-  /** The account's name for the symbol. */
+  /** The symbol's name at the account whose prices the chart shows. */
   viewSymbol: string;
   timeframe: string;
   chartKind: ChartKind;
@@ -81,7 +81,7 @@ export interface ChartOverlayProps extends ChartHandles {
   digits: number;
   rendererRef: RefObject<ChartIndicators | null>;
   dataSource: ChartDataSource | null;
-  /** The account or exchange whose prices the chart shows. */
+  /** The account or exchange whose prices the chart shows. Null if the chart shows public prices without an account. */
   brokerBinding: SymbolBinding | null;
   /** The market that a Bitget chart shows. Null on all other charts. */
   marketType: BitgetMarket | null;

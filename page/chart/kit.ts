@@ -1,7 +1,8 @@
 import type { IChartApi, ISeriesApi, ITimeScaleApi, Logical, SeriesType, Time, UTCTimestamp } from "lightweight-charts";
 import { quietly } from "../state/quietly";
 
-/** Helpers for the chart library. Most code calls the library directly; only calls with pitfalls have a helper here. */
+// This file contains helpers for those calls of the chart library that have pitfalls. Make all other calls directly.
+
 export type ChartApi = IChartApi;
 export type CandleSeries = ISeriesApi<"Candlestick">;
 export type LineSeries = ISeriesApi<"Line">;

@@ -36,8 +36,8 @@ export function withAge(groups: LineGroups, isOld: boolean): LineGroups {
 export interface FittedLevel {
   price: number;
   /**
-   * The price axis includes the level if its distance from the visible candles is at most this many times the candles'
-   * height.
+   * The price axis includes the level if its distance from the visible candles is at most this share of the price range
+   * that these candles cover. 1 is the whole range.
    */
   reach: number;
 }

@@ -41,8 +41,8 @@ function inUse(charts: readonly OpenChart[], used: string | null): OpenChart | u
 }
 
 /**
- * Returns the panel id of the chart that a ticket should use for a symbol: the chart in the ticket's link group that
- * was used last. Returns a chart of another group only if this group has none.
+ * Returns the panel id of the chart from which an order ticket takes its suggestions for a symbol: the chart in the
+ * ticket's link group that was used last. If the group has no chart of this symbol, returns a chart of another group.
  */
 export function useChartFor(symbol: string, group: LinkGroup): string | null {
   const charts = OpenChartsStore((state) => state.charts).filter((chart) => chart.symbol === symbol);
@@ -94,7 +94,7 @@ export function showInChart(symbol: string, timeframe?: string): void {
   // A chart with its own timeframe ignores the timeframe of its group, so change this chart too.
   if (seen && timeframe) seen.changeTimeframe(timeframe);
   if (seen) return;
-  // The user may have moved the panel with the id "chart" out of the group, so put it back.
+  // The panel with the id "chart" may be in no link group, so add it to this group before it is opened.
   setPanelGroup("chart", group);
   if (timeframe) panelTimeframeLoesen("chart");
   sendEvent("brantel:open-panel", { id: "chart", symbol });

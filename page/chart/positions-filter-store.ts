@@ -6,7 +6,10 @@ import type { LinkGroup } from "../state/types";
 export type HiddenConnections = Readonly<Record<string, boolean>>;
 
 interface ChartPositionsFilter {
-  /** The filter of charts without a link group. A group uses this filter too until it has its own in `jeGruppe`. */
+  /**
+   * The connections whose positions are hidden on charts without a link group. This also applies to a link group until
+   * `jeGruppe` has an entry for the group.
+   */
   versteckt: HiddenConnections;
   jeGruppe: Partial<Record<string, HiddenConnections>>;
 }

@@ -15,7 +15,7 @@ export type PriceLineKind =
   | "holding"
   | "limitSell"
   | "limitBuy"
-  /** Orders on the futures market. "maker" is a limit order that follows the price. */
+  /** Futures orders on an exchange. "maker" is a limit order that follows the price. */
   | "buy"
   | "sell"
   | "close"
@@ -35,7 +35,7 @@ export interface PriceLine {
   draggable: boolean;
   label?: string;
   dim?: boolean;
-  /** How much money the order of this line wins or loses when the price moves by 1.0. */
+  /** How much money the order of this line wins or loses when the price moves by 1, in the account's currency. */
   moveMoney?: number;
   /** The text of the tooltip. It may contain line breaks. */
   titleText?: string;
@@ -52,7 +52,10 @@ export interface PriceLine {
   exactLabel?: boolean;
   /** Returns the pill's text for the current price. Only needed if the text depends on that price. */
   labelAt?: (current: number) => string;
-  /** The side of the chart where the pill of an entry is shown. With "beide", the price axis also shows the label. */
+  /**
+   * Where the pill of an entry is shown: at the left or right edge of the chart. With "beide" (both), the pill is at
+   * the left edge, and the label on the price axis also gets the line's name.
+   */
   schildOrt?: "links" | "rechts" | "beide";
   wert?: { text: string; positiv: boolean };
   onDrag?: (price: number) => void;

@@ -1,6 +1,6 @@
 import { hexToRgbTriplet } from "../state/theme/theme-colors";
 
-/** The lowest contrasts at which texts and lines are still easy to see. */
+/** The lowest contrast to the background, from 1 to 21, at which texts and lines are still easy to see. */
 export const TEXT_CONTRAST = 4.5;
 export const LINE_CONTRAST = 3;
 

@@ -104,7 +104,7 @@ export function useSeriesLayer<T>(
   data: T | null,
 ): void {
   const [layer] = useState(create);
-  // Each chart version has a new series, so attach the layer again.
+  // When `chartVersion` changes, the panel has a new series, so attach the layer again.
   useEffect(() => {
     const series = seriesRef.current;
     quietly(() => series?.attachPrimitive(layer));

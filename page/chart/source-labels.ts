@@ -21,7 +21,7 @@ export function cryptoSourceLabel(sourceKind: string | null, exchangeLabel: stri
   return sourceKind === "bitget" ? exchangeLabel : (marketPriceTag(sourceKind, t) ?? "…");
 }
 
-/** Returns the name of the market that reference prices come from. A chart without an account shows such prices. */
+/** Returns the name of the market whose public prices a chart shows for this symbol if no account provides prices. */
 export const referenceMarketName = (symbol: string): string =>
   MARKET_NAMES[candleSourceOrder(symbol, false)[0] ?? ""] ?? "Demo";
 

@@ -2,8 +2,8 @@ import { AccountClockStore, type BarsAhead } from "../state/accounts/account-clo
 import type { ChartOverlayProps } from "./contract";
 
 /**
- * Returns how far the times of the chart's bars are ahead of UTC, or null until the account's clock is known. Use this
- * to show UTC times on the chart, and to store or share times of the chart in UTC.
+ * Returns how far the clock of the chart's bars is ahead of UTC (see `BarsAhead`), or null while the account's clock is
+ * unknown. Use this to show UTC times on the chart, and to store or share times of the chart in UTC.
  */
 export function useBarsAhead({
   dataSource,

@@ -52,7 +52,7 @@ export function useSeriesMarkers(
   rank: TextRank,
 ) {
   const shown = useRef<{ layer: SeriesLayer<ShownMarkers>; series: CandleSeries } | null>(null);
-  // Each chart version has a new series without markers, so forget the old layer.
+  // When `chartVersion` changes, the panel has a new series without markers, so forget the old layer.
   useEffect(
     () => () => {
       const { layer, series } = shown.current ?? {};

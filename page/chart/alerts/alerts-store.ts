@@ -30,7 +30,10 @@ const MAX_ALERTS = 100;
 interface AlertsState {
   /** The user's alerts, the oldest first. */
   alerts: PriceAlert[];
-  /** Increases with every change on this computer. Only these changes are uploaded. */
+  /**
+   * Counts the changes made on this computer, because they must be uploaded. Alerts that come from the server don't
+   * count.
+   */
   dirtyCounter: number;
   /**
    * Returns the id of the new alert. Returns null if the symbol or price is invalid, or if too many alerts are active.
@@ -97,7 +100,10 @@ registerServerCopy(
   }),
 );
 
-/** Returns the direction for an alert at this price. `lastClose` is undefined if the chart has no candles. */
+/**
+ * Returns whether the market price must rise ("above") or fall ("below") to reach an alert at this price. `lastClose`
+ * is the market price, or undefined if the chart has no candles.
+ */
 export function alertDirection(price: number, lastClose: number | undefined): AlertDirection {
   return lastClose !== undefined && price <= lastClose ? "below" : "above";
 }

@@ -14,8 +14,8 @@ const ALERT_QUOTE_POLL_MS = 10_000;
 type TakePrice = (symbol: string, bid: number, ask: number) => void;
 
 /**
- * Watches the prices for all active alerts, and notifies the user when an alert fires. Returns a function that ends
- * this.
+ * Watches the prices for all active alerts, and notifies the user when an alert fires. Call the returned function to
+ * stop watching.
  */
 export function watchPriceAlerts(): () => void {
   const lastPrices = new Map<string, { account: string; price: number }>();

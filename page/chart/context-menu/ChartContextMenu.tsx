@@ -82,7 +82,7 @@ function useOpenMenu({ containerRef, chartRef, seriesRef, symbol, digits }: Char
       if (ChartToolsStore.getState().drawingTool !== "none") return;
       const box = container.getBoundingClientRect();
       const y = event.clientY - box.top;
-      // Below the price pane are the panes of indicators. Their values aren't prices.
+      // Open no menu on the panes of indicators below the candles, because their values aren't prices.
       const isOnPrices = y < (quietly(() => chartRef.current?.paneSize(0).height) ?? 0);
       const exact = isOnPrices && positiveOrNull(quietly(() => seriesRef.current?.coordinateToPrice(y)));
       const price = roundToDigits(exact || 0, digits);

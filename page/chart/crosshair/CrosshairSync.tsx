@@ -15,7 +15,7 @@ interface Place {
   price: number | null;
 }
 
-/** Returns the crosshair's place with its time converted by `clock`. */
+/** Returns the same time and price, with the time converted by `clock`. */
 const placeAt = (place: Place, clock: (time: number) => number): Place => ({
   ...place,
   time: place.time === null ? null : clock(place.time),
@@ -33,12 +33,14 @@ export function CrosshairSync(chart: ChartOverlayProps) {
   const clockRef = useRef(clock);
   clockRef.current = clock;
 
-  // Each chart version is a new chart, so subscribe again.
+  // When `chartVersion` changes, the panel has a new chart, so subscribe again.
   useEffect(() => {
     const kit = chartRef.current;
     if (!kit) return;
     let lastSent = NOWHERE;
-    /** The pointer's place on another chart, with its time by the clock of this chart. */
+    /**
+     * The time and price under the pointer on another chart. The time is converted to the clock of this chart's bars.
+     */
     let shown = NOWHERE;
 
     const tell = (place: Place) => {

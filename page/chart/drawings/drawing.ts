@@ -56,7 +56,6 @@ export const FIB_LEVELS_SELECTABLE: readonly number[] = [
 const isDrawingType = (value: unknown): value is DrawingType =>
   typeof value === "string" && Object.hasOwn(DRAWING_DEFAULT_COLORS, value);
 
-/** Returns how many points a drawing of this type has. */
 export const drawingPointCount = (type: DrawingType): 1 | 2 => (type === "horizontal" || type === "vertical" ? 1 : 2);
 
 export function isValidDrawing(value: unknown): value is Drawing {

@@ -11,7 +11,7 @@ export interface ChartContext {
   /** The size of the chart's pane, in px. */
   width(): number;
   height(): number;
-  /** Returns how far the bars' times are ahead of UTC. The times of drawings are in UTC. */
+  /** Returns how far the clock of the bars is ahead of UTC (see `BarsAhead`). The times of drawings are in UTC. */
   ahead(): BarsAhead;
 }
 

@@ -3,7 +3,8 @@ import { kitTime, type TimeScale, xOfPosition } from "../kit";
 import { weekOn } from "../price-chart/future-slots";
 
 /**
- * The mean distance between bars is calculated from this many bars, so that it usually includes nights and weekends.
+ * The mean time between two bars is calculated from up to this many bars, so that it usually includes nights and
+ * weekends.
  */
 const MEAN_OVER = 500;
 const MAX_BEHIND = 500;
@@ -36,7 +37,7 @@ export function positionOfTime(scale: TimeScale, time: number): number | null {
   return near + (time - at) / (time < at ? meanDistance(scale) : lastDistance(scale, near));
 }
 
-/** Returns the time at a position, in whole seconds. This is the reverse of `positionOfTime`. */
+/** Returns the time at a position on the time scale, in whole seconds. This is the reverse of `positionOfTime`. */
 export function timeOfPosition(scale: TimeScale, position: number): number | null {
   const last = lastPosition(scale);
   const edge = Math.min(Math.max(Math.floor(position), 0), last);
@@ -62,7 +63,7 @@ const lastDistance = (scale: TimeScale, last: number) => distanceOver(scale, las
 const meanDistance = (scale: TimeScale) => distanceOver(scale, 0, Math.min(MEAN_OVER, lastPosition(scale)));
 
 /**
- * Returns the mean distance between bars, in seconds. For a single bar, the distance is infinite, so that all times get
+ * Returns the mean time between two bars, in seconds. For a single bar, this time is infinite, so that all times get
  * the position of this bar.
  */
 function distanceOver(scale: TimeScale, from: number, to: number): number {

@@ -9,7 +9,10 @@ import { detectFeedHourOffset, FeedClock, MAX_OFFSET, RemoteClock } from "./feed
 
 const REMOTE_OFFSET_MS = 30 * 60_000;
 
-/** The clock offsets of accounts on other machines. Charts share them, because it takes minutes to find an offset. */
+/**
+ * How far the clocks of accounts on other machines are ahead of UTC. All charts share these values, because it takes
+ * minutes to find one.
+ */
 const remoteOffsets = new Map<string, { offset: number; until: number }>();
 
 function remoteOffset(connectionId: string): number | null {
@@ -48,12 +51,18 @@ export class AccountBars {
     return this._clock.isSure;
   }
 
-  /** Returns the time on the account's clock, in seconds, or the latest possible time if the offset is unknown. */
+  /**
+   * Returns the time on the account's clock, in seconds. While the clock isn't known, returns the latest time that it
+   * can show.
+   */
   now(): number {
     return worldTime() / 1000 + (this._clock.offset ?? MAX_OFFSET);
   }
 
-  /** Returns the time of the bar that a price of this moment belongs to, or null if the time is unknown. */
+  /**
+   * Returns the start of the bar that a price belongs to if it arrives now. `newest` is the start of the newest bar.
+   * Returns null if it isn't known which bar that is.
+   */
   runningBarTime(newest: number): number | null {
     return this._clock.barTime(newest, worldTime() / 1000);
   }
@@ -72,7 +81,10 @@ export class AccountBars {
     return bars;
   }
 
-  /** Finds the clock's offset from the newest M1 bars. Returns false if these bars show that the market is closed. */
+  /**
+   * Uses the newest M1 bars to find out how far the account's clock is ahead of UTC. Returns false if these bars show
+   * that the market is closed.
+   */
   async readClock(): Promise<boolean> {
     const { timeframe, isElsewhere } = this._source;
     const minutes = await this.read("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
@@ -80,7 +92,10 @@ export class AccountBars {
     return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, worldTime() / 1000) !== null;
   }
 
-  /** Returns a new bar that begins at `time` and closes at `price`. It includes the known M1 bars since `time`. */
+  /**
+   * Returns a new bar that begins at `time` and closes at `price`. If M1 bars since `time` were loaded, the new bar
+   * includes their prices.
+   */
   beginBar(time: number, price: number): Candle {
     const passed = this._remoteMinutes.filter((minute) => minute.time >= time);
     return {

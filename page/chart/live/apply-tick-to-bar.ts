@@ -2,7 +2,7 @@ import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
 export interface AppliedTick {
-  /** The newest bar after the tick. Always a new object. */
+  /** The newest bar, including the tick's price. This is a new object, so the bar that was passed in isn't changed. */
   bar: Candle;
   /** True if the tick began a new bar. */
   isNew: boolean;

@@ -16,7 +16,7 @@ export interface BitgetPrices {
   requestRecovery(): void;
 }
 
-/** Updates the newest bar with the exchange's public prices. Returns a function that ends this. */
+/** Updates the newest bar with the exchange's public prices. Returns a function that stops the updates. */
 export function followBitgetPrices(source: BitgetPrices, live: LiveBars): () => void {
   const { symbol, marketType, timeframe } = source;
   let previousMs = 0;
@@ -31,7 +31,7 @@ export function followBitgetPrices(source: BitgetPrices, live: LiveBars): () => 
     const afterSilence = tickMs - previousMs > SILENCE_MS;
     previousMs = tickMs;
     source.setLastTickMs(tickMs);
-    // Trades before this price may be missing in our own candle, so load the exchange's candles.
+    // A new candle, or the first price after a pause, may lack earlier trades. So load the exchange's own candles.
     if (isNew || afterSilence) source.requestRecovery();
     live.markAlive();
     live.priced();

@@ -19,7 +19,10 @@ const BARS_AGAIN_MS = 60_000;
 const SILENT_AGAIN_MS = 5 * 60_000;
 /** How often to read the bars of an account on another machine, if the server has no new bars. */
 const REMOTE_AGAIN_MS = 30 * 60_000;
-/** The time that an account needs to finish a bar after the first price of the next bar. */
+/**
+ * How long after the first price of a new bar to read the previous bar, because the account may still change it until
+ * then.
+ */
 const SOON_MS = 1000;
 
 /**
@@ -27,8 +30,8 @@ const SOON_MS = 1000;
  */
 const SILENCE_MS = 60_000;
 /**
- * If the server's price hasn't changed for this long, ignore the next change, because the server may have sent an old
- * price late.
+ * If the server's price changes for the first time in this long, ignore the change, because the server may have sent an
+ * old price.
  */
 const DOUBT_MS = 15 * 60_000;
 
@@ -38,7 +41,7 @@ export interface BrokerPrices extends BarSource {
 
 /**
  * Updates the newest bar with the live prices of a MetaTrader account, and begins new bars. Returns a function that
- * ends this.
+ * stops the updates.
  *
  * The account's clock decides which bar a price belongs to. After a pause without prices, the clock may have changed,
  * so prices wait until the account's clock and bars have been read. Bars that are built from live prices are only
@@ -59,7 +62,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   let waiting = 0;
 
   let isReading = false;
-  /** When the account's clock was read, and when its bars must be read again. */
+  /** When the account's clock was last read, and when its bars must be read next, by `steadyNow`. */
   let clockReadAt = Number.NEGATIVE_INFINITY;
   let barsDueAt = 0;
 
@@ -111,7 +114,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     isReading = false;
 
     if (isStopped) return;
-    // These prices arrived while only the bars were being read. They still need the account's clock, so read the clock
+    // If prices arrived while only the bars were being read, they still need the account's clock, so read the clock
     // now.
     if (waiting > 0 && !isClockDue) return readIfDue();
     // While the market is closed, ignore a single price, because MetaTrader repeats its last price when it connects
@@ -133,7 +136,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
 
     const own = bars.at(-1);
     const newest = live.newest();
-    // The server often has no bars of today, so don't ask each minute.
+    // For an account on another machine, the server often has no bars of today yet, so don't ask every minute.
     if (isElsewhere && !(own && newest && own.time >= newest.time - 3 * barLength))
       barsDueAt = steadyNow() + REMOTE_AGAIN_MS;
     if (isStopped || !own || !newest) return;
@@ -142,7 +145,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const isRunning = own.time === newest.time && account.runningBarTime(own.time) === own.time;
     if (isRunning && price > 0 && !isSilent()) movePrice(own, price);
     live.renew(bars, account.now());
-    // The account hasn't begun the newest bar yet, because its clock is slightly behind. Read again in a few seconds.
+    // If the account hasn't begun the newest bar yet, its clock is slightly behind, so read the bars again in a few
+    // seconds.
     if (own.time < newest.time && !isElsewhere) barsDueAt = steadyNow() + 5 * SOON_MS;
   }
 

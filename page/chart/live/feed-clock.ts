@@ -40,21 +40,28 @@ export class FeedClock {
     return this.offset !== null;
   }
 
-  /** Finds the clock's offset from the bars that the account has just returned. Only M1 bars are used. */
+  /**
+   * Uses the bars that the account has just returned to find out how far its clock is ahead of UTC. Only M1 bars are
+   * used.
+   */
   read(bars: Bars, barLength: number, now: number): void {
     if (barLength === MINUTE) this.offset = detectFeedHourOffset(bars, barLength, now) ?? this.offset;
   }
 
-  /** Returns the start of the bar that a price belongs to now: `newest` or later. Returns null if it is unknown. */
+  /**
+   * Returns the start of the bar that a price belongs to if it arrives now. `newest` is the start of the newest bar.
+   * Returns null if it isn't known which bar that is.
+   */
   barTime(newest: number, now: number): number | null {
     if (this.offset !== null) return currentBarStart(newest, this._timeframe, now + this.offset) ?? newest;
     return this.length <= HOUR ? this._barByPhase(newest, now) : newest;
   }
 
   /**
-   * Returns the start of the running bar while the offset is unknown. Offsets are whole hours, so bars of up to one
-   * hour begin at the same moments on every clock, and UTC shows when the next bar begins. But UTC doesn't show whether
-   * the newest loaded bar is old, so this bar counts as the running one.
+   * Returns the start of the running bar while it is unknown how far the account's clock is ahead of UTC. The
+   * difference is always whole hours, so bars of up to one hour begin at the same moments on every clock, and UTC shows
+   * when the next bar begins. But UTC doesn't show whether the newest loaded bar is old, so this bar counts as the
+   * running one.
    */
   private _barByPhase(newest: number, now: number): number {
     const { length } = this;
@@ -75,9 +82,10 @@ export class FeedClock {
 const SOON = 10 * MINUTE;
 
 /**
- * The clock of an account whose bridge runs on another machine. The server has only finished bars of this account, and
- * they may be old. No finished bar ends in the future, so every bar gives a minimum for the offset. If a new M1 bar
- * appears between two reads, this bar has just ended, so its minimum is the exact offset.
+ * The clock of an account whose bridge runs on another machine. `offset` is found from the times of the account's bars.
+ * The server has only finished bars, and they may be old. No finished bar ends in the future, so every bar gives a
+ * minimum for the offset. If a new M1 bar appears between two reads, this bar has just ended, so its minimum is the
+ * exact offset.
  */
 export class RemoteClock extends FeedClock {
   private _newestMinute = 0;
@@ -98,13 +106,13 @@ export class RemoteClock extends FeedClock {
   override read(bars: Bars, barLength: number, now: number): void {
     const newest = bars.at(-1)?.time;
     if (newest === undefined) return;
-    // The newest bar may seem to end up to a minute in the future, because this computer's clock may be slow.
+    // This computer's clock may be up to a minute slow, so the newest bar may seem to end in the future.
     const least = Math.ceil((newest + barLength - MINUTE - now) / HOUR) * HOUR;
     if (barLength === MINUTE) {
       const isSoon = now - this._lookedAt < SOON;
       const hasMoved = newest > this._newestMinute && isSoon;
-      // The bars were last read long ago, so the account's clock may have changed since. The next read will show its
-      // offset.
+      // If the bars were last read long ago, the account's clock may have changed since. Then the offset isn't sure
+      // until the next read.
       if (!isSoon && this._lookedAt > 0) this._isSure = false;
       this._newestMinute = newest;
       this._lookedAt = now;
@@ -114,13 +122,13 @@ export class RemoteClock extends FeedClock {
       }
     }
     // Hardly any account's clock is behind UTC, so assume an offset of at least 0. Don't guess for bars longer than an
-    // hour, because a wrong offset would give them wrong times.
+    // hour: their start depends on the clock, so a wrong offset would begin new bars too early or too late.
     if (!this._isSure && this.length <= HOUR) this.offset = Math.max(this.offset ?? 0, least);
   }
 
   override barTime(newest: number, now: number): number | null {
-    // Without the offset, the price's bar is unknown. It isn't the newest bar, because the server has only finished
-    // bars.
+    // Without the offset, it is unknown which bar the price belongs to. The price doesn't belong to the newest bar,
+    // because the server has only finished bars.
     return this.offset === null ? null : super.barTime(newest, now);
   }
 }

@@ -23,7 +23,7 @@ export interface LivePanel {
   autoScroll(): boolean;
   /** When the user last pressed on the chart or turned the wheel, by `steadyNow`. */
   lastInputMs(): number;
-  /** The time of the first bar that live prices have changed. See `PanelRefs`. */
+  /** The start of the first bar whose values come from live prices, which are less exact. See `PanelRefs`. */
   meansSinceRef: RefObject<number>;
   setStatus(status: StreamStatus): void;
   /** Called after bars were added or replaced. */
@@ -34,7 +34,9 @@ export interface LivePanel {
 
 /** Writes live prices to the panel's bars immediately, and draws them on the chart a few times a second. */
 export class LiveBars {
-  /** The time of the last price, by `steadyNow`. After `start`, the time of the start. */
+  /**
+   * When the last price arrived, by `steadyNow`. If none has arrived since `start` was called: the time of that call.
+   */
   lastPriceAt = 0;
   /** Called every few seconds while the chart has candles, even if no prices arrive. */
   onCheck: (() => void) | null = null;
@@ -43,8 +45,9 @@ export class LiveBars {
   private _isDirty = false;
   private _drawnPrice = 0;
   /**
-   * While the user is busy, new bars don't scroll the chart. `steps` is by how many bars to scroll later. `end` is the
-   * right end of the visible range, which shows whether the user has scrolled in the meantime.
+   * For a few seconds after the user has clicked or scrolled on the chart, new bars don't scroll it. `steps` is by how
+   * many bars to scroll later. `end` is the right end of the visible range, which shows whether the user has scrolled
+   * in the meantime.
    */
   private _dueSteps = NO_DUE_STEPS;
 
@@ -81,13 +84,18 @@ export class LiveBars {
     return bars[bars.length - 1];
   }
 
-  /** Call when a live price changes the bar with this time. `renew` later replaces this bar and all newer ones. */
+  /**
+   * Call when a live price changes the bar that begins at `time`. `renew` later replaces this bar and all newer ones.
+   */
   noteMeansFrom(time: number): void {
     const { meansSinceRef } = this._panel;
     if (time < meansSinceRef.current) meansSinceRef.current = time;
   }
 
-  /** Returns the time of the first bar that live prices have changed, or else the time of the newest bar. */
+  /**
+   * Returns the start of the first bar that live prices have changed. If there is none, returns the start of the newest
+   * bar.
+   */
   touchedSince(): number {
     return Math.min(this._panel.meansSinceRef.current, this.newest()?.time ?? Number.POSITIVE_INFINITY);
   }
@@ -105,8 +113,8 @@ export class LiveBars {
    * removed, unless they are newer than the account's newest bar.
    *
    * `now` is the time on the account's clock. Bars after `now` are removed too, because they were added before the
-   * clock was set back. If `own` doesn't reach back to the older bars, which happens after days of sleep, the older
-   * bars are removed, because a chart must not have a gap. They are loaded again when the user scrolls back.
+   * clock was set back. After the computer has slept for days, `own` may not reach back to the older bars. Then the
+   * older bars are removed, because a chart must not have a gap. They are loaded again when the user scrolls back.
    */
   renew(own: readonly Candle[], now: number): void {
     const bars = this._panel.bars();
@@ -135,8 +143,8 @@ export class LiveBars {
   }
 
   /**
-   * Writes the bars from index `from` to the chart, after more than the newest bar has changed. Returns false if there
-   * is no chart.
+   * Writes the bars from index `from` to the chart. Use this if more than the newest bar has changed. Returns false if
+   * there is no chart.
    */
   write(bars: readonly Candle[], from: number): boolean {
     const chart = this._panel.chart();
@@ -194,7 +202,8 @@ export class LiveBars {
   private _follow(chart: PriceChart, added: number): void {
     const { range } = chart.view;
     if (!range || added <= 0) return;
-    // Also scroll by the bars that were skipped while the user was busy, unless the user has scrolled in the meantime.
+    // Also scroll by the bars that arrived while the user was using the chart, unless the visible range has changed
+    // since.
     const due = added + (Math.abs(this._dueSteps.end - range.to) < 0.01 ? this._dueSteps.steps : 0);
     const isAlways = this._panel.autoScroll();
     const isBusy = !isAlways && steadyNow() - this._panel.lastInputMs() < USER_PAUSE_MS;

@@ -21,9 +21,9 @@ export interface PanelRefs {
   /** The symbol, timeframe and source of the bars in `barsRef`. */
   readonly dataMetaRef: RefObject<ChartDataMeta | null>;
   /**
-   * The time of the first bar that was changed by live prices, in seconds. Live prices are means of bid and ask, which
-   * can have more decimals than the symbol's real prices. So these bars must not decide how prices are shown and
-   * rounded.
+   * The start of the first bar that was changed by live prices, in seconds. Live prices are means of bid and ask, which
+   * can have more decimals than the symbol's real prices. So the number of decimals isn't calculated from this bar and
+   * newer ones.
    */
   readonly meansSinceRef: RefObject<number>;
   /** How many earlier bars are needed by everything that is drawn on the chart, such as indicators. */

@@ -9,7 +9,10 @@ import { DrawingsStore } from "../drawings/drawings-store";
 import { shownOnCharts } from "../drawings/undo-hotkeys";
 import type { PanelRefs } from "./panel-refs";
 
-/** Registers the panel with everything that must know the open charts, and notes when the user uses the panel. */
+/**
+ * Registers the panel as an open chart for the undo of drawings and for chart designs. Also notes when the user last
+ * used the chart.
+ */
 export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string, symbol: string): void {
   const isShown = useCallback(
     (drawing: Drawing) => drawingVisibleInPanel(drawing, panelId, symbol, SymbolGroupStore.getState().panelGroups),
@@ -17,7 +20,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
   );
   useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clear(isShown));
   useEffect(() => {
-    // A panel behind another tab stays mounted, but its element is removed from the page.
+    // Check `isConnected`, because a chart behind another tab stays mounted, but the user can't see its drawings.
     const isSeen = (drawing: Drawing) => containerRef.current?.isConnected === true && isShown(drawing);
     shownOnCharts.add(isSeen);
     return () => void shownOnCharts.delete(isSeen);

@@ -14,7 +14,7 @@ export interface PriceChartInputs extends ChartShape {
   dataIdentity: string;
   brokerConnId: string | null;
   hasBroker: boolean;
-  /** True if the source can have candles of this timeframe. */
+  /** False if the chart's account is on another computer and the server has no candles of this timeframe. */
   isCharted: boolean;
 
   style: ChartStyle;
@@ -114,7 +114,10 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
   return chartVersion;
 }
 
-/** Returns the quick indicators that have enough bars. With too few bars, an average would have wrong values. */
+/**
+ * Returns those of the toolbar's indicators for which enough bars are loaded. With too few bars, an average would have
+ * wrong values.
+ */
 function thoseWithBars(ids: readonly string[], { needs }: PanelRefs): string[] {
   const withBars = QUICK_INDICATORS.map(({ id, label }) => {
     const isShown = ids.includes(id);

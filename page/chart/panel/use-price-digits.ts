@@ -10,11 +10,14 @@ interface PricedData {
   symbol: string;
   barsTick: number;
   brokerConnId: string | null;
-  /** The account's name for the symbol. */
+  /** The symbol's name at the account whose prices the chart shows. */
   viewSymbol: string;
 }
 
-/** Returns the number of decimals of the chart's prices. If the account doesn't say it, it is found from the bars. */
+/**
+ * Returns the number of decimals of the chart's prices. If the account doesn't report it, it is calculated from the
+ * prices of the bars.
+ */
 export function usePriceDigits(
   { barsRef, dataMetaRef, meansSinceRef }: PanelRefs,
   { symbol, barsTick, brokerConnId, viewSymbol }: PricedData,

@@ -17,7 +17,7 @@ const UNKNOWN_AGAIN_MS = 60_000;
 
 interface Market {
   connectionId: string;
-  /** The account's name for the symbol. */
+  /** The symbol's name at this account. */
   symbol: string;
   isElsewhere: boolean;
 }
@@ -33,7 +33,7 @@ interface Inputs extends Omit<Market, "connectionId"> {
 export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
   const { chartVersion, timeframe, connectionId, symbol, isElsewhere } = inputs;
   const ahead = AccountClockStore((state) => state.ahead[connectionId ?? ""] ?? "newYorkClose");
-  // Each chart version is a new chart, so set the trading hours again.
+  // When `chartVersion` changes, the panel has a new chart, so set the trading hours again.
   useEffect(() => {
     const chart = refs.priceChartRef.current;
     // Weekly and monthly candles have no gaps, so they don't need the market's trading hours.

@@ -12,7 +12,7 @@ export class ChartFrames {
   private _redraw: (() => void) | null = null;
   private _isDue = false;
 
-  /** Follows this chart instead of the previous one. */
+  /** From now on, calls the listeners when this chart is drawn, instead of the previous chart. */
   follow(chart: ChartApi): void {
     this._chart = chart;
     const primitive: IPanePrimitive = {

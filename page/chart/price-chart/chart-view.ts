@@ -51,8 +51,8 @@ export class ChartView {
   }
 
   /**
-   * Sets the first visible range for this number of bars. `wanted` is an earlier range to restore, relative to the
-   * newest bar.
+   * Sets the first visible range of a chart that has this number of bars. `wanted` is an earlier range to restore
+   * instead, relative to the newest bar.
    */
   fit(barCount: number, wanted: Range | null = null): void {
     const scale = this._chart.timeScale();
@@ -101,7 +101,7 @@ export class ChartView {
     const [before, width] = [this._width, scale.width()];
     if (width <= 0 || width === before) return;
     this._width = width;
-    // The number of bars may have changed since `fit` was called, so calculate the first range again.
+    // If `fit` couldn't set the first visible range, call it again with the current number of bars.
     if (this._isUnfitted && newest > 0) {
       this.fit(newest + 1, this._wanted);
       return;

@@ -6,7 +6,8 @@ import { type ChartApi, kitTime, type TimeScale, type LineSeries as Whitespace }
 import type { TradingWeek } from "./trading-week";
 
 /**
- * How many empty bars to add in advance. Adding empty bars is slow, because the chart library then processes all bars.
+ * How many empty bars to add beyond the wanted number, so that new ones are rarely needed. Adding empty bars is slow,
+ * because the chart library then processes all bars.
  */
 const SPARE = 60;
 
@@ -56,7 +57,7 @@ export class FutureSlots {
   }
 
   writeAll(lastTime: number | undefined, count: number): void {
-    // Do nothing if only older bars were loaded, because the last bar is still the same.
+    // If only older bars were loaded, the empty bars after the newest bar can stay as they are.
     if (this._free > 0 && lastTime === this._last && count === this._count) return;
     const points = lastTime === undefined ? [] : this._pointsAfter(lastTime, count + SPARE);
     this.series.setData(points.map(({ time }) => ({ time: kitTime(time) })));

@@ -59,8 +59,8 @@ export function addLongSeries<K extends Kind>(
   const whole: Partial<ISeriesApi<K>> = {
     setData(points) {
       const at = splitAt(points.length);
-      // Write the short part first, because each part with new times makes the chart library renumber all points that
-      // were written before.
+      // Write the newest part first, because it is short: when a part brings new times, the chart library renumbers all
+      // points that it already has.
       setNewest(at > 0 ? points.slice(at) : points);
       setOlder(at > 0 ? points.slice(0, at + shared) : []);
     },

@@ -35,7 +35,10 @@ const MAX_TAIL = 50;
 const MAX_SURPLUS = 1000;
 const LONGEST_WAIT_MS = 5000;
 
-/** A chart of the chart library, with the series that the panel itself shows: prices and quick indicators. */
+/**
+ * A chart of the chart library, with the series that the panel itself shows: the prices, and the quick indicators,
+ * which the toolbar switches on with one click.
+ */
 export class PriceChart implements ChartCandleView {
   readonly kit: ChartApi;
   readonly candles: CandleSeries;
@@ -139,7 +142,7 @@ export class PriceChart implements ChartCandleView {
     return y === null || otherY === null ? Number.POSITIVE_INFINITY : Math.abs(y - otherY);
   }
 
-  /** Returns the position of the newest bar on the time scale, or -1 without bars. */
+  /** Returns the index of the newest bar on the time scale, or -1 if the chart has no bars. */
   lastPosition(): number {
     return this.kit.timeScale().timeToIndex(kitTime(this._lastTime)) ?? -1;
   }
@@ -230,8 +233,8 @@ export class PriceChart implements ChartCandleView {
   }
 
   /**
-   * Call this when a new chart replaces this one. Returns the chart that should stay visible until the new one has
-   * candles. This is the current chart or, if it never had candles, the older chart that is still visible in its place.
+   * Call this when a new chart replaces this one. Returns the chart that should stay visible until the new chart has
+   * candles: this chart or, if it never had candles, the older chart that is still visible in its place.
    */
   leave(): PriceChart | null {
     if (this._lastTime > 0) return this;
@@ -252,8 +255,8 @@ export class PriceChart implements ChartCandleView {
   }
 
   private _writeAll(bars: readonly Candle[]): void {
-    // Write the short series first, because each series with new times makes the chart library renumber all points that
-    // were written before.
+    // Write the few empty future bars before the many candles: when a series brings new times, the chart library
+    // renumbers all points that it already has.
     quietly(() => this._future.writeAll(bars.at(-1)?.time, this._futureBars));
     this._prices.writeAll(bars);
     this._lastTime = bars.at(-1)?.time ?? 0;

@@ -21,7 +21,7 @@ type Companion =
 
 /** The candle series of a chart, and the line, area or second candle series that some types of chart also need. */
 export class PriceSeries {
-  /** Line and area charts have this series too, but it is invisible there. Overlays are attached to it. */
+  /** Overlays are attached to this series, so line and area charts have it too, but make it invisible. */
   readonly candles: CandleSeries;
   private readonly _companion: Companion | null;
   private readonly _candleLabel: NewestValueLabel | null;
@@ -76,7 +76,7 @@ export class PriceSeries {
     this._moveLabels();
   }
 
-  /** Writes an existing bar or the next new bar. `isOlder` must be true if the series has newer bars. */
+  /** Replaces the bar with the same time, or adds a new bar. `isOlder` must be true if the series has newer bars. */
   writeBar(bar: Candle, before: Candle | undefined, isOlder: boolean): void {
     this.candles.update(point(this._kind === "heikin-ashi" ? this._toHeikinAshi(bar, before) : bar), isOlder);
     const companion = this._companion;

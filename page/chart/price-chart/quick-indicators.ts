@@ -11,7 +11,7 @@ import { QUIET } from "./long-series";
 const PERIODS = [20, 50, 200];
 const idOf = (period: number) => `ema-${period}`;
 
-/** Returns how many earlier bars a quick indicator needs. `id` is the toolbar's id of the indicator. */
+/** Returns how many earlier bars an indicator of the toolbar needs. `id` is the toolbar's id for this indicator. */
 export function quickReach(id: string): Reach {
   const study = new Study([]);
   for (const period of PERIODS) if (id === idOf(period)) ema(study, study.close, period);

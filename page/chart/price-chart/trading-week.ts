@@ -7,7 +7,7 @@ const { D1: DAY, W1: WEEK } = TIMEFRAME_SECONDS;
 
 /**
  * How many weeks of bars to read. Christmas and New Year's Day are on the same weekday, and the market is closed on
- * both. With five weeks, the three others still show that the market usually trades on this weekday.
+ * both. So of five weeks, three still show that the market usually trades on this weekday.
  */
 const WEEKS = 5;
 
@@ -16,9 +16,7 @@ export const TELLING_TIMEFRAMES = ["M15", "H1"];
 
 export const tellingCount = (timeframe: string): number => (WEEKS * WEEK) / timeframeSeconds(timeframe) + 1;
 
-/**
- * Holidays are also taken into account for this many earlier years, because drawings can begin in the previous year.
- */
+/** How many earlier years' holidays to take into account, because drawings can begin in the previous year. */
 const YEARS_BACK = 1;
 
 type Bars = readonly Pick<Candle, "time">[];
@@ -56,7 +54,7 @@ export class TradingWeek {
       votes[part] = (votes[part] ?? 0) + 1;
     }
     // The market trades in a part of the week if this part has at least half as many bars as the part with the most
-    // bars. Half of the number of weeks would be wrong, because an account's history can lack whole weeks.
+    // bars. Don't compare with the number of weeks, because an account's history can lack whole weeks.
     const most = Math.max(...votes);
     let whole = 0;
     for (const count of votes) {
@@ -90,7 +88,7 @@ export class TradingWeek {
   }
 
   private _tradedUntil(time: number): number {
-    // A market that never closes has no holidays, and doesn't depend on New York's clock.
+    // In a market that never closes, all time is trading time, even on holidays.
     if (this._whole === WEEK) return time;
     const at = this._marketTime(time);
     let traded = this._tradedInWeeks(at);

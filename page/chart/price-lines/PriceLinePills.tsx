@@ -85,7 +85,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   useNativeLines(chart, lines);
 
   const hasLines = lines.length > 0;
-  // Each chart version has a new series, so register the pills again.
+  // When `chartVersion` changes, the panel has a new series, so register the pills again.
   useLayoutEffect(() => {
     const series = seriesRef.current;
     if (!hasLines || !series) return;
@@ -143,7 +143,7 @@ const lineOf = (lines: readonly PriceLine[], id: string) => lines.find((line) =>
 function useNativeLines({ seriesRef, chartVersion, look }: Chart, lines: readonly PriceLine[]): void {
   const { background } = look.design;
   const native = useRef<NativeLines | null>(null);
-  // Each chart version has a new series without lines, so create all lines again.
+  // When `chartVersion` changes, the panel has a new series without lines, so create all lines again.
   useEffect(() => {
     const series = seriesRef.current;
     const own = series && new NativeLines(series);

@@ -68,8 +68,8 @@ export class NativeLines {
 }
 
 /**
- * Shows a level's axis label only while the level is in view. The chart library moves labels that would overlap. It
- * could move the label of a distant stop into view, and the stop would seem to be near.
+ * Shows the axis label of a price line only while the line is in view. The chart library moves labels that would
+ * overlap. So it could move the label of a distant stop into view, and the stop would seem to be near.
  */
 export function labelLevelsInView(series: CandleSeries): void {
   const height = series.getPane().getHeight();

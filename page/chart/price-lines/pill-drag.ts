@@ -5,7 +5,7 @@ export interface PillDragChart {
   priceAt(y: number): number | null | undefined;
   yOf(price: number): number | null;
   digits(): number;
-  /** Returns the current object of the line, which can be replaced during a drag. */
+  /** Returns the line's current data. Updates can replace the `PriceLine` object during a drag, so don't keep it. */
   lineOf(id: string): PriceLine | undefined;
   onDraggingChange(dragging: boolean): void;
   /** Makes the chart call `deliver` in the next frame. */
@@ -93,7 +93,7 @@ export class PillDrag {
     this._chart.onDraggingChange(false);
   }
 
-  /** Ends the drag and returns the line to its old price, without sending anything. */
+  /** Ends the drag and returns the line to its old price, without calling `onDragEnd`, so no order is changed. */
   giveBack(pointerId: number): void {
     const drag = this._drag;
     if (drag?.press.pointerId !== pointerId) return;
@@ -103,7 +103,10 @@ export class PillDrag {
     this.cancel();
   }
 
-  /** Ends the drag without sending anything. Call this when the line or the chart no longer exists. */
+  /**
+   * Ends the drag without calling `onDragEnd`, so no order is changed. Call this when the line or the chart no longer
+   * exists.
+   */
   cancel(): void {
     if (this._take()) this._chart.onDraggingChange(false);
   }

@@ -37,7 +37,9 @@ const REACH_PX = 66;
 export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private readonly _sizes: ResizeObserver;
-  /** The order of the pills at the left and at the right edge. Created again each time the chart is drawn. */
+  /**
+   * Keep the pills at each edge of the chart in the order of their prices. Created again each time the chart is drawn.
+   */
   private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
   constructor(changed: () => void) {
@@ -115,7 +117,10 @@ function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
 
 const COUNT_PX = 40;
 
-/** Writes beside the other pills how many have no room, such as "+15", so that the user knows that some are missing. */
+/**
+ * Writes the number of pills that don't fit, such as "+15", beside the other pills. So the user knows that some are
+ * missing.
+ */
 function tellLeftOut(leftOut: readonly Placed[], column: readonly Placed[], room: TextRoom, isRight: boolean): void {
   const [{ line, pill }] = leftOut as [Placed];
   const width = Math.max(...column.map((placed) => placed.pill.width)) + COUNT_PX;
@@ -143,8 +148,8 @@ function startOf({ pill, y }: Placed, room: TextRoom): number {
 }
 
 /**
- * Places all other pills where there is still room near their lines. A pill never moves beyond the next line, because
- * it would then seem to belong to that line.
+ * Places the pills of calculated prices, such as break-evens, and those of the AI trader where there is still room near
+ * their lines. A pill never moves beyond the next line, because it would then seem to belong to that line.
  */
 function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const band = bandOf(column, room, isRight);
@@ -157,7 +162,8 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
   function placesNear(pill: Pill, y: number): Box[] {
     const half = pill.height / 2;
     const wanted = Math.min(Math.max(y, band.top + half), band.bottom - half);
-    // Try places in small steps, because the newest candles can also be in the way.
+    // `aboveOrBelow` avoids only other pills and controls, but the newest candles can be in the way, too. So also try
+    // places above and below, in steps of half a pill.
     const steps = [1, -1, 2, -2, 3, -3, 4, -4, 5, -5, 6, -6];
     return [
       ...room.aboveOrBelow(boxOf(pill, wanted, room, isRight), PILL_GAP_PX),
@@ -168,7 +174,10 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
   }
 }
 
-/** Returns true if the box is away from its own line at `y`, and lies on or beyond the line at `other`. */
+/**
+ * Returns true if a pill in this box would seem to belong to another line. `y` and `other` are the y coordinates of the
+ * pill's own line and of the other line.
+ */
 const isLost = ({ top, bottom }: Box, y: number, other: number | null) =>
   other !== null && !(top < y && y < bottom) && Math.min(y, top) < other && other < Math.max(y, bottom);
 

@@ -17,7 +17,10 @@ const FIXED_NAMES: Partial<Record<PriceLine["kind"], string>> = {
   liqpreview: "~LIQ",
 };
 
-/** Returns the line's name for the price axis. The name is empty if the pill already says everything. */
+/**
+ * Returns the line's short name, such as "SL". Empty for the AI trader's lines, and for an entry whose name the price
+ * axis shouldn't show.
+ */
 export function priceLineShortLabel({ kind, source, label, schildOrt }: PriceLine): string {
   if (source === "ki" || (kind === "entry" && (schildOrt === "links" || schildOrt === "rechts"))) return "";
   const name = FIXED_NAMES[kind] ?? label;

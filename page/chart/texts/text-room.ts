@@ -48,7 +48,10 @@ export interface PlacedText {
 
 const ALWAYS_KEPT: readonly TextRank[] = ["own", "drawn"];
 
-/** Finds places for all texts of a pane while the chart is drawn. Texts that are written first can choose first. */
+/**
+ * Finds places for all texts of a pane while the chart is drawn. A text can only get a place that no earlier text has
+ * taken, so write the most important texts first.
+ */
 export class TextRoom {
   readonly texts: PlacedText[] = [];
   /** The rank of the texts that are being written now. */

@@ -77,7 +77,9 @@ const MAGNET_TEXTS: readonly (readonly [MagnetMode, string])[] = [
   ["stark", "toolbar.magnetStrong"],
 ];
 
-/** Chooses whether drawings snap to the prices of candles. With the strong magnet, the crosshair snaps too. */
+/**
+ * Lets the user choose whether drawings snap to the prices of candles. With the strong magnet, the crosshair snaps too.
+ */
 function MagnetControl() {
   const t = useT();
   const mode = SettingsStore((state) => state.magnetModus);

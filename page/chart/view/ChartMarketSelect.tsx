@@ -12,7 +12,7 @@ interface Props {
   onChange: (market: BitgetMarket | null) => void;
 }
 
-/** Chooses which market of the exchange the chart shows. The order tickets keep their own market. */
+/** Lets the user choose which market of the exchange the chart shows. The order tickets keep their own market. */
 export function ChartMarketSelect({ override, resolution, onChange }: Props) {
   const t = useT();
   const options: Option<BitgetMarket | "auto">[] = [

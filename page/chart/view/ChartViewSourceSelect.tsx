@@ -13,7 +13,7 @@ interface Props extends Pick<ChartSourceState, SourceFields> {
   symbol: string;
 }
 
-/** Chooses the connection whose prices the chart shows, and whether the chart's orders go there too. */
+/** Lets the user choose the account whose prices the chart shows, and whether the chart's orders go there too. */
 export function ChartViewSourceSelect(props: Props) {
   const { panelId, symbol, viewConnectionId, hasOverride, tradeHere, viewSourceTradeable } = props;
   const t = useT();

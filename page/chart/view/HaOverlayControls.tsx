@@ -9,7 +9,7 @@ const MODES: readonly (readonly [HaOverlayMode, string])[] = [
   ["realCandles", "chart.haOverlayCandles"],
 ];
 
-/** Chooses how a Heikin-Ashi chart also shows the real prices. */
+/** Lets the user choose whether and how a Heikin-Ashi chart also shows the real prices. */
 export function HaOverlayControls({ panelId, overlay }: { panelId: string; overlay: Readonly<HaOverlay> }) {
   const t = useT();
   const { setHaOverlayMode, setHaOverlayOpacity } = ChartPrefsStore.getState();

@@ -30,8 +30,9 @@ interface Source {
 }
 
 /**
- * Returns true if the source has candles of this symbol and timeframe. Of the exchanges, only Bitget has candles, and
- * only for some coins. For an account on another computer, the server has candles, but not in all timeframes.
+ * Returns true if the terminal can load candles of this symbol and timeframe from the source. Of the exchanges, only
+ * Bitget provides candles, and only for some coins. For an account on another computer, the server provides candles,
+ * but not in all timeframes.
  */
 const isServed = ({ isExchange, isBitget, isElsewhere }: Source, symbol: string, timeframe: string): boolean =>
   isExchange ? isBitget && bitgetSymbolOf(symbol) !== null : !isElsewhere || isUploaded(timeframe);

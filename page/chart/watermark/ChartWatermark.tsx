@@ -5,7 +5,7 @@ import { createWatermark } from "./watermark";
 
 export function ChartWatermark({ look, seriesRef, chartVersion }: ChartOverlayProps) {
   const isShown = look.design.watermark;
-  // Each chart version has a new series, so attach the watermark again.
+  // When `chartVersion` changes, the panel has a new series, so attach the watermark again.
   useEffect(() => {
     const series = seriesRef.current;
     if (!isShown || !series) return;

@@ -6,7 +6,7 @@ import { ChartPrefsStore, useFutureBars } from "../chart-prefs-store";
 import type { ChartOverlayProps } from "../contract";
 import styles from "./Widgets.module.css";
 
-/** Sets how many empty bars a chart has after its last candle, for drawings that reach into the future. */
+/** Lets the user set how many empty bars a chart has after its last candle, for drawings that reach into the future. */
 export function FutureSpaceControl({ panelId }: ChartOverlayProps) {
   const t = useT();
   const count = useFutureBars(panelId);

@@ -5,7 +5,10 @@ import type { ChartOverlayProps } from "../contract";
 import { claimPress, onLetGo, quietly } from "../kit";
 import styles from "./RightMarginHandle.module.css";
 
-/** A handle that shows where the newest candle stands when the chart is scrolled to its end. The user can drag it. */
+/**
+ * A handle for the empty space after the newest candle. It stands where this candle is when the chart is scrolled to
+ * its end.
+ */
 export function RightMarginHandle(chart: ChartOverlayProps) {
   return chart.rightMargin ? <Handle {...chart} /> : null;
 }

@@ -26,7 +26,10 @@ export function DrawingLayer(chart: ChartOverlayProps) {
   );
 }
 
-/** Warns that drawings may be shown some hours too early or too late, because the account's clock is only a guess. */
+/**
+ * Warns that drawings may be some hours too early or too late, because the time zone of the chart's bars is only
+ * guessed.
+ */
 function GuessNotice({ symbol, isDrawing }: { symbol: string; isDrawing: boolean }) {
   const t = useT();
   const hasTimes = DrawingsStore(({ drawings }) =>

@@ -46,7 +46,7 @@ export class DrawingDrag {
     DrawingsStore.getState().updateDrawing(this._id, { points }, { verlauf: false });
   }
 
-  /** Cancels the drag, and restores the state from before. */
+  /** Cancels the drag, and restores the drawings as they were before the drag. */
   giveBack(): void {
     if (this._id) {
       DrawingsStore.getState().rueckgaengig();
@@ -86,8 +86,8 @@ export class DrawingDrag {
     if (!snapped) return null;
     const [before, after] = [first, snapped.punkt].map(({ time }) => positionInBars(sheet.context, time));
     if (typeof before !== "number" || typeof after !== "number") return null;
-    // Move by whole bars, unless the magnet has moved the point to a bar. So a point that was set between two bars, in
-    // a smaller timeframe, stays between two bars.
+    // Move by whole bars, so that a point that lies between two bars of this timeframe stays between two bars. But if
+    // the magnet has moved the point to a bar, move the point exactly there.
     const bars = snapped.gefangen ? after - before : x === 0 ? 0 : after - Math.round(before);
     const price = y === 0 && !snapped.gefangen ? 0 : snapped.punkt.price - first.price;
     return points.map((point) => shiftPoint(sheet.context, point, bars, price));

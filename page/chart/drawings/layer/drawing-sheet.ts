@@ -113,8 +113,8 @@ export class DrawingSheet {
   }
 
   /**
-   * Like `pointAt`, but while Shift is held: the line from the anchor becomes horizontal, vertical or diagonal, and a
-   * rectangle becomes a square.
+   * Like `pointAt`, but for when Shift is held. `anchor` is the drawing's other point, which doesn't move. The line
+   * between both points becomes horizontal, vertical or diagonal, and a rectangle becomes a square.
    */
   constrainedPointAt(pointer: Pixel, anchor: DrawingPoint, type: DrawingType): Snapped | null {
     const from = this.pixelOf(anchor);
@@ -122,7 +122,8 @@ export class DrawingSheet {
     const place = (type === "rectangle" ? constrainSquare : snapAngle)(from, pointer);
     const snapped = this.pointAt(place, "aus");
     if (!snapped) return null;
-    // Copy the anchor's time or price, so that no rounding error makes the line slightly slanted.
+    // If the line is vertical or horizontal, copy the time or price of `anchor`, so that no rounding error makes the
+    // line slightly slanted.
     const time = place.x === from.x ? anchor.time : snapped.punkt.time;
     const price = place.y === from.y ? anchor.price : snapped.punkt.price;
     return { punkt: { time, price }, gefangen: false };

@@ -12,13 +12,16 @@ export interface Snapped {
   gefangen: boolean;
 }
 
-/** Moves a point to the nearest price of the nearest bar. The weak magnet does this only if the price is near. */
+/**
+ * Moves a point to the nearest bar and to its open, high, low or close, whichever is nearest. The weak magnet does this
+ * only if that price is near the point.
+ */
 export function magnetSnap(
   punkt: DrawingPoint,
   bars: readonly Candle[],
   mode: MagnetMode,
   priceToY: (price: number) => number | null,
-  /** How far the bars' times are ahead of UTC. The point's own time is in UTC. */
+  /** How far the clock of the bars is ahead of UTC (see `BarsAhead`). The time of `punkt` is in UTC. */
   ahead: BarsAhead = 0,
 ): Snapped {
   const free = { punkt, gefangen: false };

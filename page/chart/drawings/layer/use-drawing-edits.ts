@@ -58,7 +58,8 @@ export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): v
       });
     };
 
-    // Listen in the capture phase, before the chart library does, because the library would begin to scroll.
+    // Listen in the capture phase, so that a press on a drawing can be stopped before the chart library begins to
+    // scroll.
     element.addEventListener("pointerdown", press, { signal, capture: true });
     element.addEventListener(
       "pointermove",
@@ -97,7 +98,7 @@ function followHand(element: Element, chart: ChartApi, start: Hand, drag: Drawin
     drag?.move(hand);
   };
   const onKey = (event: KeyboardEvent) => {
-    // During a drag, undo cancels the drag, not the step before it.
+    // Escape and undo cancel the drag. No earlier step is undone.
     if (event.key !== "Escape" && !isUndoKey(event)) return;
     event.preventDefault();
     event.stopPropagation();

@@ -7,7 +7,8 @@ import { dropHalfMade } from "./drawing-maker";
 import type { SheetRef } from "./use-drawing-sheet";
 
 /**
- * Handles Escape and Delete, whatever has the focus. Every chart listens, but each key is handled by only one chart.
+ * Handles Escape and Delete for the drawings, unless a text field, a dialog or a menu has the focus. Every chart
+ * listens, but each key is handled by only one chart.
  */
 export function useDrawingKeys(sheetRef: SheetRef): void {
   useEffect(() => {

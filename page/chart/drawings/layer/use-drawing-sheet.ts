@@ -11,20 +11,20 @@ import { DrawingSheet } from "./drawing-sheet";
 export type SheetRef = RefObject<DrawingSheet | null>;
 
 /**
- * Shows the panel's drawings on its chart. Changes in the store are painted without rendering, because a drag changes
- * the store with every move of the pointer.
+ * Shows the panel's drawings on its chart. Changes in the store are painted directly, without rendering React
+ * components, because a drag changes the store with every move of the pointer.
  */
 export function useDrawingSheet(chart: ChartOverlayProps, isClockComing: boolean): SheetRef {
   const { chartRef, seriesRef, barsRef, panelId, symbol, chartVersion } = chart;
   const sheetRef = useRef<DrawingSheet | null>(null);
   const barsAhead = useBarsAhead(chart);
-  // Each chart version is a new chart, so create a new sheet. Also do so when the account's clock changes, because the
-  // drawings then have other positions.
+  // When `chartVersion` changes, the panel has a new chart, so create a new sheet. Also do so when the account's clock
+  // changes, because the drawings then have other positions.
   useEffect(() => {
     const [kit, series] = [chartRef.current, seriesRef.current];
     if (!kit || !series) return;
-    // Calculate the offset only once for each sheet. After a change of the timeframe, the old chart can stay visible
-    // for a moment, and its drawings must not move.
+    // Read the account's clock only once for each sheet. After a change of the timeframe, the old chart can stay
+    // visible for a moment, and its drawings must not move.
     const ahead = aheadOfNames(barsAhead, chart.timeframe);
     const sheet = new DrawingSheet(
       {

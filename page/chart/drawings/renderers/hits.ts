@@ -2,7 +2,10 @@ import type { Drawing } from "../drawing";
 import type { Pixel } from "../place-drawing";
 import { type DrawingHitResult, type HitShape, MISS } from "./renderer";
 
-/** How near the pointer must be to hit a line or a handle, in px. Handles have more room, because users aim at them. */
+/**
+ * How near the pointer must be to select a line or a handle, in px. The value for handles is larger, so that a press
+ * near the end of a line drags its handle, and not the whole line.
+ */
 export const DRAWING_HIT_TOLERANCE = 6;
 export const HANDLE_HIT_TOLERANCE = 9;
 /** How far an extended line continues outside of the pane, in px. */
@@ -33,7 +36,10 @@ export function endpointHandleHit(pointer: Pixel, first: Pixel, second: Pixel): 
   return { hit: true, what: nearest, griff: { zeit: nearest, preis: nearest }, cursor: "pointer" };
 }
 
-/** Returns a point of the ray that is outside of the pane. */
+/**
+ * Returns a point outside of the pane up to which the ray can be drawn. The ray begins at `first` and leads through
+ * `second`.
+ */
 export function rayFarEnd(first: Pixel, second: Pixel, paneWidth: number): Pixel {
   const [dx, dy] = [second.x - first.x, second.y - first.y];
   if (dx === 0) return { x: second.x, y: dy >= 0 ? FAR : -FAR };

@@ -39,7 +39,10 @@ export function strokeLine(canvas: Canvas, from: Pixel, to: Pixel, size: PaneSiz
   canvas.stroke();
 }
 
-/** Returns where the visible part begins and ends, as shares of the line's length. Null if no part is visible. */
+/**
+ * Returns where the visible part of the line begins and ends, as shares of the line's length. Null if the line isn't
+ * visible.
+ */
 function seenPart(from: Pixel, to: Pixel, size: PaneSize, margin: number): { from: number; to: number } | null {
   const part = { from: 0, to: 1 };
   const isInside = (start: number, end: number, limit: number) => {
