@@ -54,7 +54,7 @@ export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccou
 function mtAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
   const { active, lists } = known;
   const binding = bindingOf(symbol, known);
-  // The user trades the symbol on this account, so don't show the price of another account.
+  // If the user has chosen a MetaTrader account for this symbol, don't show the price of any other account.
   if (binding && !isExchange(binding)) return onAccount(symbol, binding.connectionId, lists);
   const shown = atActive(symbol, known);
   if (shown) return shown;

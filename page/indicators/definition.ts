@@ -23,7 +23,10 @@ export interface IndicatorDefinition {
   festerBereich?: { min: number; max: number };
   /** Labels each unbroken section of a line. `true`: labels all lines, with the value at the section's start. */
   beschriftet?: true | RunLabelOptions;
-  /** True if the axis of the indicator's pane doesn't adapt to the values. Overlays never change the price axis. */
+  /**
+   * True if the values don't determine the range of the pane's axis. Has no effect on overlays, which never change the
+   * price axis.
+   */
   ohneSkala?: boolean;
   /** Defines how the values are calculated, and returns what each slot shows. `Study` calculates the values later. */
   compute: (study: Study, params: IndicatorParams) => Readonly<Record<string, Column | SlotOutput>>;

@@ -111,7 +111,10 @@ function createIndicatorInstance({ id, params, slots }: IndicatorDefinition): In
   };
 }
 
-/** Limits each number to its parameter's range. A damaged period of millions would block the chart at every start. */
+/**
+ * Limits each number to its parameter's range. For example, a damaged record with a period of millions of bars would
+ * block the chart at every start.
+ */
 function withinRange(instance: IndicatorInstance): IndicatorInstance {
   const params = { ...instance.params };
   for (const param of findIndicatorDef(instance.defId)?.params ?? []) {

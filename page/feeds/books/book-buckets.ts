@@ -7,7 +7,7 @@ export interface BookMaps {
 /** The lowest price of a bucket, and the quantity in coins within the bucket. */
 type Bucket = [price: number, quantity: number];
 
-/** Returns 0.05 % of the price, rounded up to 1, 2 or 5 times a power of ten. */
+/** Returns how large the price buckets should be: 0.05 % of the price, rounded up to 1, 2 or 5 times a power of ten. */
 export function bookBucketSize(price: number): number {
   const raw = Math.abs(price) * 0.0005;
   if (!Number.isFinite(raw) || raw <= 0) return 1;

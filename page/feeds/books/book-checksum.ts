@@ -16,7 +16,7 @@ export class BookChecksum {
   private readonly _asks = new Map<number, string>();
   private _disagreements = 0;
 
-  /** Call before `disagrees` if the push contains the whole book instead of changes. */
+  /** Forgets the stored strings. Call before `disagrees` if the push contains the whole book instead of changes. */
   begin(): void {
     this._bids.clear();
     this._asks.clear();

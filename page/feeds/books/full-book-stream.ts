@@ -101,7 +101,8 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   private _emit(): void {
     const state = this._state;
     if (this._listeners.size === 0 || !state.isSynced()) return;
-    // The book contains an old level that the price has passed since, so request a new snapshot with the next change.
+    // If the best bid isn't below the best ask, the book contains an outdated level. The next change then requests a
+    // new snapshot.
     if (state.isCrossed()) {
       state.markUnsynced();
       return;

@@ -16,7 +16,7 @@ export class OrderBookState {
 
   isSynced = (): boolean => this._isSynced;
   getLastUpdateId = (): number => this._lastUpdateId;
-  /** Returns the live map, which changes later, because copying thousands of levels every second would be slow. */
+  /** Returns the map itself, which changes later. A copy of thousands of levels every second would be slow. */
   getBids = (): ReadonlyMap<number, number> => this._bids;
   getAsks = (): ReadonlyMap<number, number> => this._asks;
   levelCount = (): number => this._bids.size + this._asks.size;
@@ -55,8 +55,8 @@ export class OrderBookState {
   }
 
   /**
-   * Removes all levels. Call before a snapshot that covers the whole book, because a level that it lacks no longer
-   * exists.
+   * Removes all levels. Call before a snapshot of the whole book, because levels that are missing in the snapshot no
+   * longer exist.
    */
   clear(): void {
     this._bids.clear();
@@ -114,7 +114,8 @@ export class OrderBookState {
   }
 
   private _follow({ U, u, b, a }: DepthDiff): "dropped" | "gap" | "applied" {
-    // Always apply a diff that follows directly, because an exchange may restart its numbers after maintenance.
+    // Always apply a diff that directly follows the last one, even if `u` is smaller than before, because an exchange
+    // may start counting from a lower number after maintenance.
     if (U !== this._lastUpdateId + 1) {
       if (u <= this._lastUpdateId) return "dropped";
       if (U > this._lastUpdateId + 1) return "gap";

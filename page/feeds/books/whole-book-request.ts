@@ -20,11 +20,14 @@ export class WholeBookRequest {
 
   constructor(
     private readonly _url: string,
-    /** Returns true if the waiting changes continue from the received book. */
+    /** Uses the received book. Returns true if the changes that came before it continue from this book. */
     private readonly _take: (answer: unknown) => boolean,
   ) {}
 
-  /** Call for every change that waits for the whole book. */
+  /**
+   * Requests the whole book, unless a request is already running or planned. Call for each change that can't be applied
+   * without it.
+   */
   ask(): void {
     if (this._ending.signal.aborted || this._isAsking || this._timer !== undefined) return;
     const wait = Math.max(0, this._nextAt - steadyNow(), restMs(this._url));

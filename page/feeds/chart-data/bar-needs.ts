@@ -4,7 +4,7 @@ import { timeframeSeconds } from "../../state/prices/timeframes";
 import { createStore } from "../../state/storage/create-store";
 import type { Candle } from "../../state/types";
 
-/** How much history an indicator needs for its newest value: a number of bars, and all bars since a time. */
+/** How much history an indicator needs for its newest value: a number of bars, and all bars since a certain time. */
 export interface Reach {
   readonly bars?: number;
   readonly since?: number;
@@ -28,7 +28,7 @@ const [LEAST_FIRST, MOST_FIRST] = [500, 1000];
 export class BarNeeds {
   /** The indicators that lack bars, by the names that were passed to `need`. */
   readonly lacking = createStore<Readonly<Record<string, Exclude<Wholeness, "whole">>>>(() => ({}));
-  /** The loader of the chart's bars sets this field and the next three. */
+  /** The loader of the chart's bars sets the fields `timeframe`, `historyStart`, `neverRests` and `onNeed`. */
   timeframe = "";
   /** The source has no bars before this time. */
   historyStart = Number.NEGATIVE_INFINITY;
@@ -84,7 +84,8 @@ export class BarNeeds {
 
   private _lackOf({ bars = 0, since = Number.POSITIVE_INFINITY }: Reach): number {
     const { length, 0: first } = this._barsRef.current;
-    // If no older bars exist, an average needs no more. But a week that began before the first bar stays incomplete.
+    // If no older bars exist, an average is calculated from those that exist. But a value that needs all trades since a
+    // time, such as the start of a week, stays incomplete.
     const count = this.exhausted ? 0 : bars - length;
     return first ? Math.max(count, Math.ceil((first.time - since) / timeframeSeconds(this.timeframe))) : count;
   }

@@ -38,7 +38,7 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
     let received = 0;
     const takePage = (page: Candle[], { rawTotal }: { rawTotal: number }) => {
       received = rawTotal;
-      // Don't move the view for a late answer, because the user may already be looking at some bars.
+      // After the first attempt, keep the visible range, because the user may already be looking at some bars.
       if (!isStale(page, timeframe)) show(page, attempt === 1 || !shown);
     };
     const isLeft = () => !panel.isCurrent();

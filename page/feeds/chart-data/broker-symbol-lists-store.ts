@@ -12,7 +12,7 @@ interface BrokerSymbolListsState {
   load(connections: readonly Connection[]): void;
 }
 
-/** The symbol lists of the connected MetaTrader accounts, in the form that charts need. */
+/** The symbol lists of all connected MetaTrader accounts. */
 export const BrokerSymbolListsStore = createStore<BrokerSymbolListsState>((set) => {
   let followed: readonly Connection[] | null = null;
   let accounts: readonly Connection[] = [];

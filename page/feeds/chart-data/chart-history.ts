@@ -20,9 +20,12 @@ type HistorySource =
 
 /** How many of an account's bars have been read. The bridge program numbers them from the newest (0) to the oldest. */
 export interface HistoryCursor {
-  /** How many bars the bridge has sent, including bars that were then left out. */
+  /** How many bars the bridge has sent, including invalid ones that the chart doesn't show. */
   consumed: number;
-  /** The time of the newest bar that the bridge has sent. Each newer bar raises the numbers of all others by one. */
+  /**
+   * The time of the newest bar that `consumed` includes. Each newer bar raises the bridge's numbers of these bars by
+   * one.
+   */
   newestTime: number;
 }
 
@@ -45,7 +48,10 @@ export const newChartHistory = (): ChartHistory => ({
   notBefore: 0,
 });
 
-/** Returns the bridge program's number for the next older bar that hasn't been read yet. */
+/**
+ * Returns the offset of the next older bar to request from the bridge program. The bridge counts back from its newest
+ * bar, so bars that live prices have added count, too.
+ */
 export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]): number {
   let live = 0;
   while ((bars.at(-1 - live)?.time ?? 0) > cursor.newestTime) live++;
@@ -56,7 +62,7 @@ interface OlderPage {
   bars: Candle[];
   /** The number of bars that the bridge has sent, including invalid ones. Not set for an exchange. */
   received?: number;
-  /** From this time on, no bars are missing. Not set for an exchange. */
+  /** The loaded bars have no gap after this time (in seconds). Not set for an exchange. */
   since?: number;
   failed: boolean;
   /** True if there are no older bars than these. */
@@ -113,7 +119,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     const { source } = history;
     const oldest = barsRef.current[0];
     if (!panel.isCurrent() || !oldest) return;
-    // So far, the chart shows only cached bars. Wait until the account has answered.
+    // While the chart shows only cached bars, wait until the account has answered.
     if (!source) return look(1000);
     if (barsRef.current.length >= MAX_CHART_BARS) return reachStart();
     if (!isAtStart && source.kind === "market") {
@@ -124,7 +130,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     const page = await (source.kind === "broker"
       ? brokerPage(panel, history, source)
       : bitgetPage(panel, history, source.marketType, oldest.time * 1000, ending.signal));
-    // The chart or its source has changed, so drop the page. `loading` has already been reset.
+    // Drop the bars if the chart or its source has changed in the meantime. In this case, `loading` is already reset.
     if (ending.signal.aborted || !panel.isCurrent() || history.source !== source) return;
     failures = page.failed ? failures + 1 : 0;
     // If the chart's oldest bar has changed in the meantime, the loaded bars no longer join it, so drop them.
@@ -155,7 +161,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
       if (!failed) reachStart();
       return;
     }
-    // The same candles stay in view. With older bars before them, they are no longer near the left end of the chart.
+    // Older bars are added on the left, so the visible candles are no longer near the left end of the chart.
     isAtStart = false;
     needs.historyStart = Number.NEGATIVE_INFINITY;
     if (!showBars(panel, merged)) return;

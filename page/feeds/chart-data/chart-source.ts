@@ -46,7 +46,7 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
     const list = lists.find(({ connectionId }) => connectionId === chartSource.connectionId);
     viewSymbol = (list && matchBrokerSymbol(symbol, list)) ?? symbol;
   } else if (chartSource.kind === "market") {
-    // A list stays known when its account disconnects, so check the connection, too.
+    // The list of an account's symbols is kept when the account disconnects, so check the connection, too.
     const connected = lists.filter((list) => find(list.connectionId)?.state === "connected");
     const match = findBrokerSymbolMatch(symbol, connected, activeBroker?.id);
     if (match) {
@@ -77,7 +77,10 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
   };
 }
 
-/** Returns true if an account is connected, but none has the symbol. Another market's prices must not be shown then. */
+/**
+ * Returns true if the chart would show prices of another market because no connected account has the symbol. Such
+ * prices must not be shown: they differ from the accounts' prices.
+ */
 export function isMarketFallbackBlocked(kind: SymbolRoute["kind"], connections: readonly Connection[]): boolean {
   return kind === "market" && connections.some(({ state }) => state === "connected");
 }

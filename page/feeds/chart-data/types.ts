@@ -9,7 +9,7 @@ export interface ChartSourceState {
   chartSource: SymbolRoute;
   /** The symbol's name at the source. An account may use another name than the terminal. */
   viewSymbol: string;
-  /** Null if the source is "market". */
+  /** The account whose prices the chart shows. Null if the prices don't come from an account. */
   brokerBinding: SymbolBinding | null;
   viewConnectionId: string | null;
   /** True if the chart's account was disconnected and may come back. Until then, the chart keeps the last prices. */
@@ -55,7 +55,7 @@ export interface ChartDataMeta {
   dataIdentity: string;
 }
 
-/** Positions on the time scale, counted in bars. The positions may lie outside of the data. */
+/** A range of the time axis, as bar indexes. The range may begin before the first bar or end after the last one. */
 export interface LogicalRange {
   from: number;
   to: number;
@@ -67,10 +67,10 @@ export interface LogicalRange {
  */
 export interface ChartCandleView {
   /**
-   * Writes the bars into all series of the chart: the prices, the indicators of the toolbar, and the empty slots after
-   * the last bar. Bars before the index `from` are unchanged since the last call, so only the end needs writing. The
-   * same candles stay in view. Returns false or throws if the price series is missing or doesn't accept the bars.
-   * Errors in other series are ignored.
+   * Writes the bars into all series of the chart: the prices, the indicators that the toolbar switches on, and the
+   * empty space after the last bar. Bars before the index `from` are unchanged since the last call, so only the end
+   * needs writing. The same candles stay in view. Returns false or throws if the price series is missing or doesn't
+   * accept the bars. Errors in other series are ignored.
    */
   setSeriesData(bars: readonly Candle[], from: number): boolean;
   /** Removes the bars from all series. */
@@ -101,7 +101,10 @@ export interface ChartCandlesOptions {
   chartVersion: number;
 
   view: ChartCandleView;
-  /** The panel's only list of bars. The loader replaces the list or its end, and live prices change the newest bars. */
+  /**
+   * The panel's bars, in one array for the whole panel. The loader replaces the array or its end, and live prices
+   * change the newest bars.
+   */
   barsRef: RefObject<Candle[]>;
   dataMetaRef: RefObject<ChartDataMeta | null>;
   needs: BarNeeds;

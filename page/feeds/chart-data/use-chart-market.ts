@@ -13,7 +13,10 @@ interface ScopedMarket {
   market: BitgetMarket;
 }
 
-/** Returns the market of a panel's Bitget chart. The user's choice applies only to this user, connection and panel. */
+/**
+ * Returns the market (spot or futures) that a panel's Bitget chart shows. A market that the user has chosen is used
+ * only for the same user, connection and panel.
+ */
 export function useChartMarket(panelId: string, connectionId: string | null, connected: boolean): ChartMarketState {
   const userId = AuthStore((state) => state.userId);
   const authenticated = AuthStore((state) => state.authenticated);

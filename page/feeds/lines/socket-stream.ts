@@ -87,8 +87,8 @@ export abstract class SocketStream<T> {
   }
 
   /**
-   * Calls `callback` when the stream has connected, for the first time or after a break, because data from before are
-   * missing. A new connection that replaces a working one doesn't count.
+   * Calls `callback` when the stream has connected, for the first time or after a break. The data sent before that are
+   * missing, so the callback can request them. It isn't called if the new connection replaces one that still works.
    */
   onOpen(callback: () => void): this {
     this._openCallback = callback;
@@ -228,7 +228,10 @@ export abstract class SocketStream<T> {
     }
   }
 
-  /** Call when the exchange has announced to close `line`. The stream uses `line` until a new connection has opened. */
+  /**
+   * Call when the exchange has announced that it will close `line`. The stream uses `line` until a new connection has
+   * opened.
+   */
   private _replace(line: Line): void {
     if (line !== this._line) return;
     this._leave();

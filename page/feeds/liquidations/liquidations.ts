@@ -16,7 +16,7 @@ export interface LiquidationPoint {
   notionalUsdt: number | null;
 }
 
-/** The liquidations of this period form the liquidation zones. */
+/** The liquidation zones are calculated from the liquidations of this last period. */
 export const LIQUIDATION_ZONE_WINDOW_MS = 6 * 3_600_000;
 const REMEMBERED = 10_000;
 
@@ -33,7 +33,7 @@ export async function subscribeLiquidations(
   const reported = new RecentKeys(REMEMBERED);
   const stream = new OkxLiquidationStream().onLiquidation((event) => {
     const key = `${event.instId}:${liquidationKey(event)}`;
-    // After each subscription, the exchange may repeat old liquidations.
+    // Skip a liquidation that was already reported: the exchange may repeat old ones after each subscription.
     if (reported.has(key)) return;
     reported.add(key);
     onLiquidation(event);

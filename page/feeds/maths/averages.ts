@@ -6,8 +6,9 @@ const EMA_REACH = 5;
 const WILDER_REACH = 8;
 
 /**
- * These averages count a missing value as 0, except for Wilder's. `place` returns how many bars ago an average began:
- * at the first bar (the default), or at the source's first value (`sinceFirstValue`).
+ * All averages except Wilder's count a missing value as 0. `place` returns for each bar how many bars ago the average
+ * began. By default, the average begins at the chart's first bar. With `sinceFirstValue`, it begins at the first bar
+ * with a value.
  */
 
 export function sma(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {

@@ -35,7 +35,7 @@ export class Study {
   /** True if the values depend on the symbol, account or timeframe, so that a new `context` requires new values. */
   readsContext = false;
 
-  /** How much history the newest values need: a number of bars, and all bars since a time. */
+  /** How much history the newest values need: a number of bars, and all bars since a certain time. */
   readonly reach = { bars: 0, since: Number.POSITIVE_INFINITY };
 
   constructor(
@@ -48,14 +48,13 @@ export class Study {
     return this._context;
   }
 
-  /** The index of the newest bar. */
   get last(): number {
     return this.bars.length - 1;
   }
 
   /**
-   * Adds to the number of bars that the newest values need. The numbers add up, because averages can be made of
-   * averages.
+   * Adds `bars` to the number of older bars that the newest values need. If an average is calculated from another
+   * average, the needs of both add up.
    */
   reachBack(bars: number): void {
     this.reach.bars += bars;
@@ -106,7 +105,7 @@ export class Study {
   }
 }
 
-/** Spare room at the end of a column, so that a new bar rarely requires copying all values. */
+/** How many spare values to keep at the end of a column, so that a new bar rarely requires copying all values. */
 const ROOM = 500;
 
 function withRoom(length: number, held: ArrayLike<number> = []): Float64Array {

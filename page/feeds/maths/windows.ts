@@ -1,6 +1,6 @@
 import type { Column, Study } from "./study";
 
-/** How many periods of bars to load: one for the newest value, and another so that the line has a visible length. */
+/** An average over N bars needs N bars for its newest value. Load this many times N, so that a line is visible. */
 export const WINDOW_REACH = 2;
 
 /** Returns the sum of the `period` values up to `at`. A running sum would be faster, but collects rounding errors. */

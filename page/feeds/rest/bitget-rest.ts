@@ -31,7 +31,7 @@ interface BitgetSeries {
   market: BitgetMarket;
 }
 
-/** Returns Bitget's names for a symbol's candles, or null if Bitget doesn't have such candles. */
+/** Returns the names that Bitget uses for a symbol and a timeframe, or null if Bitget doesn't have such candles. */
 export function bitgetSeries(symbol: string, timeframe: string, market: BitgetMarket): BitgetSeries | null {
   const pair = bitgetSymbolOf(symbol);
   const granularity = bitgetGranularity(timeframe, market);

@@ -142,7 +142,7 @@ async function askBitgetHistory(...request: BitgetCandleRequest): Promise<Candle
   if (!series) return null;
   let held: Candle[] = [];
   let endTime = endOf(endTimeMs);
-  // Begin with the recent candles instead of the archive, because their pages contain five times as many.
+  // Begin with requests for recent candles, because each returns five times as many as a request to the archive.
   let history = false;
   for (let page = 0; page < BITGET_HISTORY_MAX_PAGES && held.length < Math.max(count, 1); page++) {
     const limit = history ? BITGET_HISTORY_PAGE_SIZE : exchangeLimit(count - held.length);

@@ -33,7 +33,7 @@ export async function fetchWithTimeout<T>(
     return await read(response, async () => {
       const answer: unknown = await response.json();
       const waitedMs = steadyNow() - askedAt;
-      // The computer has slept, and the timer too, so the answer is outdated.
+      // If the computer slept in the meantime, the time limit didn't work, and the answer is outdated.
       if (waitedMs > timeoutMs) throw new Error("answered too late");
       if (isRecord(answer)) {
         if (REFUSALS.has(answer.code)) heedRefusal(url, 429);

@@ -85,7 +85,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     const sinceLook = now - this._lookedAt;
     this._lookedAt = now;
     if (now - this._socketHeardAt > TICKER_POLL_AFTER_MS) {
-      // The computer has slept, so its connection may be dead. Open a new one, and request the price at once.
+      // If this check itself is late, the computer has slept and the connection may be dead. Open a new one.
       if (sinceLook > TICKER_POLL_AFTER_MS) {
         this.listen();
         this.renewLine();

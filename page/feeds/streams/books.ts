@@ -111,10 +111,10 @@ abstract class IncrementalBookStream extends BookStream {
     if (unit === null) return;
     const bids = levelsOf(this.book.getBids(), unit).sort(dearestFirst);
     const asks = levelsOf(this.book.getAsks(), unit).sort(cheapestFirst);
-    // In a real market, every bid is lower than every ask.
+    // In a real market, every bid is lower than every ask. So if they overlap, the book is wrong.
     const isCrossed = bids[0] && asks[0] && bids[0].price >= asks[0].price;
     if (this.disagrees(entry, bids, asks) || isCrossed) {
-      // A change was lost, so load the whole book again.
+      // A change must have been lost, so load the whole book again.
       this.book.markUnsynced();
       this.renewBook();
       return;

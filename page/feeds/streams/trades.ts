@@ -29,7 +29,10 @@ export interface MarketTrade {
 
 type Fields = Record<string, unknown>;
 
-/** How many trade ids to remember, so that no trade is reported twice while two connections are read. */
+/**
+ * How many trade ids to remember. The old and the new connection overlap when a stream reconnects, and the ids prevent
+ * that a trade is reported twice.
+ */
 const REMEMBERED_TRADES = 20_000;
 
 export abstract class TradeStream extends SocketStream<MarketTrade> {

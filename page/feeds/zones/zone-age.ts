@@ -4,7 +4,7 @@ import type { LiquidityZone } from "./zone";
 type MinuteFrame = Pick<BookFrame, "ts" | "b" | "a">;
 
 const MINUTE_MS = 60_000;
-/** A zone exists in a recorded book that has at least this share of the zone's dollars in the same price range. */
+/** A recorded order book contains a wall if it has at least this share of the wall's dollars at the same prices. */
 const ZONE_STAND_SHARE = 0.5;
 export const ZONE_STAND_MAX_MINUTES = 30;
 const NEWEST_MAX_AGE_MS = 240_000;

@@ -1,10 +1,12 @@
 import type { LiquidityZone } from "./zone";
 
-/** If the user has set no minimum size, the size of the zone with this rank is the minimum. */
+/** If the user has set no minimum size, only the largest zones are shown, at most this many. */
 const ZONE_DEFAULT_RANK = 5;
 const ZONE_EMPHASIS_WINDOW_PCT = 1.5;
 
-/** Returns the largest zones in descending order. If `minNotionalUsd` is null, their sizes determine the minimum. */
+/**
+ * Returns the largest zones, the largest first. If `minNotionalUsd` is null, returns at most `ZONE_DEFAULT_RANK` zones.
+ */
 export function selectTopZones<Z extends LiquidityZone>(
   zones: readonly Z[],
   minNotionalUsd: number | null,

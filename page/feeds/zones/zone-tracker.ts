@@ -1,6 +1,6 @@
 import type { LiquidityZone } from "./zone";
 
-/** A wall that has lost at least half of its dollars. */
+/** Reports that a wall has lost at least half of its dollars. A wall is a price range with unusually large orders. */
 export interface WallEvent {
   /** "traded": the price reached the wall, so the orders were probably filled. "pulled": the orders were cancelled. */
   end: "traded" | "pulled";
@@ -67,7 +67,7 @@ export class LiquidityZoneTracker {
     });
   }
 
-  /** Returns the share by which a wall has grown in the last three minutes, or null if it wasn't known then. */
+  /** Returns by what share a wall has grown in the last three minutes, or null if its earlier size is unknown. */
   trendOf(zone: LiquidityZone): number | null {
     const newest = this._looks.at(-1);
     const before = newest && this._lookAt(newest.at - TREND_MS);

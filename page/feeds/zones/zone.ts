@@ -12,7 +12,7 @@ export interface LiquidityZone {
   /** The average price, weighted by the money at each price. */
   price: number;
   notionalUsd: number;
-  /** The width of the zone, in buckets. */
+  /** The number of buckets (price steps of equal size) in the zone. */
   buckets: number;
   /** The middle of the bucket with the most money. */
   peakPrice: number;

@@ -10,7 +10,7 @@ import { fetchFeedJson } from "../rest/fetch-with-timeout";
 import { detectBookZones, detectLiquidationZones } from "./liquidity-zones";
 import type { LiquidityZone } from "./zone";
 
-/** One of a symbol's strongest zones, for features without a chart, such as the trading coach. */
+/** One of a symbol's largest liquidity zones, for features without a chart, such as the trading coach. */
 export type ZonesSnapshotEntry = Pick<LiquidityZone, "price" | "side" | "notionalUsd" | "kind">;
 
 const ZONES_SNAPSHOT_TOP = 8;
@@ -31,7 +31,10 @@ export function storeZonesSnapshot(symbol: string, zones: readonly LiquidityZone
   snapshots.set(symbol, { at: steadyNow(), zones: strongest });
 }
 
-/** Returns the strongest zones, or null if none is known. Loads them if no chart has stored them recently. */
+/**
+ * Returns the symbol's largest liquidity zones, or null if none is known. Loads an order book and liquidations if no
+ * chart has calculated the zones recently.
+ */
 export async function loadZonesSnapshot(symbol: string): Promise<readonly ZonesSnapshotEntry[] | null> {
   const known = snapshotWithin(symbol, ZONES_SNAPSHOT_REUSE_MS);
   if (known) return known;

@@ -147,7 +147,7 @@ function write(room: TextRoom, pane: Pane, { linien, punkte, ahead }: ShownCycle
   }
 }
 
-/** Returns the horizontal position of a time, or null before the loaded bars, where distances are unknown. */
+/** Returns the x position of a time, in px. Null for a time before the first loaded bar, where the axis has no bars. */
 function xOfDay(chart: ChartApi, time: number): number | null {
   const scale = chart.timeScale();
   const position = positionOfTime(scale, time);

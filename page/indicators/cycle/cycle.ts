@@ -17,7 +17,10 @@ export interface CycleHigh {
   text: string;
 }
 
-/** The growth channel: `a` and `b` give the middle, and the edges have a fixed distance on a logarithmic scale. */
+/**
+ * The channel of Bitcoin's long-term growth. On a logarithmic scale, its middle is `a + b × ln(days since the first
+ * block)`, and `lnUnten` and `lnOben` are the distances of the lower and the upper edge from the middle.
+ */
 export interface CycleChannel {
   a: number;
   b: number;

@@ -5,7 +5,9 @@ import { type FormationLine, type Point, priceOn } from "./formation-types";
 /** The times on the chart's time scale, the earliest first: of the bars, and of the empty slots after the last bar. */
 export type Slots = readonly { readonly time: number }[];
 
-/** Returns the points of a line as the chart can show them, or null if the line lies outside of the time scale. */
+/**
+ * Returns a line's points, moved to times that exist on the time axis. Null if the whole line is outside of the axis.
+ */
 export function placeFormationLine({ punkte, projection }: FormationLine, slots: Slots): Point[] | null {
   const last = slots.at(-1);
   const points = projection && last ? projectFormationLine(punkte, projection, last.time) : punkte;

@@ -34,7 +34,10 @@ export class FormationLabels {
   private _targets: readonly TargetLabel[] = [];
   private _shown = "";
   private _end: (() => void) | undefined;
-  /** The index of each text's last place. The text prefers this place, so that live prices don't make it jump. */
+  /**
+   * For each text, which of its possible places it had last. The text stays there if it can, so that live prices don't
+   * make it jump.
+   */
   private _choices = new Map<string, number>();
 
   constructor(private readonly _context: ChartContext) {}

@@ -6,7 +6,7 @@ import { FORMATION_TIMEFRAMES, type FormationEntry } from "./formation-types";
  */
 export type FormationSelection = string;
 
-/** Returns the keys of the selected patterns, or null if the selection is "aus" or a whole timeframe. */
+/** Returns the keys of the selected patterns, or null if the selection is "aus" (none) or a whole timeframe. */
 export function parseFormationSelection(selection: FormationSelection): ReadonlySet<string> | null {
   const [, keys] = /^(?:f|wahl):(.*)$/s.exec(selection) ?? [];
   return keys === undefined ? null : new Set(keys.split("|").filter(Boolean));
@@ -41,7 +41,10 @@ export function toggleFormationSelection(
   return buildFormationSelection(keys);
 }
 
-/** Finds the selected patterns in a new list from the server. There, they may have other keys or be missing. */
+/**
+ * Returns the selection for a new list of patterns. If a selected pattern is no longer in the list, the only other
+ * pattern of the same type and timeframe takes its place.
+ */
 export function remapFormationSelection(
   selection: FormationSelection,
   entries: readonly FormationEntry[],

@@ -63,7 +63,7 @@ export interface BrokenChannel {
   bruch: Break;
 }
 
-/** Everything to show from one answer of the server. */
+/** The chart patterns that the server has found for a symbol, with the lines and prices to draw. */
 export interface FormationModel {
   symbol: string;
   entries: readonly FormationEntry[];

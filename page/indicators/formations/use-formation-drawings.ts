@@ -63,7 +63,7 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
       );
     };
     draw();
-    // Boundaries continue to the end of the time scale, which moves when the user changes the empty space there.
+    // Draw again when the right end of the time axis moves, because the patterns' boundaries continue up to this end.
     return onFrame(draw);
   }, [model, selection, showsBroken, colour, barsAhead, t, chartRef, barsRef, onFrame, chartVersion, barsTick]);
 }
@@ -108,7 +108,7 @@ function shownLine(line: FormationLine, slots: Slots, colour: string, text: stri
 const lastSlot = (chart: ChartApi): number | null =>
   quietly(() => chart.timeScale().timeToIndex(kitTime(Number.MAX_SAFE_INTEGER), true)) ?? null;
 
-/** Returns the times of the bars, and of the empty positions that the chart has after the newest bar. */
+/** Returns all times on the time axis: those of the bars, and those in the empty space after the newest bar. */
 function slotsOf(chart: ChartApi, bars: Slots, last: number): Slots {
   const scale = chart.timeScale();
   const newest = bars.at(-1);

@@ -11,9 +11,9 @@ import { candlesSince, marketKey, marketOf } from "./market-history";
 
 type Prices = Pick<Candle, "open" | "high" | "low" | "close">;
 
-/** The prices before a chart's first bar. Null means that they aren't known. */
+/** The prices from the time before a chart's first bar. Null means that they aren't known. */
 interface Earlier {
-  /** The prices of the first bar's period, up to the first bar. */
+  /** The prices from the start of the first bar's day, week, month or year (its period) up to the first bar. */
   here: Prices | null;
   /** The prices of the whole period before the first bar's period. */
   last: Prices | null;
@@ -29,9 +29,9 @@ const known = new BackgroundValues<readonly Candle[]>();
 const askedUntil = new Map<string, number>();
 
 /**
- * Returns the prices before a chart's first bar, for indicators that need the newest period and `before` periods before
- * that. A month of one-minute bars is too much to load, so this function loads hourly or daily candles. If that isn't
- * possible, the chart is asked to load older bars.
+ * Returns the prices from before the chart's first bar. Used by indicators that need the newest period and the `before`
+ * periods preceding it. A month of one-minute bars is too much to load, so this function loads hourly or daily candles.
+ * If that isn't possible, asks the chart to load older bars.
  */
 export function earlierPeriods(study: Study, period: Period, { begin }: Periods, before: number): Earlier {
   const [first] = study.bars;
@@ -41,12 +41,12 @@ export function earlierPeriods(study: Study, period: Period, { begin }: Periods,
   const beginOf = (time: number) => periodBegin(time, period, barsAhead, timeframe);
 
   const here = beginOf(first.time);
-  // Always start two periods before the newest one, so that more bars on the chart don't cause another request.
+  // Always request candles since two periods before the newest one, so that more bars on the chart need no new request.
   const longer = longerCandles(study, beginOf(beginOf(begin() - 1) - 1) - LONGEST_REST);
   if (!longer) return UNKNOWN;
   const older = longer.filter(({ time }) => time < first.time);
   const reached = older[0]?.time ?? Number.POSITIVE_INFINITY;
-  // Use the last period that had trades, because there may be none on the day before.
+  // Use the last period that had trades, because the market may have been closed on the day before.
   const last = beginOf(older.findLast(({ time }) => time < here)?.time ?? Number.NEGATIVE_INFINITY);
   const isKnown = reached <= (needed < here ? last : here);
   if (!isKnown) study.reachBackTo(needed);
@@ -63,7 +63,10 @@ function pricesOf(candles: readonly Candle[]): Prices | null {
   return { open: first.open, high, low: Math.min(...candles.map(({ low }) => low)), close: newest.close };
 }
 
-/** Returns candles that are longer than the chart's bars, null while they load, or an empty list if there are none. */
+/**
+ * Returns hourly or daily candles since `from`, or null while they load. The list is empty if there is no source, or if
+ * the chart's own bars are at least as long.
+ */
 function longerCandles(study: Study, from: number): readonly Candle[] | null {
   const { context, bars } = study;
   const source = context && longerSource(context);
@@ -82,8 +85,8 @@ function longerCandles(study: Study, from: number): readonly Candle[] | null {
 }
 
 /**
- * Returns where to load longer candles. Periods begin at midnight UTC, and so do the daily candles of an exchange. The
- * daily candles of an account begin by its own clock, so hourly candles are used there.
+ * Returns the source of the hourly or daily candles. An exchange's daily candles begin at midnight UTC, like the
+ * periods. An account's daily candles begin at midnight by the account's own clock, so its hourly candles are used.
  */
 function longerSource(context: IndicatorContext) {
   const market = marketOf(context);

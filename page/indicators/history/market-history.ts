@@ -14,7 +14,7 @@ export const marketKey = ({ quelle, marktTyp, symbol }: Market): string => [quel
 
 const TIMEOUT_MS = 15_000;
 
-/** Returns older candles, the oldest first, or an empty list where the history begins. Throws if the request fails. */
+/** Returns candles before `beforeMs`, the oldest first, or an empty list if there are none. Throws on failure. */
 export async function candlesBefore(
   { symbol, quelle, marktTyp }: Market,
   timeframe: string,

@@ -41,11 +41,11 @@ export class DrawnIndicator {
   private _inView: { slots: readonly SlotInView[]; first: number; last: number } | null = null;
   private _labels: readonly RunLabels[] = [];
   private _slotsSource: readonly unknown[] = [];
-  /** The bars for which the values above were calculated. */
+  /** The bars for which `_run` and `_slots` were calculated. */
   private _list: readonly Candle[] = [];
   private _context: IndicatorContext | null = null;
   private _moves = -1;
-  /** The indicator's label in the legend, under which `_need` registers the indicator. */
+  /** The indicator's label in the legend. The chart uses the label as a key for the bars that the indicator needs. */
   private _name = "";
   private _isWhole = true;
   private _host: HostSeries | null = null;

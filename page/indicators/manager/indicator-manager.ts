@@ -14,7 +14,7 @@ import { type IndicatorPane, PaneShares } from "./pane-shares";
 
 interface Entry {
   drawn: DrawnIndicator;
-  /** The series that holds the indicator's pane, or null if the indicator is drawn over the candles. */
+  /** An invisible series that keeps the indicator's pane open. Null if the indicator is drawn over the candles. */
   anchor: PaneAnchor | null;
   isShared: boolean;
 }
@@ -151,7 +151,7 @@ export class IndicatorManager implements ChartIndicators {
     let place = 1;
     for (const anchor of anchors) {
       const index = paneOf(anchor);
-      // This pane is already in place, because an earlier indicator shares it.
+      // Skip a pane that is already in place because an earlier indicator shares it.
       if (index < place) continue;
       // Swap neighbours instead of moving the pane, because the chart library can't move a pane that wasn't drawn yet.
       for (let at = index; at > place; at--) this._chart.swapPanes(at - 1, at);

@@ -19,7 +19,10 @@ interface Shown {
   hidesFigure(value: number): boolean;
 }
 
-/** An invisible series that gives a pane its price scale. Without a data point, the scale can't convert values. */
+/**
+ * An invisible series that gives a pane its value axis. It needs a data point, because the axis can't convert values to
+ * px without one.
+ */
 export class PaneAnchor {
   readonly series: Line;
   private _range: ValueRange | null = null;
@@ -52,7 +55,10 @@ export class PaneAnchor {
     this.series.priceScale().applyOptions({ scaleMargins: { top: 0.06, bottom: 0.06 }, tickMarkDensity: 1.6 });
   }
 
-  /** Moves the newest point to the newest bar and its value, because the crosshair can snap to the point. */
+  /**
+   * Moves the series' invisible last point to the newest bar and the indicator's newest value, because the crosshair
+   * can snap to this point.
+   */
   moveTo(newest: Candle | undefined): void {
     const { newestValue } = this._shown;
     const time = newest?.time ?? 0;

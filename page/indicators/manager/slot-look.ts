@@ -32,9 +32,11 @@ export const drawnSlot = (
   width: widths[slot.key] ?? slot.defaultWidth,
 });
 
-/** A slot with a copy of its values in view, because each repaint reads these values several times. */
+/**
+ * A line, columns or dots, with a copy of the values in view, because each repaint reads these values several times.
+ */
 export interface SlotInView extends DrawnSlot {
-  /** The values in view. The first one belongs to the first visible place. */
+  /** The indicator's values for the visible bars, starting with the first visible bar. */
   values: Float64Array;
   /** Reads the newest values again. `newest` is the index of the newest bar. */
   renew(newest: number): void;

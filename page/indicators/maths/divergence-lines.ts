@@ -1,20 +1,23 @@
 import type { Column, Study } from "../../feeds/maths/study";
 
 interface Divergence {
-  /** Whether the lines connect highs or lows of the wave. */
+  /** Whether the lines connect highs or lows of the indicator's curve (`wave`). */
   between: "highs" | "lows";
   wave: Column;
   /** The price to compare with the wave, for example the high of each bar. */
   price: Column;
-  /** A pivot must exceed this many bars on each side, so it is known only this many bars later. */
+  /** A pivot is the highest or lowest value among this many bars on each side, so it is known this many bars later. */
   width: number;
   /** The smallest and the largest number of bars between the two pivots of a line. */
   distance: readonly [min: number, max: number];
-  /** Returns true if a line may start at a pivot with this wave value. Default: every value. */
+  /** Returns true if a line may start at a pivot where the indicator's curve has this value. Default: every value. */
   startsAt?: (wave: number) => boolean;
 }
 
-/** Connects two neighbouring pivots of a wave if the price reached a new extreme but the wave didn't. */
+/**
+ * Returns lines on an indicator's curve `wave`, each between two neighbouring highs or lows (pivots) of the curve. A
+ * line exists where the price reached a new extreme at the second pivot, but the curve didn't.
+ */
 export function divergenceLines(study: Study, divergence: Divergence) {
   const { between, wave, price, width, distance, startsAt = () => true } = divergence;
   const [minDistance, maxDistance] = distance;
@@ -32,7 +35,7 @@ export function divergenceLines(study: Study, divergence: Divergence) {
     sign * wave(to) < sign * wave(from) &&
     sign * price(to) > sign * price(from);
 
-  // The index of these three columns is the bar that confirms a pivot: the bar `width` bars after the pivot itself.
+  // In these three columns, a pivot counts from the bar that confirms it: `width` bars after the pivot itself.
   const pivot = study.column((at, own) => (isPivot(at - width) ? at - width : own(at - 1)));
   const lineStart = study.column((at) => {
     const [from, to] = [pivot(at - 1), pivot(at)];

@@ -55,7 +55,7 @@ export function periodsOf(study: Study, period: Period): Periods {
       let begin = newest ? beginOf(newest) : Number.POSITIVE_INFINITY;
       for (let count = 0; newest && count < before; count++) {
         const earlier = study.bars.findLast(({ time }) => time < begin);
-        // The bars don't reach back that far, so return any time before them: the caller then loads older candles.
+        // If the bars don't reach back that far, return a time before them, so that the caller loads older candles.
         if (!earlier) return begin - 1;
         begin = beginOf(earlier);
       }

@@ -2,7 +2,10 @@ import { ema, sma } from "../../feeds/maths/averages";
 import type { Column, Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../definition";
 
-/** Returns how far a series is from its average, relative to the usual distance, as a smoothed wave. */
+/**
+ * Calculates the WaveTrend indicator: how far the price is from its average, divided by its usual distance, and
+ * smoothed. Returns the curve, its signal line and the difference between the two.
+ */
 export function waveTrend(study: Study, source: Column, params: IndicatorParams) {
   const [channel, average, signal] = [params.number("channel"), params.number("average"), params.number("signal")];
   const mean = ema(study, source, channel);

@@ -3,7 +3,7 @@ import { createPanelStore } from "../../state/storage/panel-entries";
 export const POSITIONEN_LEVERAGES = [25, 50, 100] as const;
 export const POSITIONEN_MIN_USD_OPTIONS = [1_000_000, 5_000_000, 10_000_000] as const;
 
-/** A number is the smallest size in USD. */
+/** A number is a minimum size in USD. The other two are size classes. */
 export type PositionenFilter = "institutionell" | "gross" | number;
 export type PositionenArt = "echt" | "geschaetzt";
 

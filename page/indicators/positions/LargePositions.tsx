@@ -23,7 +23,7 @@ export function LargePositions(chart: ChartOverlayProps) {
   const answer = useServerData(path, POLL_MS, readLargePositions);
   const known = answer.state === "known" ? answer.data : null;
   const data = useMemo(() => known && positionsPerUnit(known, coinsPerUnit(symbol)), [known, symbol]);
-  // Draw the lines even if the account's clock is unknown: the prices are right, and only the starts may be hours off.
+  // Draw the lines even if the account's clock is unknown: only their left ends may be wrong, by some hours.
   const barsAhead = useBarsAhead(chart) ?? 0;
   // The bars change in place, so `barsTick` tells when to build the lines again.
   const shown = useMemo<ShownPositions>(

@@ -23,7 +23,7 @@ export interface EstimatedPosition extends Position {
   liq: readonly { hebel: number; preis: number; getroffen: number | null }[];
 }
 
-/** A position of a public account, so its liquidation price is known. */
+/** A real position, from an account whose positions are public. */
 export interface RealPosition extends Position {
   liq: number | null;
   hebel: number | null;

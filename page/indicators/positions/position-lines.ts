@@ -21,7 +21,9 @@ export interface PositionLine {
   schild: string;
 }
 
-/** Returns the lines that the settings choose. `barsAhead` is how far the bars' times are ahead of UTC. */
+/**
+ * Returns a line for each position that the settings include. `barsAhead`: how far the bars' times are ahead of UTC.
+ */
 export function buildPositionLines(
   { geschaetzt, echt }: LargePositions,
   bars: readonly { time: number }[],
@@ -37,7 +39,7 @@ export function buildPositionLines(
         if (!settings.hebel.includes(hebel)) continue;
         const { seit, seite, stufe, usd, quellen } = position;
         const ende = getroffen === null ? null : barAt(getroffen);
-        // The price reached this line before the first candle, so the line has ended already.
+        // Skip a line that the price reached before the first candle, because the line ended there.
         if (getroffen !== null && ende === null) continue;
         lines.push({
           start: barAt(seit),
@@ -75,7 +77,7 @@ export function buildPositionLines(
   return lines;
 }
 
-/** If the filter is a number, the server has already left out smaller positions, so all positions match. */
+/** A numeric filter is a minimum size in USD. The server has already left out smaller positions. */
 const matchesPositionFilter = (stufe: SizeClass, filter: PositionenFilter): boolean =>
   typeof filter === "number" || stufe === "institutionell" || (filter === "gross" && stufe === "gross");
 

@@ -29,7 +29,10 @@ export function classifyPressureBars(bars: readonly { time: number }[], taker: T
   return marks;
 }
 
-/** Returns the smallest of the largest values. A `share` of 0.1 means the largest 10 %. `sorted` must be ascending. */
+/**
+ * Returns the smallest value that still belongs to the largest ones: for a `share` of 0.1, to the largest 10 %.
+ * `sorted` must be ascending.
+ */
 export function upperQuantile(sorted: readonly number[], share: number): number {
   const count = sorted.length;
   const at = Math.min(count - 1, Math.max(0, Math.ceil(count * (1 - share))));

@@ -50,9 +50,9 @@ const NEWEST_ROWS = 50;
 const cache = new Map<string, CacheEntry>();
 
 /**
- * Returns the volumes that are loaded so far, or null if there are none. Loads missing and new candles in the
- * background, so callers must ask again later. `barsAhead` is how far the bars' times are ahead of UTC, or null while
- * that is unknown.
+ * Returns how much of each candle's volume was bought by accepting an offer, as far as this is loaded, or null if
+ * nothing is loaded. Loads missing and new candles in the background, so callers must ask again later. `barsAhead` is
+ * how far the bars' times are ahead of UTC, or null while that is unknown.
  */
 export function getTakerBuyData(
   symbol: string,
@@ -70,7 +70,7 @@ export function getTakerBuyData(
   return entry.byTime.size > 0 ? shiftedBy(entry, barsAhead, timeframe) : null;
 }
 
-/** Returns true if there is no data for this symbol and timeframe. If false, missing data may still come. */
+/** Returns true if the exchange has no data for this symbol and timeframe. If false, missing data may still come. */
 export function isUntraded(symbol: string, timeframe: string): boolean {
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
   return !interval || entryOf(`${tradedCoinOf(symbol)}|${interval}`).isUntraded;
@@ -136,7 +136,7 @@ async function loadRows(entry: CacheEntry, url: string, sinceMs: number): Promis
     const { firstOpenMs, lastOpenMs } = storeRows(await fetchRows(`${url}&limit=${count}`), entry);
     entry.nextLoadAt = steadyNow() + REFRESH_MS;
     if (lastOpenMs === 0) return;
-    // After a time without requests, for example while the computer slept, there is a gap, so load older candles again.
+    // If candles are missing between the old and the new ones, for example after the computer slept, load them below.
     if (firstOpenMs > entry.untilMs) entry.sinceMs = firstOpenMs;
     entry.untilMs = lastOpenMs;
   }
@@ -147,7 +147,7 @@ async function loadRows(entry: CacheEntry, url: string, sinceMs: number): Promis
   }
 }
 
-/** Returns true if the exchange doesn't trade the pair. */
+/** The exchange answers with status 400 if it doesn't trade the pair. */
 const isUnknownPair = (error: unknown) => error instanceof Error && error.message === "HTTP 400";
 
 const fetchRows = (url: string): Promise<unknown> =>

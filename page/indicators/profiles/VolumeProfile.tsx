@@ -39,7 +39,10 @@ export function VolumeProfile(chart: ChartOverlayProps) {
   return null;
 }
 
-/** For each choice, the period whose bars must all be loaded. Null for the visible bars, which are loaded anyway. */
+/**
+ * For each range that the user can choose: the period (day, week, month) whose bars must all be loaded. Null for the
+ * visible bars, which are loaded anyway.
+ */
 const PERIODS = {
   sichtbar: null,
   tag: "tag",

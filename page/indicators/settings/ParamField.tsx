@@ -24,7 +24,7 @@ export function ParamField({ param, value = param.default, onChange }: Props) {
       onChange={(typed) => {
         if (typed.is === "number") onChange(typed.value);
         else if (typed.is === "empty") onChange(param.default);
-        // Take the nearest valid value, which the field shows as its limit.
+        // If the number is out of range, take the smallest or largest allowed number instead.
         else if (typed.why.limit !== undefined) onChange(Number(typed.why.limit));
       }}
     />

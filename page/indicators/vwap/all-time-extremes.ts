@@ -40,8 +40,8 @@ async function timeOf(market: Market, weeks: readonly Candle[], extreme: typeof 
     const end = time + span;
     const count = span / TIMEFRAME_SECONDS[timeframe] + 1;
     const closer = await candlesBefore(market, timeframe, end * 1000, count).catch(async () => {
-      // Sources keep short candles only for some time, so use the longer candle then. But if the source doesn't answer
-      // at all, this second request throws, and the search is repeated later.
+      // If the source no longer has such short candles, continue with the longer candle. But if the source doesn't
+      // answer at all, this second request throws, too, and the search is repeated later.
       await candlesBefore(market, "W1", end * 1000, 1);
       return [];
     });

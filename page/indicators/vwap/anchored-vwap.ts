@@ -20,8 +20,8 @@ export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
   const anchor = params.choice("anker") as VwapAnchor;
   if (anchor === "tag" || anchor === "woche" || anchor === "monat") {
     const { begins, cutFrom, begin } = periodsOf(study, anchor);
-    // If the newest day, week or month began before the first bar, load the sums of its missing part. An older period
-    // that began before the first bar is left out.
+    // If the newest day, week or month began before the first bar, load the sums (price and volume) of its missing
+    // part. If an older one did, leave out its bars, because the VWAP would be wrong without the missing part.
     const before = study.ask(() =>
       cutFrom === null ? NO_SUMS : cutFrom < begin() ? null : sumsBeforeBars(study, cutFrom),
     );

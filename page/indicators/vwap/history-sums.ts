@@ -15,15 +15,15 @@ export const NO_SUMS: VwapSums = { pv: 0, v: 0, ppv: 0 };
 const known = new BackgroundValues<VwapSums>();
 /** For each start of a VWAP (its anchor): the time up to which the sums were last requested. */
 const askedUntil = new Map<string, number>();
-/** For each anchor: the last sums, the time `to` up to which they reach, and the bars after that time. */
+/** For each anchor: the sums returned last, the time `to` up to which they reach, and the bars after that time. */
 const lastUsed = new Map<string, { to: number; sums: VwapSums; next: readonly Candle[] }>();
 
 /**
- * The largest length of `next`. When a chart drops its first bars, they are added to the sums. Up to `MAX_SURPLUS` bars
- * (see followed-bars.ts) can be dropped at once, so this value must be larger.
+ * How many bars `next` may contain. When a chart drops its oldest bars, these bars are added to the stored sums, so
+ * `next` must contain all of them. A chart can drop up to `MAX_SURPLUS` bars at once (see followed-bars.ts).
  */
 const REMEMBERED_BARS = 2000;
-/** If there are more anchors, the least recently used one is removed, because each day adds one for each market. */
+/** If there are more anchors, the least recently used one is removed. A daily VWAP adds a new one every day. */
 const MOST_ANCHORS = 50;
 
 /** Returns the sums for a VWAP from its start (`from`) to the chart's first bar, or null while they are loading. */
@@ -68,8 +68,8 @@ async function loadHistorySums(market: Market, from: number, to: number): Promis
 }
 
 /**
- * Adds the candles between `from` and `to` to the sums `start`. `reached` is the time of the oldest candle that was
- * read, or `from` if there are no older candles.
+ * Adds the candles between the times `from` and `to` to the sums `start`. Returns the new sums, and as `reached` the
+ * time of the oldest candle that was read. `reached` is `from` if the source has no older candles.
  */
 async function walkBack(market: Market, timeframe: string, from: number, to: number, start: VwapSums) {
   const length = timeframeSeconds(timeframe);

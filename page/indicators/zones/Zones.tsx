@@ -105,8 +105,8 @@ function useCurrentZones(
     () => (wantsLiquidations ? followLiquidations(symbol, sources) : undefined),
     [symbol, sources, wantsLiquidations],
   );
-  // Start with a new tracker when the settings change or the chart comes into view again. Otherwise walls of other
-  // sources, or from before an unseen price movement, would be reported as gone.
+  // Start with a new tracker of walls when the settings change or the chart comes into view again. Otherwise, the walls
+  // of other sources, or those from before a price movement that the tracker has missed, would be reported as gone.
   useEffect(() => {
     if (!isInSight) return;
     const tracker = new LiquidityZoneTracker();

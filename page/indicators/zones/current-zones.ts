@@ -11,7 +11,10 @@ import { medianLevelPrice } from "../../feeds/zones/zones-snapshot";
 import type { BookFrame } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 
-/** The current data of a market. A part is null or empty if it isn't wanted or hasn't arrived yet. */
+/**
+ * The data from which a market's liquidity zones are calculated. A field is null or empty if its data aren't wanted or
+ * haven't arrived yet.
+ */
 export interface ZoneSources {
   spot: (BookMaps & { ts: number; mid: number | null }) | null;
   futures: AggregateBook | null;
@@ -46,7 +49,10 @@ export interface CurrentZones {
 /** An older spot book isn't used, because its walls may be gone. The book is normally updated every second. */
 const SPOT_MAX_AGE_MS = 15_000;
 
-/** Returns the zones at the time `now` (UTC). `steady` is the time of a clock that never goes back, for the tracker. */
+/**
+ * Returns the zones at the time `now` (UTC). `steady` is the time of a clock that never goes back. `tracker` needs it
+ * to compare the walls with earlier ones.
+ */
 export function currentZones(
   { minutes, liquidations, ...held }: Readonly<ZoneSources>,
   settings: ZoneChoice,

@@ -22,7 +22,7 @@ export function zoneLabels(zone: ShownZone, hasExactLine: boolean, t: Lookup): s
   return [priced + standText(zone.standMinutes, t), priced, name + trend, name, amount];
 }
 
-/** Returns the price at which the zone's strongest bucket begins. */
+/** Returns the lower edge of the price step that contains the most money of the zone. */
 const peakStart = ({ peakPrice, priceHigh, priceLow, buckets }: ShownZone) =>
   peakPrice - (priceHigh - priceLow) / buckets / 2;
 

@@ -97,7 +97,7 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
     const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
     const answer = await ask(from, now, signal);
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
-    // Remove invalid frames, because stored frames are used again each minute and would spoil all later results.
+    // Remove invalid books, because the recorded books are used again each minute and would spoil later results.
     frames = [...frames.filter(isKept), ...answer.frames.filter(isWhole)];
     const sources = (answer.quellenJeTs ?? []).filter((entry) => Array.isArray(entry?.quellen));
     sourcesByTime = [...sourcesByTime.filter(isKept), ...sources];

@@ -42,7 +42,7 @@ const MOST_AWAY = 3 * LABEL_HEIGHT;
 
 interface PlacedLabel {
   side: ZoneSide;
-  /** The vertical position of the zone's price. */
+  /** The y position of the zone's price, in px. */
   y: number;
   box: Box;
 }
@@ -150,7 +150,7 @@ export function writeLabels(
 
 /** Returns the label's last place if `wanted`, the place at the zone's price, is taken. Else returns an empty list. */
 function keptPlace(room: TextRoom, wanted: Box, side: ZoneSide, before: readonly PlacedLabel[]): Box[] {
-  // Zones have no ids, and their prices change. So the nearest earlier label of the same side counts as this one.
+  // Zones have no ids, and their prices change. So the nearest earlier label of the same side counts as this zone's.
   const away = ({ y }: PlacedLabel) => Math.abs(y - (wanted.top + wanted.bottom) / 2);
   const [last] = before.filter((label) => label.side === side).sort((a, b) => away(a) - away(b));
   const distance = (label: PlacedLabel) => Math.abs(label.box.top - wanted.top);

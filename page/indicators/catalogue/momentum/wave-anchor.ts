@@ -9,7 +9,7 @@ import { columns, LEVEL_COLOURS, number, signedLevel, slot, waveParams } from ".
 const { blue, red, green } = INDICATOR_PALETTE;
 const { high, low, middle } = LEVEL_COLOURS;
 
-/** A divergence line can start only where the wave has reached +53 or −53. The pane shows both levels. */
+/** A divergence line can start only where the indicator's curve is beyond +53 or −53. The pane shows both levels. */
 const STRETCHED = 53;
 
 export const waveAnchor: IndicatorDefinition = {
@@ -65,7 +65,10 @@ export const waveAnchor: IndicatorDefinition = {
   },
 };
 
-/** Returns the extreme price within two bars of each bar, because price and wave may not turn at the same bar. */
+/**
+ * Returns the highest or lowest price within two bars of each bar, because the price and the indicator's curve may not
+ * turn at the same bar.
+ */
 const around =
   (price: Column, extreme: (...prices: number[]) => number): Column =>
   (at) =>

@@ -69,13 +69,19 @@ interface Prices {
   close: Column;
 }
 
-/** Returns the prices of the period before each bar's own period, and tells which periods are recent enough to show. */
+/**
+ * Returns for each bar the high, low and close of the period (such as the day) before the bar's own period. Also tells
+ * which periods are recent enough to show.
+ */
 function periodLevels(study: Study, period: Period, count: number) {
   const periods = periodsOf(study, period);
   const { begins, cutFrom } = periods;
   const earlier = earlierPeriods(study, period, periods, 1);
   const periodNumber = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
-  /** Returns the start value for a period's high or low. `earlier` contains the prices from before the first bar. */
+  /**
+   * Returns the high or low with which a period starts. If the first bar's period began before the first bar, this is
+   * the high or low of the time before that bar.
+   */
   const before = (price: "high" | "low") => (at: number) =>
     at === 0 && cutFrom !== null ? (earlier.here?.[price] ?? Number.NaN) : study[price](at);
   const [highBefore, lowBefore] = [before("high"), before("low")];

@@ -4,7 +4,9 @@ import type { IndicatorInstance } from "../../indicator-store";
 import { indicatorShortLabel } from "../short-label";
 import type { Near } from "./nearest";
 
-/** Returns the tooltip texts for a line. The indicator gets its own text only if it has several lines. */
+/**
+ * Returns the texts of the tooltip for a line. If the indicator has only one line, its name is used as the line's name.
+ */
 export function describeIndicatorHit(
   definition: IndicatorDefinition,
   instance: Pick<IndicatorInstance, "params">,

@@ -3,13 +3,16 @@ import { valueAt } from "../painting/lines";
 import type { PaneView } from "../painting/pane-view";
 import type { DrawnSlot } from "../slot-look";
 
-/** The largest distance from the pointer in px. */
+/** How far a line may be from the pointer to count as near, in px. */
 const REACH = 6;
 
 /** What is near the pointer: a line, column or dot of the indicator with its value there, or a fixed level. */
 export type Near = { distance: number } & ({ slot: DrawnSlot; value: number } | { threshold: IndicatorThreshold });
 
-/** Returns the nearest line, dot or level within `REACH`, or a column if nothing else is that near. */
+/**
+ * Returns the line, dot or level nearest to the pointer, within `REACH`. Returns a histogram column under the pointer
+ * only if nothing else is that near.
+ */
 export function nearestTo(
   x: number,
   y: number,

@@ -8,7 +8,7 @@ interface Edge {
   bottom: number;
 }
 
-/** The values of all places in view, or a single value for all places. */
+/** One value for each bar in view, or a single value for all bars. */
 type ValuesInView = Float64Array | number;
 
 /** Fills the area between two edges. Uses `farbeUmgekehrt` where the edge `top` lies below the edge `bottom`. */

@@ -4,7 +4,7 @@ import type { PaneView } from "./pane-view";
 
 type Context = CanvasRenderingContext2D;
 
-/** If two bars are less than this many px apart, several bars share a pixel. */
+/** If two bars are less than this many px apart, draw only what is visible within each column of pixels. */
 const DENSE = 0.5;
 
 export function valueAt({ value, shift = 0 }: SlotOutput, place: number): number {

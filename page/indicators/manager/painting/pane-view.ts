@@ -4,9 +4,9 @@ import type { Candle } from "../../../state/types";
 
 export type HostSeries = ISeriesApi<"Candlestick"> | ISeriesApi<"Line">;
 
-/** Where the bars are on the time scale. A place is a bar's index. The room after the newest bar has places too. */
+/** The bars on the time axis. A place is a bar's index. The empty space after the newest bar has places, too. */
 export interface BarPlaces {
-  /** The first and the last place in view, plus one on each side, because lines continue outside of the view. */
+  /** The first and the last index in view, plus one on each side, because lines continue outside of the view. */
   first: number;
   last: number;
   /** The distance between two bars in px. */

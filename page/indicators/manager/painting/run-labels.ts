@@ -5,7 +5,7 @@ import { UNSETTLED_BARS } from "../../engine/run-indicator";
 import { valueAt } from "./lines";
 import type { PaneView } from "./pane-view";
 
-/** A section of a line without a gap, from the place `from` to the place `to`. */
+/** A section of a line without a gap. `from` and `to` are the indexes of its first and last bar. */
 export interface LineRun {
   from: number;
   to: number;
