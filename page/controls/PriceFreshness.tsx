@@ -47,7 +47,10 @@ const UNCONFIRMED_STREAM: PriceFreshness = {
   standS: null,
 };
 
-/** Returns true if the texts must be in English. Renders the component again when the language changes. */
+/**
+ * Returns true if the texts about the age of prices must be in English. In all other languages, these texts are German.
+ * Renders the component again when the language changes.
+ */
 export function useReadsEnglish(): boolean {
   useT();
   return readsEnglish(currentLanguage());

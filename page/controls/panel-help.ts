@@ -7,7 +7,6 @@ export interface PanelHelpSection {
 
 export interface PanelHelp {
   title: string;
-  /** Empty if there is no introduction. */
   intro: string;
   sections: PanelHelpSection[];
 }

@@ -2,7 +2,7 @@ import { createInstance } from "i18next";
 import { initReactI18next, useTranslation } from "react-i18next";
 import de from "./de.json";
 
-/** In the order of the language list in the settings. */
+/** All languages of the terminal. The settings list them in this order. */
 export const SUPPORTED_LANGUAGES = ["de", "en", "fr", "it", "es"] as const;
 export type Language = (typeof SUPPORTED_LANGUAGES)[number];
 

@@ -106,7 +106,8 @@ function useFocusReturn(open: boolean) {
   return (event: Event) => {
     event.preventDefault();
     const { focused } = former.current;
-    // If that element was in an earlier dialog that is closed now, focus the element from before all dialogs.
+    // The element that had the focus may be gone, because it was in another dialog that is closed now. Then focus the
+    // element that had the focus before the first dialog opened.
     const target = focused?.isConnected ? focused : behindDialogs;
     if (target instanceof HTMLElement) target.focus({ preventScroll: true });
   };

@@ -74,7 +74,8 @@ export interface PointMenuProps {
 
 /** A menu that opens at any point, for example on a canvas, where the things that the user clicks aren't elements. */
 export function PointMenu({ at, items, onClose }: PointMenuProps) {
-  // Remember the focused element, because the menu's invisible trigger can't get the focus back.
+  // Remember the focused element, to focus it again when the menu closes. Radix would focus the menu's trigger instead,
+  // but this trigger is invisible and can't have the focus.
   const last = useRef({ open: false, focused: null as Element | null, pressedOutside: false });
   if (at && !last.current.open) last.current = { open: true, focused: document.activeElement, pressedOutside: false };
   if (!at) last.current.open = false;

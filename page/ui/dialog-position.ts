@@ -8,7 +8,7 @@ export interface Offset {
 type Box = Pick<HTMLElement, "offsetLeft" | "offsetTop" | "offsetWidth" | "offsetHeight">;
 type Rule = (offset: Offset, width: number, height: number, dialog: Box | null) => Offset;
 
-/** Stores the positions of dialogs. `places` maps a dialog's id to its distance from the middle, in px. */
+/** Stores the positions of dialogs. `places` maps a dialog's id to its offset from the middle of the window, in px. */
 export interface DialogPlaces {
   read(): unknown;
   write(places: object): void;

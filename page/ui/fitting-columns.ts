@@ -8,7 +8,7 @@ const SCROLL_BAR = 10;
 
 /**
  * Returns the columns that fit into `width` (in px at the normal text size), because a column that is cut off could
- * show a wrong number. `hiddenFirst` contains the ids of the columns that may be left out, the least important column first.
+ * show a wrong number. `hiddenFirst` contains the ids of the columns that may be left out, the least important first.
  */
 export function fittingColumns<R>(
   columns: readonly Column<R>[],
@@ -23,17 +23,17 @@ export function fittingColumns<R>(
   return left;
 }
 
-/** The space in an element. Both values are in px at the normal text size. */
+/**
+ * The space in an element. Both values are in px at the normal text size, so the same element has a smaller `width` if
+ * the user has enlarged the text.
+ */
 export interface Room {
   width: number;
-  /**
-   * The minimum width of a button, in px at the normal text size. If the text gets smaller, this value gets larger,
-   * because buttons don't shrink with the text.
-   */
+  /** The minimum width of a button. Buttons don't shrink with the text, so this value grows if the text is small. */
   press: number;
 }
 
-/** Tables that are narrower than this show small text. */
+/** Tables that are narrower than this, in px at the normal text size, show smaller text. */
 const ROOMY_WIDTH = 680;
 
 export const isCompactIn = ({ width }: Room): boolean => width < ROOMY_WIDTH;

@@ -2,15 +2,15 @@ import { type RefObject, useEffect } from "react";
 import { type Box, boxesMeet } from "./box";
 
 /**
- * Give this attribute to every button that can cost money: the press guard is stricter with such a button, and messages
- * don't cover it. If another button with the same name can take the button's place, write `data-money={id}` instead, with
- * the id of what the button acts on.
+ * Give this attribute to every button that can cost money: the press guard is stricter with it, and messages don't
+ * cover it. If another button with the same label can take its place, write `data-money={id}` instead, with the id of
+ * what the button acts on. Otherwise, the press guard would take both for the same button.
  */
 export const MONEY = { "data-money": "" };
 
 /**
- * Give this attribute to a `MONEY` button while the button itself asks a question, such as "Close?", that the next press
- * answers. The press guard then refuses only the second click of a double click, and takes the click after it.
+ * Give this attribute to a `MONEY` button while the button itself asks a question, such as "Close?", that the next
+ * press answers. The press guard then refuses only the second click of a double click, and takes the click after it.
  */
 export const ASKS = { "data-asks": "" };
 
@@ -18,7 +18,8 @@ const GAP = 8;
 const LOOK_MS = 500;
 
 /**
- * A px upwards counts as three px to the right, because the charts are above, and the element should not cover them.
+ * In the search for the nearest free place, a px upwards counts as three px to the right. So places at the bottom are
+ * preferred, and the charts above them stay visible.
  */
 const UP_IS_FAR = 3;
 

@@ -52,7 +52,7 @@ export function lookAtPlaces(): void {
   for (const look of [...sights.keys()]) look();
 }
 
-/** Returns how much of the element is visible behind the floating windows that are in front of it. */
+/** Returns how much of the element is visible. In a floating window, other floating windows can cover the element. */
 function sightOf(element: Element): Sight {
   const own = element.closest<HTMLElement>("[data-free-window]");
   if (!own) return "all";

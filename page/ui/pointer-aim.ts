@@ -3,7 +3,7 @@ import type { MoneyPlaces } from "./money-places";
 /** Reaction time: nobody can stop a press or read a new button in less time. */
 export const REACTION_MS = 300;
 
-/** How long the page may still move after the user turned the wheel or dragged. */
+/** For this time after the user turned the wheel or dragged, movements of the page count as caused by the user. */
 const COMES_TO_REST_MS = 150;
 
 /** Smaller pointer movements don't count, because a resting hand trembles. */
@@ -45,7 +45,8 @@ export class PointerAim {
     const isNew = button !== this._under;
     const hasMoved = Math.hypot(x - this._place.x, y - this._place.y) > TREMBLE_PX;
     if (hasMoved && buttons > 0) this.userMovesPage();
-    // The user moved the pointer, either a clear distance or just across the edge of a button.
+    // The user has moved the pointer, either a clear distance or just across the edge of a button. In the other cases
+    // below, the button has moved under the pointer.
     if (hasMoved || (isNew && button !== this._buttonAtPlace())) {
       this._place = { x, y };
       this.pointAt(button);
@@ -68,7 +69,7 @@ export class PointerAim {
     this._pageMoves(COMES_TO_REST_MS, 0);
   }
 
-  /** Call at every scroll event. The scrolling may go on for a while after the user's action. */
+  /** Call at every scroll event. Scrolling that goes on after the user's action still counts as caused by the user. */
   pageScrolls(): void {
     if (this._moving) this._pageMoves(COMES_TO_REST_MS, this._moving.toReadMs);
   }

@@ -95,7 +95,10 @@ export function guardPresses(why: () => string): void {
   listen("scroll", () => aim.pageScrolls());
 }
 
-/** Decides about the second and every further click of a user who clicks again and again without a pause. */
+/**
+ * Decides about each click after the first in a quick series, such as a double click. "refuse" ignores the click and
+ * tells the user why. "drop" ignores the click silently.
+ */
 function judgeNextClick(last: Click, button: Element, at: number): "take" | "refuse" | "drop" {
   if (!isMoney(button) && at - last.at >= REACTION_MS) return "take";
   // The last click has put another button or a question under the pointer, and the user can't have read it yet.

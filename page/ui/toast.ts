@@ -43,8 +43,8 @@ function change(next: readonly ToastRecord[]) {
   for (const listener of listeners) listener();
 }
 
-// When a panel appears or disappears, its messages move between the panel and `Toaster`. If the time of an error ended
-// while its panel was hidden, the error is still there (see `expire`), so start its time again.
+// When a panel appears or disappears, its messages move between the panel and `Toaster`. An error stays while its panel
+// is hidden, even if its time is over (see `expire`). So start the timer of such an error again.
 onPlacesChange(() => {
   if (!toasts.some(({ place }) => place)) return;
   change([...toasts]);

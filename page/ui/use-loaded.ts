@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-/** The loaded contents, by their `load` function. The next component gets the same content without waiting. */
+/** The loaded contents, by their `load` function. Other components with the same `load` get the content at once. */
 const loadedContents = new WeakMap<() => Promise<unknown>, unknown>();
 
 /**

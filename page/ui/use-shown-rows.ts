@@ -53,9 +53,9 @@ export function useShownRows<R>(
     before: Math.max(0, (visible[0]?.start ?? 0) - above),
     after: many ? virtual.getTotalSize() + above - (visible.at(-1)?.end ?? 0) : 0,
     rowHeight,
-    /** The `ref` for the row of the table's header. */
+    /** Pass this as `ref` to the row of the table's header. */
     head,
-    /** The `ref` for rows with different heights. Undefined if all rows are rendered. */
+    /** Pass this as `ref` to each row if the rows' heights differ. Undefined if all rows are rendered. */
     measure: many ? virtual.measureElement : undefined,
     rowsInView: () => Math.floor((scrollerOfTable()?.clientHeight ?? 0) / rowHeight),
     scrollTo(index: number) {

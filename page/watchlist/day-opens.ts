@@ -9,14 +9,14 @@ import type { WatchRow } from "./watch-rows";
 /** An account that has just started often has no daily bars yet, so try again after this time. */
 const MISSING_AGAIN_MS = 60_000;
 /**
- * All open prices are loaded again at each full hour and every ten minutes after it, because days begin at a full hour,
- * and the first price of a day may come late.
+ * All opening prices of the day are loaded again at each full hour and every ten minutes after it, because a trading
+ * day begins at a full hour, and its first price may come late.
  */
 const ALL_AGAIN_MS = 10 * 60_000;
 /** Check the time this often instead of setting one long timer, because timers stop while the computer sleeps. */
 const LOOK_EVERY_MS = 5000;
 
-/** Loads the day's open price for each row, and keeps it current. Returns a function that ends this. */
+/** Loads the day's opening price for each row, and keeps it current. Returns a function that ends this. */
 export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () => void {
   let hasEnded = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -58,7 +58,7 @@ async function readDayOpen(symbol: string, account: PriceAccount): Promise<numbe
 }
 
 /**
- * Returns the account or exchange to load the day's open price from, or null. Usually, this is `account`. But the
+ * Returns the account or exchange to load the day's opening price from, or null. Usually, this is `account`. But the
  * bridge on this computer can't load bars of an account on another computer. In this case, returns another account with
  * the symbol, or the active exchange. Other exchanges aren't used, because their days begin at another hour.
  */

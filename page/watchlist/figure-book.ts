@@ -27,7 +27,7 @@ export class FigureBook {
 
   readonly take = (quotes: readonly RowQuote[]): void => this._set(withQuotes(this._rows, quotes));
 
-  /** Call for symbols that have no source of prices. */
+  /** Removes the prices of these symbols, and marks the symbols as being without a source of prices. */
   clear(symbols: readonly string[]): void {
     const cleared = symbols.map((symbol) => [symbol, { ...NO_FIGURES, source: "none" }] as const);
     this._set(new Map<string, RowFigures>([...this._rows, ...cleared]));
@@ -43,7 +43,7 @@ export class FigureBook {
     this._set(withAges(this._rows, steadyNow()));
   }
 
-  /** Forgets all other symbols, so that a symbol that is added again later doesn't start with an old price. */
+  /** Keeps only the figures of these symbols, so that a symbol that is removed and added again shows no old price. */
   keepOnly(symbols: ReadonlySet<string>): void {
     this._set(new Map([...this._rows].filter(([symbol]) => symbols.has(symbol))));
   }

@@ -38,7 +38,8 @@ function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, 
   const answered = [symbol, account.name].find((name) => isAnsweredOtherwise(place, name, account.connectionId));
   if (answered !== undefined) return [answered];
   const chosen = bindingForConnection(connection);
-  // Store the choice under both names of the symbol: panels look up the account's name, the watchlist the row's name.
+  // The symbol can have another name at the account than in the watchlist. Store the choice under both names, because
+  // panels look up the account's name, and the watchlist looks up its own.
   if (account.name !== symbol) chooseAccount(place, symbol, chosen);
   return [account.name, chosen];
 }

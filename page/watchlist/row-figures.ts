@@ -8,7 +8,7 @@ export interface RowFigures {
   bid: number;
   ask: number;
   source: QuoteSource;
-  /** When the last live price came, by `steadyNow`, or 0 if none has come. */
+  /** When the last price arrived, in ms by `steadyNow`. 0 if no price has arrived. */
   at: number;
   /** True if no source has confirmed the price for a while. */
   isOld: boolean;
@@ -57,13 +57,13 @@ export function withQuotes(rows: FiguresBySymbol, quotes: readonly RowQuote[]): 
   for (const { symbol, bid, ask, source, at, isOld = false, rests = false } of quotes) {
     const last = next.get(symbol) ?? NO_FIGURES;
     if (isLive({ bid, source })) next.set(symbol, { ...last, bid, ask, source, at, isOld, rests });
-    // A single request without a price means little, so keep the last price until it is old.
+    // One answer without a price can be a short failure, so keep the last price until it is outdated.
     else if (!isLive(last) || last.isOld) next.set(symbol, { ...last, bid: 0, ask: 0, source: "none" });
   }
   return next;
 }
 
-/** Marks the prices that have become old. Returns the same map if there are none. */
+/** Returns the rows with outdated prices marked as old. Returns the same map if no price has become old. */
 export function withAges(rows: FiguresBySymbol, now: number): FiguresBySymbol {
   const aged = [...rows].filter(
     ([, figures]) => !figures.isOld && isLive(figures) && now - figures.at > patience(figures),
@@ -75,7 +75,7 @@ export function withAges(rows: FiguresBySymbol, now: number): FiguresBySymbol {
 
 const patience = ({ source }: RowFigures) => (source === "broker" ? BROKER_QUOTE_STALE_MS : MARKET_QUOTE_STALE_MS);
 
-/** Returns the change since the day's open price, in percent. */
+/** Returns the change since the day's opening price, in percent. */
 export function dayChange(figures: RowFigures): number | null {
   const { bid, open } = figures;
   return open && isLive(figures) ? ((bid - open.price) / open.price) * 100 : null;

@@ -7,7 +7,7 @@ import { messageOf } from "./log/message-of";
 
 export type Broadcast = (channel: PushChannel, payload: unknown) => void;
 
-/** These messages come many times a second. If they are dropped, log that only once a minute. */
+/** These messages come many times a second. While there is no window to send them to, log that only once a minute. */
 const HIGH_RATE: ReadonlySet<string> = new Set<PushChannel>([
   "terminal:bridge:tick-event",
   "terminal:bridge:positions-event",

@@ -28,7 +28,7 @@ function bootstrap(): void {
     contents.on("will-attach-webview", (event) => event.preventDefault());
   });
   app.once("ready", async () => {
-    // Only set in a development build with local test servers.
+    // `LOCAL_SESSION` is only set in a development build that uses local test servers.
     if (LOCAL_SESSION) await takeLocalSession(LOCAL_SESSION);
     ready();
   });
@@ -76,8 +76,8 @@ function installCrashNet(): void {
 }
 
 /**
- * Sets another data folder. The lock against a second start is in the data folder, too, so that two programs with
- * different folders can run at the same time.
+ * Sets another data folder. This also makes it possible to run two terminals at the same time, because the lock against
+ * a second start is in the data folder.
  */
 function useOwnDataFolder(folder: string | undefined): void {
   if (!folder) return;

@@ -73,7 +73,7 @@ export interface Tick {
   symbol: string;
   bid: number;
   ask: number;
-  /** Null if the tick came through the server. */
+  /** The time of the price, as the bridge reports it. Null for a price that came through the server. */
   time: number | null;
 }
 

@@ -16,7 +16,10 @@ interface Write {
   isKeyed?: true;
 }
 
-/** All requests that change something on the server. An unlisted request, or one without its key, doesn't compile. */
+/**
+ * All requests that change something on the server. A request that isn't listed, or that lacks a needed idempotency
+ * key, doesn't compile.
+ */
 export const WRITES = {
   "POST /api/crypto/trade/order": { answerMs: SOON_MS, isKeyed: true },
   "DELETE /api/crypto/trade/order": { answerMs: SOON_MS },
@@ -53,7 +56,7 @@ type Writes = typeof WRITES;
 type KeyedWrite = { [W in keyof Writes]: Writes[W] extends { isKeyed: true } ? W : never }[keyof Writes];
 type PathIn<W, M extends Method> = W extends `${M} ${infer P}` ? P | `${P}?${string}` : never;
 
-/** The paths that a method may be used with: `KeyedPath` for requests that need a key, `WritePath` for all others. */
+/** The paths for each method: `KeyedPath` for requests that need an idempotency key, `WritePath` for all others. */
 export type KeyedPath<M extends Method> = PathIn<KeyedWrite, M>;
 export type WritePath<M extends Method> = PathIn<Exclude<keyof Writes, KeyedWrite>, M>;
 

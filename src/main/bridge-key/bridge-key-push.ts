@@ -31,13 +31,16 @@ export interface KeyPushOptions {
 export interface PushOptions {
   /** True to request a new key although a key is known. */
   forceFresh?: boolean;
-  /** True to send the key even if the bridge has it, because the bridge must use another server address. */
+  /**
+   * True to send the key even if the bridge has it. The bridge gets the server's address together with the key, so this
+   * is how it learns of a new address.
+   */
   again?: boolean;
 }
 
 export interface KeyPush {
   pushBridgeKey(options?: PushOptions): Promise<LifecycleResult>;
-  /** Returns true if memory contains a key that doesn't belong to another user. */
+  /** Returns true if a key is in memory, unless the key is known to belong to another user. */
   hasKey(): boolean;
   standing(): KeyStanding | undefined;
   /** Call when the bridge is connected to its server, because the server has then accepted the key. */
@@ -133,7 +136,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     state.cached = key;
     const pushed = await pushKeyToBridge(key);
     if (!pushed.ok) {
-      // The failure says nothing about the key, so the key stays in memory for the next attempt.
+      // A failed push doesn't mean that the server refuses the key, so keep the key for the next attempt.
       warn(`pushBridgeKey: Wiederverwendung fehlgeschlagen (${pushed.reason})`);
       return pushed;
     }

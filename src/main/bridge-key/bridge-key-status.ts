@@ -55,7 +55,7 @@ export type MeldeKeyStatus = (result: LifecycleResult | null | undefined, quelle
 
 export interface KeyStatusReporter {
   meldeKeyStatus: MeldeKeyStatus;
-  /** Reports this reason instead of a success while the server refuses the bridge. Null ends this. */
+  /** Call with the reason when the server refuses the bridge. Until a call with null, only this reason is reported. */
   setKeptOut(reason: string | null): void;
   /** Returns the last reported status, or null before the first report. */
   getKeyStatus(): BridgeKeyStatus | null;

@@ -38,9 +38,9 @@ export interface BridgeKeysOptions {
 export interface BridgeKeys {
   /** Call with every result of `checkAuthStatus`. A key is used only for the user it was issued to. */
   noteAuthStatus(status: AuthStatus): void;
-  /** Call with every lifecycle state of the manager. */
+  /** Call each time the bridge's state changes, for example to "running" or "crashed". */
   noteState(state: BridgeLifecycleState): void;
-  /** Call with every status snapshot of the bridge. */
+  /** Call with every status that the bridge reports. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
   /**
    * Requests a new key if a new key may help. Call this only when the user asks for it: a new key can make the key of
@@ -62,7 +62,7 @@ export interface BridgeKeys {
   settled(): Promise<void>;
   /** Forgets the key. Resolves when the key is deleted from the disk, too. */
   forgetKey(): Promise<void>;
-  /** Stops all automatic pushes until `resume` is called. Call when the terminal shuts down. */
+  /** Stops sending the key automatically until `resume` is called. Call when the terminal shuts down. */
   shutDown(): void;
   resume(): void;
 }

@@ -3,8 +3,8 @@ import { steadyNow } from "../../page-api/steady-clock";
 import { exchange } from "../server/http-exchange";
 
 /**
- * Both addresses lead to the same service, because some networks block one of them. The bridge never gets any other
- * address.
+ * The two addresses of the server that the bridge connects to. There are two because some networks block one of them.
+ * The bridge never gets any other address.
  */
 export const BRIDGE_SERVER_URLS: readonly string[] = [HOSTS.productDomain, HOSTS.makerDomain].map(
   (domain) => `wss://bridge.${domain}/ws`,

@@ -30,8 +30,8 @@ interface Loss {
 }
 
 /**
- * Handles the time in which a bridge with a key isn't connected to its server: chooses a server address and sends the
- * key again, first after 90 seconds. Uses timers, because the bridge may report the loss only once.
+ * Helps a bridge that has its key but has lost the connection to its server. Chooses a server address and sends the key
+ * again after 90 seconds, and then every few minutes. Uses timers, because the bridge may report the loss only once.
  */
 export function createServerLoss({ chooseServerAgain, isServerUp, onRefused }: ServerLossOptions): ServerLoss {
   let current: Loss | null = null;

@@ -24,7 +24,7 @@ export interface ChildHandlers {
 /** One process of the bridge program. Splits its output into lines, and ends the process when asked to. */
 export class BridgeChild {
   readonly pid: number | undefined;
-  /** Resolves after the `exit` handler has run. */
+  /** Resolves when the process has ended and the `exit` handler has been called. */
   readonly gone: Promise<void>;
 
   private readonly _stdout = new LineSplitter(2 * MAX_LINE_BYTES, MAX_LINE_BYTES);

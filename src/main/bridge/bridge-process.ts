@@ -14,8 +14,9 @@ export function startBridge(
   { env }: { env: NodeJS.ProcessEnv },
 ): ChildProcessWithoutNullStreams {
   const isWindows = process.platform === "win32";
-  // On macOS and Linux, the program gets its own process group. On Windows, it needs a console, whose window it hides
-  // itself.
+  // `detached` gives the program its own process group on macOS and Linux, so that all its processes can be ended
+  // together. On Windows, a detached program would have no console. The bridge needs a console, and hides the console's
+  // window itself.
   const program = spawn(command, args, { env, detached: !isWindows });
   const { pid } = program;
   if (pid === undefined) return program;
@@ -29,8 +30,8 @@ export function startBridge(
   } else {
     noteGroup(pid);
     program.kill = (signal) => signalGroup(pid, signal);
-    // After a crash, the program's second process may still be running, so end it. But after a normal end, only a
-    // MetaTrader that the user is using may be left in the group.
+    // After a crash, end the program's child processes, because a part of the bridge may still be running. After a
+    // normal end, leave them alone: the only process left can be a MetaTrader that the user is using.
     program.once("exit", (code) => code !== 0 && signalGroup(pid, "SIGKILL"));
   }
   return program;

@@ -22,7 +22,7 @@ export interface ProgramPlaces {
   versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedVersion">;
 }
 
-/** Set by the build. False in every packaged build. */
+/** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
 const IS_LOCAL = __LOCAL_WORLD__ && !IS_PACKAGED;

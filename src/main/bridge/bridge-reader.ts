@@ -18,7 +18,7 @@ const MAX_LOGGED_LINE = 500;
 /** Matches the time at the start of a line. Lines that only differ in their time count as repetitions. */
 const LEADING_TIME = /^[[\d\-:.,TZ+\s\]]+/;
 
-/** Notifications that come many times a second, and are forwarded without a check. */
+/** Notifications that come many times a second. To save time, they are forwarded without checking their content. */
 const PUSHES = new Map<string, "tick" | "positions" | "account">([
   ["event.tick", "tick"],
   ["event.positions", "positions"],

@@ -41,7 +41,8 @@ export class BridgeSilence {
       return "fine";
     }
     this._looks += 1;
-    // Go on counting after an order's request has timed out, because the order still waits in the bridge's input.
+    // An order that has timed out is no longer in `open`, but still waits in the bridge's input. So once an order was
+    // open, count every further silent check.
     if (this._looksWithTrade > 0 || open.includes("trade")) this._looksWithTrade += 1;
     if (this._looksWithTrade >= TRADE_LIMIT || this._looks >= SILENCE_LIMIT) return "hung";
     return this._looks % ASK_EVERY === 0 ? "ask" : "fine";

@@ -28,7 +28,8 @@ export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}
   const { platform = process.platform, env = process.env, versions = bridgeVersions } = options;
   const { exists = existsSync, hasConnections = standaloneHatVerbindungen } = options;
   const { log = (line: string) => logger.log("bridge-updater", line) } = options;
-  // A second terminal with its own data folder leaves MetaTrader to the first terminal.
+  // A terminal with its own data folder is a second terminal. It must not start the standalone bridge, because
+  // MetaTrader belongs to the first terminal.
   if (platform !== "win32" || env.BRANTEL_USERDATA) return false;
   try {
     if (!hasConnections(win32.join(env.APPDATA ?? "", "Brantel-Bridge", "config.json"))) {

@@ -9,7 +9,7 @@ const NAMED_WITHIN_MS = 30_000;
 /** The last status of the bridge and its accounts. The status is kept when the program that sent it ends. */
 export class BridgeStatus {
   private _lastStatus: BridgeStatusSnapshot | null = null;
-  /** True if the current program has sent the status. */
+  /** True if `_lastStatus` comes from the bridge program that is running now, not from an earlier run. */
   private _isCurrent = false;
   /**
    * The previous program's accounts that the current program hasn't reported yet, because it loads its accounts one by

@@ -31,7 +31,7 @@ export { resolveSpawn };
 /** The waits before the restarts after a failure. The last wait is used for all further restarts. */
 const RESTART_WAITS_MS = [1_500, 2_500, 4_500, 60_000, 120_000, 300_000];
 const FAST_RESTARTS = 3;
-/** After a run of this length, the next failure counts as the first one again. */
+/** If the bridge has run for at least this time before a failure, the restarts begin with the shortest wait again. */
 const SOUND_RUN_MS = 20_000;
 const READY_TIMEOUT_MS = 10_000;
 
@@ -89,7 +89,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private readonly _dying = new Set<BridgeChild>();
   private _start: Start | null = null;
   private _endReadyLimit = () => {};
-  /** Stops the current watch over the process: first for its readiness, later for a hang. */
+  /** Stops the repeated check of the process: whether it is ready yet, and later whether it still responds. */
   private _endWatch = () => {};
   private _restartTimer: NodeJS.Timeout | undefined;
   private _failures = 0;
@@ -129,7 +129,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state;
   }
 
-  /** Returns the run that was started last. */
+  /** Returns the last run of the bridge program, even if the program has ended since. */
   getRun(): BridgeRun | undefined {
     return this._run;
   }
@@ -175,7 +175,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     if (!child || !this.isRunning()) return Promise.reject(new Error(`bridge not running (state=${this._state})`));
     const answer = this._calls.send(method, params, (text) => child.write(text));
     if (method !== "status") return answer;
-    // Also use this response as a status, because the program may never send its accounts again.
+    // Store this response as the latest status, too. The bridge may not send its accounts again by itself.
     return answer.then((told) => {
       if (child === this._child && this.isRunning()) this._status.note(readSnapshot(told));
       return told;
@@ -222,8 +222,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   }
 
   /**
-   * Starts the program after all others have ended, because two bridges would compete for the accounts and the local
-   * port.
+   * Waits until all earlier bridge processes have ended, then starts a new one. Two bridges would compete for the
+   * accounts and the local port.
    */
   private async _launchAlone(start: Start): Promise<void> {
     await this._allGone();
@@ -327,7 +327,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     this._scheduleRestart();
   }
 
-  /** Completes the open start, if there is one, and ends its time limit. */
+  /** Resolves the promise of the running `start`, or rejects the promise if there is an error. Ends the time limit. */
   private _endStart(error?: Error): void {
     this._endReadyLimit();
     const start = this._start;

@@ -41,7 +41,7 @@ export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
       try {
         recordRunningVersion(version);
       } catch {
-        // Ignore the error: the stored version is only used to choose a version later.
+        // Ignore the error: the stored version only helps later, for example to decide which old versions to delete.
       }
     }
     updateTray(manager.getLastStatus() ?? withoutLife(null, state));

@@ -93,8 +93,8 @@ async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
   } catch {
     return [];
   }
-  // Check that the group still contains a bridge. Another program may have got this id, or only a MetaTrader that the
-  // user is using may be left.
+  // Check that the earlier bridge's process group still contains a bridge. Another program may have got the group's id,
+  // or only a MetaTrader that the user is using may be left in the group.
   const list = await run("ps", ["-A", "-ww", "-o", "pgid=", "-o", "args="]);
   const isBridge = (line: string) => Number.parseInt(line, 10) === leader && line.includes("--terminal-mode");
   return list.split("\n").some(isBridge) ? [leader] : [];
@@ -103,7 +103,7 @@ async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
 async function runHidden(command: string, args: string[]): Promise<string> {
   const options = { timeout: RUN_LIMIT_MS, windowsHide: true, maxBuffer: MAX_LIST_BYTES };
   const run = promisify(execFile)(command, args, options);
-  // PowerShell waits until its input ends.
+  // End the command's input, because PowerShell would wait for more input.
   run.child.stdin?.end();
   return (await run).stdout;
 }

@@ -24,6 +24,6 @@ export function setEnabled(enabled: boolean): boolean {
 export const argumentsOfUser = (): string[] => process.argv.slice(1).filter((argument) => argument !== SWITCH);
 
 export function launchedFromAutostart(argv: readonly string[] = process.argv): boolean {
-  // macOS starts login items without arguments.
+  // macOS passes no arguments to programs that start at the login, so ask the system there.
   return argv.includes(SWITCH) || (process.platform === "darwin" && app.getLoginItemSettings().wasOpenedAtLogin);
 }

@@ -34,8 +34,8 @@ export function menuTemplate(
     ...(accelerator && { accelerator: `CmdOrCtrl+${accelerator}` }),
   });
   const line: Item = { type: "separator" };
-  // On macOS, the first menu has the program's name. The keys for windows and for the clipboard work only if a menu
-  // contains them, and this also applies to the sign-in window.
+  // On macOS, the first menu has the program's name. Shortcuts such as Cmd+C and Cmd+W work only if a menu contains
+  // them, even in the sign-in window.
   const program: Item = {
     role: "appMenu",
     submenu: [
@@ -117,7 +117,7 @@ export function menuTemplate(
     menu("trade", [
       item("trade.quickBuy", "tradeQuickBuy", "B"),
       item("trade.quickSell", "tradeQuickSell", "Shift+B"),
-      // Never give this command a key, because nobody should close all positions by accident.
+      // Never give this command a keyboard shortcut, because nobody should close all positions by accident.
       item("trade.closeAll", "tradeCloseAll"),
     ]),
     menu("view", [

@@ -82,6 +82,7 @@ async function showAbout(window: BrowserWindow | null, t: Translate): Promise<vo
 }
 
 /**
- * In the package, this file lies outside the program's archive, because the system can't open files inside the archive.
+ * Returns the path of the file with the licences of all packages. In a packaged build, this file is outside the
+ * program's archive, because other programs can't open files inside the archive.
  */
 const noticesFile = () => join(PAGE_FOLDER.replace("app.asar", "app.asar.unpacked"), "notices.txt");

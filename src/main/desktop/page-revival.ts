@@ -43,7 +43,7 @@ function offerEnd(window: BrowserWindow): void {
   contents.on("responsive", withdraw);
   contents.on("render-process-gone", withdraw);
   contents.on("unresponsive", async () => {
-    // Electron sends this event again with every further click.
+    // Electron repeats this event with every further click, but the user must be asked only once.
     if (box) return;
     box = new AbortController();
     const { signal } = box;

@@ -23,8 +23,8 @@ export async function askProxyUser(host: string, isRefused: boolean): Promise<Pr
     minimizable: false,
     maximizable: false,
     fullscreenable: false,
-    // Keep this window on top, because the terminal's own window opens at the same time and stays empty without an
-    // answer.
+    // Keep this window on top. The terminal's main window opens at the same time, and stays empty until the user has
+    // signed in to the proxy here.
     alwaysOnTop: true,
     title: "Kestrova Terminal",
     backgroundColor: "#0b0e14",

@@ -6,7 +6,7 @@ export interface QuitSteps {
   shutDownBridge: () => Promise<void>;
   /** Ends the bridge at once, without a clean stop. */
   killBridge: () => void;
-  /** Returns true if an update will be installed now or in some seconds. */
+  /** Returns true if the program is quitting to install an update. */
   isQuittingForUpdate: () => boolean;
   /** Returns true if the installer has been started and waits for the program's end. */
   isInstallerCalled: () => boolean;

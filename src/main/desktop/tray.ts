@@ -32,7 +32,7 @@ export function init(given: TrayHandlers): void {
 /** Shows a new status in the tray. Does nothing before `init` and after `dispose`. */
 export function update(snapshot: BridgeStatusSnapshot | null): void {
   if (!tray) return;
-  // The bridge was stopped on purpose, so don't show it as connecting, and don't list its last accounts.
+  // "idle" means that the bridge was stopped on purpose. So don't show it as connecting, and don't list its accounts.
   last = snapshot?.bridge?.state === "idle" ? null : snapshot;
   build();
 }

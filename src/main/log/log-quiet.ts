@@ -20,7 +20,7 @@ export function leiseMethode(line: unknown): LeiseMethode | null {
   return null;
 }
 
-/** Replaces the long lists in a bridge result by their lengths. */
+/** Returns the result of a bridge request in a short form for the log: each long list is replaced by its length. */
 export function ergebnisKurz(result: unknown): unknown {
   if (typeof result !== "object" || result === null || Array.isArray(result)) return result;
   const isLong = ([name, value]: [string, unknown]) => COUNTED_LISTS.has(name) && Array.isArray(value);

@@ -39,7 +39,7 @@ export function createLogger(dataFolder: () => string, openPath: (path: string) 
       size = sizeOf(path);
       file = path;
     } catch {
-      // Ignore the error: the next log line tries again.
+      // Ignore the error: the next log line tries again to open the log.
     }
   }
 
@@ -101,8 +101,8 @@ function baseFolder(dataFolder: () => string): string {
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
 /**
- * Renames the full log file to `main.1.log` and deletes the oldest copy. Windows refuses to rename a file that another
- * program reads. In this case, no copy may be deleted.
+ * Renames the full log file to `main.1.log` and deletes the oldest copy. If the log file can't be renamed, for example
+ * because another program is reading it on Windows, no copy is deleted.
  */
 function rotate(folder: string): void {
   const copy = (number: number) => join(folder, `main.${number}.log`);

@@ -27,7 +27,7 @@ export async function apiFetch(request: ApiFetchRequest, send?: SendRequest): Pr
   return result;
 }
 
-/** Sends a server request of the main process, which may also request a bridge key. */
+/** Sends a request of the main process to the server. Unlike the page, the main process may request a bridge key. */
 export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequest): Promise<ApiFetchResult> {
   return doFetch(request, false, send);
 }

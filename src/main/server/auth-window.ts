@@ -69,7 +69,7 @@ export function openLoginModal(
     contents.on("did-navigate-in-page", (_event, address) => visited(address));
     contents.on("did-frame-finish-load", () => visited(contents.getURL()));
     window.on("closed", () => finish("user-closed"));
-    // If the page doesn't load, the user can close the window.
+    // Ignore the error: if the page doesn't load, the user can close the window.
     window.loadURL(APP_URL + LOGIN_PATH).catch(() => {});
   });
 }
@@ -121,7 +121,7 @@ export async function finishLogout(
   return isSigningOut;
 }
 
-/** Returns true if the address is one of the sign-in pages, or if the address is invalid. */
+/** Returns true if the user may still be signing in, because the address is a sign-in page or is invalid. */
 export function isAuthPath(address: string): boolean {
   const url = URL.parse(address);
   return !url || AUTH_PATH_RE.test(url.pathname);

@@ -38,7 +38,10 @@ export interface ExchangeAnswer {
   body: Buffer;
 }
 export interface ExchangeFailure {
-  /** "create": the request wasn't sent. "network": there was no response. "response": the response was incomplete. */
+  /**
+   * "create": the request wasn't sent. "send": an error while sending, so the server may have received the request.
+   * "network": there was no response. "response": the response was incomplete.
+   */
   failure: "create" | "send" | "network" | "timeout" | "response" | "too_large" | "redirect";
   /** The HTTP status; 0 for a timeout, or if no response came. */
   status: number;

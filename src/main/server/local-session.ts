@@ -2,7 +2,7 @@ import { session } from "electron";
 import { DEFAULT_SERVER_ORIGIN } from "../../page-api/hosts";
 import { IS_PACKAGED } from "../config";
 
-/** Set by the build. False in every packaged build. */
+/** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
 /** The session cookie of the demo user, as "name=value". A packaged build ignores this variable. */
@@ -12,7 +12,7 @@ export const LOCAL_SESSION = __LOCAL_WORLD__ && !IS_PACKAGED ? process.env.KESTR
 export async function takeLocalSession(text: string): Promise<void> {
   const at = text.indexOf("=");
   const cookie = { name: text.slice(0, at), value: text.slice(at + 1), secure: true, httpOnly: true };
-  // Use the same attributes as the server.
+  // Use the attributes that the server gives its own session cookies.
   const details = { url: DEFAULT_SERVER_ORIGIN, ...cookie, sameSite: "no_restriction" as const };
   await session.defaultSession.cookies.set(details).catch(() => {});
 }

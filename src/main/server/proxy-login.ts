@@ -24,7 +24,7 @@ let lastTurnedAway = Number.NEGATIVE_INFINITY;
  */
 export const hasProxyTurnedAway = (since: number): boolean => lastTurnedAway >= since;
 
-/** Asks the user at the next request, even if the user has declined before. */
+/** Makes the next request ask the user to sign in to the proxy, even if the user has declined before. */
 export function askAgain(): void {
   for (const proxy of proxies.values()) proxy.isDeclined = false;
 }

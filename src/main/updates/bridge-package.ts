@@ -76,6 +76,6 @@ function attempt(action: () => void): void {
   try {
     action();
   } catch {
-    // Ignore the error: the version also works without this step.
+    // Ignore the error: the bridge usually starts without this step, too.
   }
 }

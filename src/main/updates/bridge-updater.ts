@@ -51,7 +51,7 @@ export class BridgeUpdater {
     ];
   }
 
-  /** Call when a bridge has started with its key. Looks for a newer version a few seconds later. */
+  /** Call when the bridge was started for a signed-in user. Looks for a newer bridge version a few seconds later. */
   triggerAfterLogin(): void {
     setTimeout(() => void this.runCycle("after-login"), AFTER_START_DELAY_MS);
   }
@@ -144,7 +144,7 @@ export class BridgeUpdater {
       return false;
     }
     if (isTerminalUpdateReady?.()) {
-      // The terminal's own update restarts the bridge anyway.
+      // Don't restart the bridge now, because the terminal's own update will restart it anyway.
       this._setStatus({ phase: "staged", version, reason: "deferred_terminal_update_ready" });
       return false;
     }
@@ -166,7 +166,7 @@ export class BridgeUpdater {
     try {
       this._dependencies.broadcast?.(status);
     } catch {
-      // Ignore the error: the page requests the status later.
+      // Ignore the error: a page that misses this message requests the update status later.
     }
   }
 }

@@ -33,7 +33,7 @@ export interface BridgeVersionsOptions {
  */
 export class BridgeVersions {
   private readonly _options: BridgeVersionsOptions;
-  /** The last check result for each version folder. Only `getActiveVersion` uses these results. */
+  /** For each version folder, whether its signature was valid at the last check. Only `getActiveVersion` reads this. */
   private readonly _seen = new Map<string, { stamp: string; valid: boolean }>();
 
   constructor(options: Partial<BridgeVersionsOptions> = {}) {
@@ -82,7 +82,8 @@ export class BridgeVersions {
   }
 
   /**
-   * Copies the shipped program out of the terminal's folder. Returns the path of the copy, or null if there is no copy.
+   * Copies the shipped bridge program out of the terminal's folder, so that an installer can replace this folder while
+   * the copy is running. Returns the path of the copy, or null if there is no copy.
    */
   copySeed(): string | null {
     const seed = this.seedBinary();
@@ -139,8 +140,8 @@ export class BridgeVersions {
   }
 
   /**
-   * Returns true if the signature, the version and the program file match. A folder that was created by hand doesn't
-   * pass.
+   * Returns true if the folder has a signed manifest for this version, and the program file has the manifest's hash. So
+   * a program that somebody else has put into the folder is never started.
    */
   verifyManaged({ version, dir, binary }: ManagedBridgeVersion): boolean {
     try {
@@ -159,7 +160,7 @@ export class BridgeVersions {
     return readLastRunVersion(this.managedRoot());
   }
 
-  /** Call with the started version whenever a bridge is running. */
+  /** Call with the bridge's version each time the bridge has started successfully. */
   recordRunningVersion(version: string): void {
     if (!isVersionText(version)) return;
     void this.syncRunKey(version);
@@ -208,7 +209,7 @@ export class BridgeVersions {
   async gc(): Promise<void> {
     const root = this.managedRoot();
     if (!root) return;
-    // Delete this folder before the first `await`, because an update may begin during the wait.
+    // Delete unfinished downloads before the first `await`, because a new download may begin there during the wait.
     remove(join(root, ".staging"));
     if (this.listVersionDirs().length < 2) return;
     let autostart: string | null;

@@ -6,8 +6,8 @@ const MANIFEST_MAX_BYTES = 65_536;
 const MANIFEST_TIMEOUT_MS = 20_000;
 
 /**
- * Checks that the feed's signed manifest contains exactly this file. If not, throws an error with a code as its
- * message.
+ * Checks that a downloaded update has the version and the hash that the feed's signed manifest contains. If not, throws
+ * an error with a code as its message.
  */
 export async function confirmDownload(
   update: DownloadedUpdate,

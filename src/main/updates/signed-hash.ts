@@ -6,7 +6,7 @@ import { platformKey } from "./version-text";
 const MANIFEST_MAX_CHARACTERS = 65_536;
 const SHA256_RE = /^[0-9a-f]{64}$/;
 
-/** Returns the signed hash of this version's program, or null if the manifest is missing or invalid. */
+/** Returns the hash that this version's program must have, from its signed manifest. Null without a valid manifest. */
 export function signedHash(dir: string, version: string, platform: NodeJS.Platform): string | null {
   const envelope = readJson(join(dir, "manifest.sig.json"), MANIFEST_MAX_CHARACTERS);
   if (!envelope || (envelope.algorithm && envelope.algorithm !== "ed25519")) return null;

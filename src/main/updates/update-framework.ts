@@ -47,7 +47,7 @@ export interface UpdateFramework {
  */
 const AFTER_START_MS = 5_000;
 
-/** Loads electron-updater only when it is needed, because a terminal without automatic updates never uses it. */
+/** Loads electron-updater. Call only if this terminal updates itself, because loading blocks the main process. */
 export async function loadFramework(userAgent: string): Promise<UpdateFramework> {
   await setTimeout(AFTER_START_MS);
   // Use `require`, because an `import` can't see the `autoUpdater` property of this CommonJS package.

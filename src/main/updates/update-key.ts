@@ -1,6 +1,6 @@
 import { IS_PACKAGED } from "../config";
 
-/** Set by the build. False in every packaged build. */
+/** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
 /**
@@ -12,7 +12,7 @@ MCowBQYDK2VwAyEAXBzIs396evV5CmgIYxD4IxPpr9d1Rvr9gJh7qE2bVVc=
 -----END PUBLIC KEY-----
 `;
 
-/** Returns the key that checks the updates. Only a development build accepts the key of a local test feed. */
+/** Returns the public key that checks the updates' signatures. Only a development build accepts a test feed's key. */
 export function updateKeyPem(): string {
   const localKey = __LOCAL_WORLD__ && !IS_PACKAGED ? process.env.KESTROVA_LOCAL_UPDATE_KEY : undefined;
   return localKey || RELEASE_KEY;

@@ -72,7 +72,7 @@ export class TerminalUpdater {
     };
   }
 
-  /** Resolves when electron-updater is ready. Callers needn't wait for this. */
+  /** Loads electron-updater and starts the regular checks for updates. Callers needn't wait for the result. */
   init(): Promise<void> {
     this._ready = this._prepare();
     return this._ready;
@@ -158,8 +158,8 @@ export class TerminalUpdater {
   }
 
   /**
-   * `hook` runs before the installer, because the bridge must have closed its files by then. `undo` runs if the
-   * installation fails.
+   * `hook` runs before the installer. It must stop the bridge, because the installer can't replace files that are in
+   * use. `undo` runs if the installation fails.
    */
   setBeforeInstall(hook: BeforeInstall | null, undo: () => unknown = () => {}): void {
     this._beforeInstall = typeof hook === "function" ? hook : null;
@@ -217,7 +217,7 @@ export class TerminalUpdater {
   private async _check(): Promise<void> {
     clearTimeout(this._repetition);
     try {
-      // The user may ask for a check before electron-updater is ready.
+      // Wait until electron-updater is ready, because the user may ask for a check before.
       await this._ready;
       if (this._beginsAnew) this._takeFeed(0);
       await this._framework?.check();
@@ -304,7 +304,7 @@ export class TerminalUpdater {
       else log.error("updater", "before-install hook failed — installing anyway:", end.message);
     }
     try {
-      // A newer download may have replaced the checked file in the meantime.
+      // Stop if a newer download has begun in the meantime, because it may have replaced the checked file.
       if (this._gate !== this._passedGate) throw new Error("newer download not verified");
       this._isInstallerCalled = true;
       framework.quitAndInstall();
@@ -320,7 +320,7 @@ export class TerminalUpdater {
     this._installInFlight = false;
     this._isInstallerCalled = false;
     this._options.log.error("updater", "quit and install failed:", messageOf(failure));
-    // If there is a newer download, the status already describes that download.
+    // If a newer download has begun, the status already describes that download, so don't replace the status.
     if (this._gate === this._passedGate) this._setStatus({ state: "error", message: messageOf(failure) });
     void outcomeOf(async () => this._afterFailedInstall());
   }

@@ -30,7 +30,7 @@ export function isMarkedBad(dir: string, onExpired: () => void): boolean {
   return false;
 }
 
-/** Returns the version that was the last to get ready. Newer versions haven't shown yet that they work. */
+/** Returns the version that last started successfully. Newer versions haven't run yet, so they may not work. */
 export function lastRun(found: readonly { version: string; dir: string }[]): string | undefined {
   const ran = found.filter(({ dir }) => hasRun(dir)).sort((a, b) => timeOf(b.dir, RAN) - timeOf(a.dir, RAN));
   return ran[0]?.version;

@@ -5,7 +5,7 @@ import type { WhaleHttpResponse } from "../../page-api/types";
 import { IS_PACKAGED } from "../config";
 import { decodeBase64 } from "./base64";
 
-/** Set by the build. False in every packaged build. */
+/** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
 /**

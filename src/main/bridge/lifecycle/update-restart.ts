@@ -27,7 +27,7 @@ async function restart(manager: LifecycleManager, version: string, hasEnded: () 
     if (hasEnded()) return overtaken;
     await manager.start();
   } catch (error) {
-    // The start failed because of a sign-out, so the new version isn't to blame.
+    // If a sign-out or a shutdown has begun, the start failed for this reason, not because of the new version.
     if (hasEnded()) return overtaken;
     console.error("[bridge] restart for update failed:", messageOf(error));
     // The manager no longer uses the failed version, so this starts the version before it.
