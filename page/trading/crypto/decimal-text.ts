@@ -51,7 +51,10 @@ export function floorToPrecisionAndStep(value: unknown, precision: number, step:
   return result > 0 ? result : null;
 }
 
-/** Rounds down to a multiple of `step`, in whole units of 1/`scale`. Returns null if `step` is less than one unit. */
+/**
+ * Rounds down to a multiple of `step`. Calculates in units of 1/`scale`, because whole numbers have no rounding errors.
+ * Returns null if `step` is less than half a unit.
+ */
 function floorToUnits(value: number, step: number, scale: number): number | null {
   const units = Math.round(step * scale);
   return units > 0 ? (Math.floor(Math.round(value * scale) / units) * units) / scale : null;

@@ -4,7 +4,7 @@ import { formatMoney, formatPrice, formatSize } from "../../ui/format";
 
 type Maybe = number | null | undefined;
 
-/** Returns the profit of the closed parts of an open position, with funding and fees. Null if a figure is missing. */
+/** Returns the profit of the closed parts of an open position, after funding and fees. Null if a figure is missing. */
 export function netRealizedPnl({ achievedProfits, totalFee, deductedFee }: Partial<CryptoPosition>): number | null {
   const [profit, funding, fees] = [achievedProfits, totalFee, deductedFee].map(finiteOrNull);
   return profit == null || funding == null || fees == null ? null : profit + funding - fees;

@@ -13,7 +13,7 @@ export interface MakerEntrySettings {
   /** How long the run may take to open a position, in seconds. 0 turns this limit off. */
   geduldSek: number;
   geduldSekSchliessen: number;
-  /** The run ends when the price has moved this far away since the start, in percent. Null means no limit. */
+  /** The run ends when the price has got worse by this many percent since the run's start. Null means no limit. */
   maxAbstandProzent: number | null;
   nachAblauf: "liegenlassen" | "abbrechen";
   abstandTicks: number;

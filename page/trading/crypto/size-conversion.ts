@@ -26,7 +26,7 @@ interface Factors {
   contract: number;
 }
 
-/** Converts one unit into another. `missing` is the error if the price or the contract size is needed, but missing. */
+/** How to convert one unit into another. `missing` is the error text if one of the values in `needs` isn't known. */
 interface Way {
   size: (amount: number, factors: Factors) => number;
   needs?: readonly (keyof Factors)[];

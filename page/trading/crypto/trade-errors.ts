@@ -58,7 +58,7 @@ export function tradeErrorKey(httpStatus?: number | null, code?: string | null):
 export function tradeErrorKeyOf(error: unknown): string {
   const refusal = refusalOf(error);
   if (refusal) return tradeErrorKey(refusal.status, refusal.code);
-  // The answer came from a gateway or firewall and not from the server, or it was unreadable.
+  // If there was an answer, it came from a gateway or firewall and not from the server, or it was unreadable.
   return statusOf(error) ? "exchangeUnreachable" : "unknown";
 }
 

@@ -3,7 +3,7 @@ import { createPersistedStore } from "../../state/storage/create-store";
 import { worldTime } from "../../state/when";
 import { type TrancheState, updateTranchen } from "./tranchen";
 
-/** Which parts of the position's entries are shown on the chart. */
+/** How the chart shows a position's entries (the fills that opened or enlarged the position). */
 export interface TranchenView {
   /** Shows a line at the price of each entry. */
   linien: boolean;

@@ -1,7 +1,7 @@
 /** An increase of a position, estimated from the position sizes that were reported to the page. */
 export interface Tranche {
   id: string;
-  /** When the increase was reported. */
+  /** When the increase of the position was reported. */
   zeitMs: number;
   /** The market price at that time. The price of the fill itself isn't known. */
   preis: number;
@@ -10,7 +10,7 @@ export interface Tranche {
 }
 
 export interface TrancheState {
-  /** The oldest increase comes first. */
+  /** The increases of the position, oldest first. */
   tranchen: readonly Tranche[];
   /** The last reported size of the position; 0 if there is no position. */
   letzteMenge: number;

@@ -23,6 +23,8 @@ import type { WayOut } from "./way-out";
 type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { size?: number };
 
 /**
+ * The order that closes a position, or the reason why there is none.
+ *
  * - `closes`: how many coins will be closed in total. If the whole position is closed, this includes the coins that
  *   active maker runs were to close and haven't closed yet.
  * - `fault`: the key of the text that says why the position can't be closed.
@@ -33,7 +35,7 @@ export type CloseTerms =
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, fault: `cryptoTrade.err.${errorKey}` }) as const;
 const NO_RULE = refused("closeRuleUnavailable").fault;
 
-/** Returns the order that would be sent now. Questions also use this function, so that they show what will be sent. */
+/** Returns the order that would close the position now. Used for questions to the user as well as for sending. */
 export function closeTerms(
   position: Closable,
   { exchange, menge, sofort = false }: Pick<CloseRequest, "exchange" | "menge" | "sofort">,
@@ -59,7 +61,7 @@ export function closeTerms(
   return { ...order, isMaker, closes: Math.min(withoutDust(closes), position.size ?? closes) };
 }
 
-/** Returns the current `closeTerms` while a question is open, because rules, settings and runs can change meanwhile. */
+/** Returns `closeTerms`, and renders again when the pair's rules, the maker settings or the maker runs change. */
 export function useCloseTerms(position: Closable, request: Parameters<typeof closeTerms>[1]): CloseTerms {
   useRuleOf(request.exchange, position.symbol, "futures");
   MakerEntryStore();
@@ -137,11 +139,11 @@ type TermsNow =
 /** Returns the order to send. Loads positions and rules only if the last known ones aren't enough, to lose no time. */
 async function termsNow(request: CloseRequest, last: Closable | undefined): Promise<TermsNow> {
   const { exchange, symbol, menge } = request;
-  // Block the position during the request, so that another press doesn't start a second close.
+  // During the request, treat the position as being closed, so that another press doesn't start a second close.
   const lookUp = (ask: () => Promise<unknown>) => whileFree(placeOf(request), { action: "close" }, ask);
   let position = last;
-  // If too few coins seem to be available, a maker run that has just ended may have reserved them. So request the
-  // positions again.
+  // If too few coins seem to be available, the list of positions may be outdated: a maker run that has just ended may
+  // have released its coins since. So request the positions again.
   if (!position || Number(menge) > freeOf(position)) {
     const answer = knownCryptoPositions(exchange);
     await lookUp(() => answer);
@@ -156,8 +158,8 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     terms = closeTerms(position, request);
   }
   if (!terms.ok) return { ok: false, fault: t(terms.fault) };
-  // Compare with the size of the whole position, not with the available coins. If a maker run is closing a part of the
-  // position, the user can close all available coins, and the run must go on.
+  // Closing all of the position also stops its maker runs. So compare with the size of the whole position, not with the
+  // available coins: a run that is closing the other coins must go on.
   const isAll = menge === undefined || Number(terms.body.size) === withoutDust(position.size ?? 0);
   return { ...terms, position, isAll };
 }

@@ -2,7 +2,6 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { HoldSide } from "../orders/order-lines";
 import { amountToClose, type CloseRequest, positionToClose } from "./closing-order";
 
-/** The name under which charts use `closePosition`. */
 export { closePosition as dispatchCloseRequest } from "./close-position";
 
 interface OwnPositions {

@@ -52,7 +52,10 @@ export const positionToClose = (
       (cTime == null || String(one.cTime) === String(cTime)),
   );
 
-/** How many coins were closed since the list with this position object arrived. The next list has new objects. */
+/**
+ * For each position in the last received list: how many of its coins were closed since the list arrived. The next list
+ * contains new objects, so the count starts again.
+ */
 const closedSinceList = new WeakMap<object, number>();
 
 /**
@@ -75,7 +78,7 @@ export function freeOf(position: Pick<CryptoPosition, "available">): number {
   return left > 0 ? left : all;
 }
 
-/** Returns the number of coins to close, at most `held`. Default: `held`. Null if the amount is invalid. */
+/** Returns how many coins to close: `asked`, but at most `held`. Without `asked`, all of them. Null if invalid. */
 export function amountToClose(asked: string | undefined, held: number): string | null {
   const available = withoutDust(held);
   const amount = asked === undefined ? available : Number(asked);

@@ -35,7 +35,7 @@ export interface Move extends Pair {
   /** True if the order opens a leveraged position or enlarges one. */
   isLeveraged: boolean;
   question: string;
-  /** The message after the move. */
+  /** The message after a successful move. */
   done: string;
   /** Says that the old order was cancelled. Shown if the state of the new order is unclear. */
   gone: string;

@@ -55,7 +55,7 @@ async function change(command: PositionPlanCommand, panelId: string): Promise<vo
   const pressedAt = steadyNow();
   const isFree = await whileFree(placeOfPlan(exchange, orderId), { action: "modify" }, async () => {
     await Promise.all([sendExchangeCommand(command, { panelId, pressedAt, done: () => "" }), wait(LOCKED_MS)]);
-    // Keep the line locked until the list was loaded again, because the line shows the old price until then.
+    // Keep the line locked until the stops and targets were loaded again. Until then, the line shows the old price.
     for (let look = 1; look <= LOOKS && !(await refreshPositionTpsl(exchange)); look++) await wait(ASK_AGAIN_MS);
   });
   if (isFree) return;

@@ -9,7 +9,7 @@ interface Sale {
   symbol: string;
   /** The number of coins. */
   size: string;
-  /** The limit price. Default: the market price. */
+  /** The limit price. Without it, the coins are sold at the market price. */
   price?: string;
 }
 

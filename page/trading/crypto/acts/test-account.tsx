@@ -178,7 +178,7 @@ export function testAccount() {
   };
 }
 
-/** A caller for which no warning has to be confirmed. */
+/** The second argument of `closePosition` for a close from the chart. No warning has to be confirmed. */
 export const ASKER: CloseAsker = {
   place: "the pill on the chart",
   panelId: "c1",

@@ -4,7 +4,7 @@ import { useT } from "../../../texts";
 import { Button, classes, formatSize, gainClass, IconButton } from "../../../ui";
 import styles from "./TranchenList.module.css";
 
-/** One entry of a position, shown like a position of its own. */
+/** One entry of a position (a fill that opened or enlarged the position), shown like a position of its own. */
 export interface TrancheItem {
   id: string;
   seite: "long" | "short";
@@ -12,7 +12,7 @@ export interface TrancheItem {
   menge: number;
   label: string;
   wert?: { text: string; positiv: boolean };
-  /** Says what happens when this entry is closed. */
+  /** The tooltip of the button that closes this entry. */
   title: string;
 }
 
@@ -27,7 +27,7 @@ export interface TrancheGap {
 interface Props {
   eintraege: readonly TrancheItem[];
   luecken?: readonly TrancheGap[];
-  /** True if the server doesn't support entries. */
+  /** True if the server can't tell which fills opened or enlarged the positions. */
   quelleFehlt?: boolean;
   onSchliessen: (id: string) => void;
 }

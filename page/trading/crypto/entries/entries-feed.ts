@@ -11,7 +11,7 @@ import { exchangeKey } from "../pair/account-news";
 export type EinstiegeStand =
   | { art: "laedt" }
   | { art: "da"; antwort: CryptoEntriesAnswer }
-  /** The server doesn't support entries, or no pair is known. */
+  /** The server doesn't support the request for entries, or no pair is given. */
   | { art: "nicht_verfuegbar" }
   | { art: "fehler"; text: string };
 

@@ -25,7 +25,7 @@ export function trimEinstiegeToPosition(entries: readonly Einstieg[], size: numb
   return kept;
 }
 
-/** Returns the server's answer, adjusted to the current sizes of the positions. */
+/** Returns the entries from the server's answer, adjusted to the current sizes of the positions. */
 export function entriesNow({ seiten }: CryptoEntriesAnswer, sizes: SideSizes): CryptoEntriesAnswer {
   return { seiten: seiten.map((side) => sideNow(side, sizes[side.seite])) };
 }

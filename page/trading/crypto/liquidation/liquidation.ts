@@ -1,8 +1,8 @@
 import { isPositive } from "../../../state/numbers";
 
 /**
- * The maintenance margin for estimates, as a share of the position's value. Exchanges give the real liquidation price
- * only for open positions.
+ * The maintenance margin that is assumed if the real one isn't known, as a share of the position's value. Needed to
+ * estimate the liquidation price of a planned position, because exchanges give this price only for open positions.
  */
 export const MAINTENANCE_RATE_DEFAULT = 0.004;
 
@@ -118,6 +118,5 @@ const none = (reason: NoPreviewReason) => ({ mode: "none", reason }) as const;
 const finiteOr = (value: number | null | undefined, fallback: number) =>
   typeof value === "number" && Number.isFinite(value) ? value : fallback;
 
-/** Returns the distance of the price from the reference, in percent. Negative if the price is lower. */
 export const signedDistancePercent = (price: number, reference: number): number | null =>
   Number.isFinite(price) && isPositive(reference) ? ((price - reference) / reference) * 100 : null;

@@ -20,7 +20,7 @@ export interface PlannedPosition {
 }
 
 export interface PlannedLiquidation {
-  /** The liquidation price. Null if there is none to show. */
+  /** The liquidation price. Null if there is none, or if it can't be calculated. */
   price: number | null;
   isRough: boolean;
   preview: LiquidationPreview;
@@ -69,7 +69,7 @@ export function marginModeOf(mode: string | null | undefined): "crossed" | "isol
   return mode === "isolated" ? "isolated" : null;
 }
 
-/** Returns null if the exchange's data isn't enough for an exact calculation. */
+/** Calculates the exact liquidation price with cross margin. Null if the exchange's data isn't enough for that. */
 function crossProjection(plan: PlannedPosition, ofPair: readonly CryptoPosition[]): { price: number | null } | null {
   const balance = finiteOrNull(plan.positions?.konto?.guthabenUsdt);
   const named = ofPair.find(({ liquidationPrice }) => isPositive(liquidationPrice ?? 0))?.liquidationPrice;

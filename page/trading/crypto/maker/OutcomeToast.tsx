@@ -31,7 +31,7 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
   const isSeen = useWindowSeen();
   const [isHovered, setHovered] = useState(false);
   const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, placeOfRun(runKey)), "close"));
-  /** True if the user has closed the whole position while this run was still enlarging it. */
+  /** True if the user wanted to close the whole position while this run was still opening or enlarging it. */
   const [wantsOut, setWantsOut] = useState(false);
   const { art, zeitMs } = outcome;
   const dismiss = () => dismissEnd(id);
@@ -128,7 +128,7 @@ function titleOf(
   const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
   if (art === "teilgefuellt") return t("makerLauf.ausTeilweise", { ...values, gefuellt: gefuellt ?? "—" });
   if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
-  // Don't say that nothing was closed, because that isn't certain.
+  // If it isn't certain that nothing was opened or closed, don't say so.
   if (isUnknownEnd(outcome) || (isClose && left?.state !== "held"))
     return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
   return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);

@@ -40,7 +40,7 @@ function Lines({ symbol, keys, aktion, position }: LinesProps) {
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
     if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
     if (!outcome || isDismissed || (position && !isOpenedWith(outcome, position))) return null;
-    // A run that has failed at its start is only shown in its notice.
+    // Until the run has moved its order for the first time, a failure is only shown in the notice about the run's end.
     if (outcome.art === "fehler" && outcome.schritte === 0) return null;
     return (
       <div key={id} className={styles.line}>

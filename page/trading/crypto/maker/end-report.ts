@@ -1,7 +1,7 @@
 import { formatOrderSize } from "./maker-step";
 import type { MakerEndReason, MakerFinalReport } from "./run-types";
 
-/** If not more than this is left, the amount counts as filled, because calculations have rounding errors. */
+/** An unfilled amount up to this limit counts as 0, because calculations have rounding errors. */
 export const MAKER_EPSILON = 1e-9;
 
 interface RunEnd {

@@ -152,7 +152,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     return false;
   }
 
-  /** Returns true if a new order was placed. */
+  /** Cancels the order, and places a new one at the price `preis`. Returns true if the new order was placed. */
   async function move(preis: number): Promise<boolean> {
     if (!order) return false;
     const state = await lookAtOrder(boerse, order);

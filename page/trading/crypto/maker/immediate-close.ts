@@ -10,7 +10,7 @@ export function placeOfRun(runKey: string): CommandPlace {
   return { account: accountOf(exchange), symbol, side };
 }
 
-/** Returns a request to close the coins that a run hasn't closed, at the market price. Null if `runKey` is invalid. */
+/** Returns a request that closes the rest of a run's amount at the market price. Null if `runKey` is invalid. */
 export function restRequest(
   runKey: string,
   { rest, menge, cTime }: Pick<MakerRunOutcome, "rest" | "menge" | "cTime">,
@@ -21,7 +21,7 @@ export function restRequest(
 }
 
 /**
- * Returns what must follow after a run has ended, if the user wanted to close the whole position a moment before:
+ * Returns what must follow after a run has ended, if the user wanted to close the whole position shortly before:
  * - "close": close the coins that the run was to close and hasn't closed. This is never returned while an order of the
  *   run may still be in the market.
  * - "tell": tell the user what an opening run has filled since, because the user hasn't seen that amount yet.

@@ -15,14 +15,15 @@ import { followServerRun, listServerRuns, type ServerRunName } from "./server-ru
 
 const ASK_EVERY_MS = 5000;
 const ASK_SLOWEST_MS = 60_000;
-/** An order arrives within a minute or never. So after this many answers without the order, it doesn't exist. */
+/** An order reaches the exchange within a minute or never. So after this many answers without it, it doesn't exist. */
 const MISSING_ORDER_ANSWERS = 12;
 
-/** Follows the maker runs, and their orders, that may still have been active when the last page or session ended. */
+/** Continues to watch maker runs of the last page or session that may be active or have an order in the market. */
 export function resumeMakerRuns(): undefined {
   for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) {
     if (makerRunStoppers.has(id)) continue;
-    // The run may still be active. Show it before the server answers, so that no second run can start beside it.
+    // If the run may still be active on the server, show it before the server answers. Otherwise, a second run could
+    // be started for the same position.
     if (run.server && !run.grund) showGoing(id, run);
     else noteRun(id, { key: run.key, outcome: run.read, isDismissed: run.isDismissed ?? false });
     startCheck(id, run);
@@ -97,7 +98,10 @@ function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: strin
   leaveOpen(id, placesInTheWay(command), t("trade.mayStillRun", { command: nameOfCommand(command) }));
 }
 
-/** If the server doesn't know the run after this time, its start never arrived. The computer's sleep isn't counted. */
+/**
+ * If the server doesn't know the run after this time, the request to start the run never arrived. The computer's sleep
+ * isn't counted.
+ */
 const START_ON_ITS_WAY_MS = 60_000;
 
 /** Looks for a maker run on the server, if the request to start it was never answered. */
@@ -106,7 +110,7 @@ function findOnServer(id: string, run: OpenRun, kennung: string): void {
   askBeforeNext(id, run, run.menge);
   makerRunStoppers.set(id, () => {
     changeOpenRun(id, { isStopWanted: true });
-    // The run is stopped as soon as it is found. Until then, it doesn't prevent other commands.
+    // The run is stopped as soon as it is found. Until then, tell the user that it can't be stopped.
     reportStopFailed(id, run);
   });
   const poll = startPoll({
@@ -163,7 +167,7 @@ function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
   if (runOf(id)?.isDismissed) forgetRun(id);
 }
 
-/** Returns why the order no longer follows the price. */
+/** Returns why the run's order no longer follows the price. */
 function reasonOf(id: string): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
   const { grund, isStopWanted } = openRun(id) ?? {};
   if (isStopWanted) return "abbruch";

@@ -48,7 +48,7 @@ export function changeRun(id: string, patch: Partial<MakerRun>): void {
 
 export const forgetRun = (id: string): void => RunsStore.setState(({ runs: { [id]: _gone, ...runs } }) => ({ runs }));
 
-/** The functions that stop the runs, by the runs' ids. Only runs that this page follows are included. */
+/** The functions that stop the maker runs, by the runs' ids. */
 export const makerRunStoppers = new Map<string, () => void>();
 
 /**
@@ -130,7 +130,7 @@ export function parseMakerRunKey(key: string): { exchange: string; symbol: strin
 /** Returns the run's exchange, pair and side as the log shows them, such as "bitget BTCUSDT long". */
 export const protocolPlaceOf = (key: string): string => key.replaceAll("|", " ");
 
-/** Returns "maker" if a maker run must place the order, and "blockieren" if another run prevents the order. */
+/** Returns "maker" if a maker run must fill the order, and "blockieren" (block) if another run prevents that. */
 export function makerMode(order: {
   aktiv: boolean;
   istMarkt: boolean;

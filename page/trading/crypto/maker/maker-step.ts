@@ -25,7 +25,7 @@ interface FollowState extends Pick<FollowSettings, "geduldSek" | "maxAbstandProz
 export function makerStep(state: FollowState, n: number): MakerDecision {
   const { jetztMs, startMs, geduldSek, maxAbstandProzent, startPreis, aktuellerPreis, orderPreis, seite, tick } = state;
   if (geduldSek > 0 && jetztMs - startMs >= geduldSek * 1000) return { art: "aufgeben", grund: "zeit" };
-  // Without a current price, it isn't known whether the price has moved too far away.
+  // If the current price isn't known, the run goes on, because the price may not have moved too far away.
   const isFar = (max: number) => aktuellerPreis > 0 && adverseMovePercent(seite, startPreis, aktuellerPreis) >= max;
   if (maxAbstandProzent && maxAbstandProzent > 0 && isFar(maxAbstandProzent))
     return { art: "aufgeben", grund: "abstand" };
@@ -54,7 +54,7 @@ export function makerTargetPrice(seite: MakerSide, price: number, tick: number, 
   return target > 0 ? target : null;
 }
 
-/** Returns how far the price has moved away from a buy or sell order since the start, in percent. */
+/** Returns by how many percent the price has got worse since the start: higher for a buy order, lower for a sale. */
 export function adverseMovePercent(seite: MakerSide, start: number, current: number): number {
   if (!(start > 0)) return 0;
   return ((seite === "long" ? current - start : start - current) / start) * 100;

@@ -13,7 +13,7 @@ export interface OpenRun {
   schritte: number;
   /** The last order that the page placed itself, without a run on the server. */
   order?: PlacedOrder;
-  /** Only set if the server follows the price. */
+  /** Only set for a run on the server, and already set before the request to start the run is sent. */
   server?: ServerRunName | undefined;
   /** True if the user has stopped the run. The server may not know this yet. */
   isStopWanted?: boolean;

@@ -15,13 +15,16 @@ export const MAKER_END_REASONS = [
   "fehler",
 ] as const;
 
-/** "fenster_zu": the page that followed the order has ended. Only the next page can report this. */
+/** "fenster_zu": the page that moved the order along with the price has ended. Only the next page can report this. */
 export type MakerEndReason = (typeof MAKER_END_REASONS)[number] | "fenster_zu";
 
 export type MakerSide = "long" | "short";
 export type MakerAction = "open" | "close";
 
-/** A maker run may report "laeuft" many times. Every other kind is its last report. Amounts are strings, in coins. */
+/**
+ * A report of a maker run (a limit order that follows the price). "laeuft" (active) can be reported many times. Every
+ * other kind is the run's last report. Amounts are strings, in coins.
+ */
 export type MakerRunReport =
   | { art: "laeuft"; orderPreis: number | null; anpassungen: number; seitMs: number; restMenge: string }
   | MakerFinalReport;
@@ -52,7 +55,7 @@ export interface MakerRunRequest {
   /** Returns the newest price of exactly this pair, or null if it isn't known. */
   kurs(): number | null | undefined;
   einstellungen: MakerEntrySettings;
-  /** Added to every order that the page places itself. */
+  /** The user's confirmations of warnings. They are added to every order that the page places itself. */
   extra: { leverage_acknowledged?: boolean; unverified_acknowledged?: boolean };
   idempotenzKey(): string;
   melde(report: MakerRunReport): void;

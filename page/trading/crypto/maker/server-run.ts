@@ -34,7 +34,7 @@ export interface ServerRunOptions {
   leverageAcknowledged?: boolean;
   unverifiedAcknowledged?: boolean;
   meldeOrt?(ort: MakerPlace): void;
-  /** Called before the start is sent, and again when the server has sent the run's id. */
+  /** Called before the request to start the run is sent, and again when the server has sent the run's id. */
   merkeLauf?(run: ServerRunName): void;
   warte?(ms: number): Promise<unknown>;
 }

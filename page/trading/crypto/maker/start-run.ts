@@ -20,7 +20,7 @@ export interface MakerLaunch {
 
 /**
  * Starts a maker run. Start all runs with this function, because it also updates the list of runs and the log, and
- * stores what the next page must know. Never throws. Returns a function that stops the run.
+ * stores the run, so that it can be found after a reload. Never throws. Returns a function that stops the run.
  */
 export function startMakerRun(
   request: Omit<MakerRunRequest, "melde" | "merkeOrder">,

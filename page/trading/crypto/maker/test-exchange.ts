@@ -35,7 +35,7 @@ export function testExchange(
     book,
     now: 0,
     price: 100 as number | null,
-    /** Called each time after some time has passed. */
+    /** Called after each pause of the run. Only these pauses let the simulated time pass. */
     onTime: () => {},
     filled: () => Number(book.reduce((sum, order) => sum + order.gefuellt, 0).toFixed(8)),
     live: () => book.filter(({ status }) => status === "live" || status === "partially_filled"),

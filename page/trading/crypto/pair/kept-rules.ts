@@ -47,7 +47,7 @@ export function keepUnlisted(exchange: string, pair: string, market: Market): vo
 
 // Declare these as functions, because the store calls them while this file is still being loaded.
 
-/** Leaves out `online`, because trading may have been suspended or resumed since the rules were stored. */
+/** Returns the stored rules without `online`, because trading may have been suspended or resumed since then. */
 function readRule(stored: unknown): CryptoSymbolRule | undefined {
   if (!isRule(stored)) return undefined;
   const { online: _, ...rule } = stored;

@@ -26,7 +26,7 @@ export interface PairFact<T> {
 interface FactOptions<T> {
   about: AccountTopic;
   ask(place: PairPlace): Promise<T>;
-  /** Returns true for data that rarely changes, such as a pair's rules. Known data of this kind is rarely requested. */
+  /** Returns true for data that rarely changes, such as a pair's rules. Once known, it is rarely requested again. */
   isLasting?(place: PairPlace): boolean;
   restsHidden?: boolean;
 }

@@ -19,7 +19,7 @@ import { keyOf, type PairFact, type PairPlace, pairFact } from "./known";
 export const pairTerms = pairFact({
   about: "terms",
   ask: ({ exchange, market, symbol = "" }) => readMeta(exchange, symbol, market),
-  // On the spot market, this is only the rules and nothing about the account, so it rarely changes.
+  // On the spot market, the answer contains only the pair's rules and nothing about the account, so it rarely changes.
   isLasting: ({ market }) => market === "spot",
 });
 
@@ -54,7 +54,7 @@ export const spotFills = pairFact({
   restsHidden: true,
 });
 
-/** Subscribes to the data while the component is shown. Does nothing if `place` is null. */
+/** Subscribes to a pair's data while the component is shown. If `place` is null, nothing is requested. */
 export const useKnown = <T>(fact: PairFact<T>, place: PairPlace | null): Known<T> =>
   useReports<Known<T>>(place?.exchange ? keyOf(place) : null, UNKNOWN, (tell) =>
     place ? fact.subscribe(place, tell) : undefined,

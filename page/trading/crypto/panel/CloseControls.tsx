@@ -20,7 +20,7 @@ export interface CloseControlsProps extends Pick<FormProps, "onChange"> {
   source: CryptoSource;
   position: CryptoPosition;
   desk: DeskNow;
-  /** The question that is open now. The panel shows only one question at a time. */
+  /** The close that the user is being asked to confirm. Null if there is none. Only one question is open at a time. */
   asked: AskedClose | null;
   onAsk: (asked: AskedClose | null) => void;
 }

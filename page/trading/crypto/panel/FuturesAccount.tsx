@@ -6,7 +6,7 @@ import styles from "./CryptoPanel.module.css";
 import { colourOf, Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** Shows the futures account. Its profit or loss includes the positions of the panel's pair at the current price. */
+/** Shows the futures account. For the panel's pair, the profit or loss is calculated with the current price. */
 export function FuturesAccount({ source }: { source: CryptoSource }) {
   const t = useT();
   const { account, positions, pair, mark } = useTicket(source);
@@ -46,7 +46,7 @@ export function FuturesAccount({ source }: { source: CryptoSource }) {
 export const positionsOf = ({ positions, pair }: Pick<CryptoSource, "positions" | "pair">): CryptoPosition[] =>
   positions?.futures?.positions.filter(({ symbol }) => symbol === pair) ?? [];
 
-/** Shows the open positions of the pair, because a new order would be in addition to them. */
+/** Shows the open positions of the pair, so that the user doesn't overlook them when placing another order. */
 export function ExistingPositions({ source }: { source: CryptoSource }) {
   const t = useT();
   const { mark, rule } = useTicket(source);

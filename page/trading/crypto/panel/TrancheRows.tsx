@@ -18,7 +18,7 @@ interface TrancheRowsProps {
   entries: CryptoEntriesAnswer;
 }
 
-/** Shows the entries of a position, and the result of each entry at the current price. */
+/** Shows the entries of a position (the fills that opened or enlarged it), each with its current profit or loss. */
 export function TrancheRows({ source, position, entries }: TrancheRowsProps) {
   const t = useT();
   const { holdSide } = position;

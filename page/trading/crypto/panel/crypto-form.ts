@@ -14,7 +14,7 @@ export interface CryptoForm {
   limitPrice: string;
   /** The leverage that the user has chosen. The account may still have another one. */
   leverage: number;
-  /** The typed part of each position that is to be closed, by position key. */
+  /** The amounts that the user has typed to close a part of a position, by position key. */
   closeAmounts: Readonly<Record<string, string>>;
   closeUnits: Readonly<Record<string, "coin" | "usd">>;
 }
@@ -73,7 +73,7 @@ export function changeFormOfPair(
   changeCryptoForm(panelId, { ...kept, ...patch, amounts, typedFor: pair });
 }
 
-/** Returns the market that the panel traded last, and a function that changes it. The choice is stored. */
+/** Returns the market (spot or futures) that the user chose last in the panel, and a function that changes it. */
 export function useMarket(panelId: string): [CryptoMarket, (market: CryptoMarket) => void] {
   const key = `cryptoTrade.markt:${panelId}` as const;
   const [market, setMarket] = useState<CryptoMarket>(() => (readText(key) === "futures" ? "futures" : "spot"));

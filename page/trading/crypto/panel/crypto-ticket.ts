@@ -36,7 +36,7 @@ export type TicketOrder =
   /** `why` is set if a field doesn't contain a usable number. */
   | { ok: false; errorKey: OrderErrorKey | "leverageUnknown"; why?: NumberFault };
 
-/** Returns the order that would be sent now, or the reason why there is none. */
+/** Returns the order that the panel would send now, or the reason why nothing can be sent. */
 export function orderOf(ticket: CryptoTicket): TicketOrder {
   const { pair: symbol, market, form, rule } = ticket;
   const { orderType, side, spotSide } = form;

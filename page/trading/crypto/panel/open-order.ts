@@ -34,7 +34,7 @@ function sell(asked: PricedTicket, gates: RiskGates): void {
 function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { panelId, exchange } = asked;
   const { source, gates } = desk();
-  // The computer may have slept while a question was open.
+  // The computer may have slept while a question was open. So remove outdated prices.
   dropOldPrices();
   const now = source && ticketOf(source);
   const fault = !now || !isStill(asked, now) ? "trade.ticketChanged" : priceFault(asked, now);

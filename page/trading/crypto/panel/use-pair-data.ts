@@ -47,7 +47,7 @@ export function usePairMeta(
 }
 
 export interface ExchangePositions {
-  /** Null if nothing is known yet, or if the exchange doesn't offer positions. */
+  /** Null if nothing is known yet, or if the exchange isn't connected or doesn't offer positions. */
   reply: CryptoPositionsReply | null;
   state: PositionsFeedState;
 }

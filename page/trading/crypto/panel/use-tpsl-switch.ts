@@ -51,7 +51,8 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       isBusy = false;
       tell({ isBusy });
       // Read the setting again after an error, because the server may have changed it anyway. Also read it again if the
-      // panel left this pair meanwhile (`latest < 0`), because it may have returned and read the old setting.
+      // panel has shown another pair meanwhile (`latest < 0`). If the panel shows this pair again now, it may have read
+      // the setting before the server changed it.
       if (!isTaken || latest < 0) current.current.read();
     };
     current.current = { read, toggle: () => void toggle() };

@@ -83,7 +83,7 @@ export class MarkStream extends PolledTicker<MarkTick | null> {
     this._accept(ticker, requestTime);
   }
 
-  /** Reports a price if both of the exchange's times show that it is current, and if it is newer than the last one. */
+  /** Reports a price unless it is too old by the exchange's clock, or not newer than the last one. */
   private _accept(ticker: Record<string, unknown>, messageTs: unknown): boolean {
     const [mark, last, ts] = [ticker.markPrice, ticker.lastPr, ticker.ts].map(numberOf) as [number, number, number];
     if (!isPositive(mark) || !isPriceOfNow(ts, messageTs, AGE) || ts <= this._lastExchangeTs) return false;

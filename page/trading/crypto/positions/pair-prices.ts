@@ -149,7 +149,7 @@ function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPri
   };
 }
 
-/** Reports the mark price from an open position of the pair. Without a position, it is only known at Bitget. */
+/** Reports the mark price from the exchange's list of positions, or null if the pair has no open position. */
 function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (price: number | null) => void) {
   let isOpen = false;
   let receivedAt = 0;

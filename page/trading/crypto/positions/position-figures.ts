@@ -19,7 +19,7 @@ export const allPositions = (reply: CryptoPositionsReply | null | undefined): Cr
 export const isOpenedWith = (a: Opened, b: Opened): boolean =>
   a.cTime == null || b.cTime == null || String(a.cTime) === String(b.cTime);
 
-/** Returns the exchange's result for the position, adjusted to a newer price. Null if the exchange gave no result. */
+/** Returns the position's profit or loss as given by the exchange, adjusted to the newer `price`. Null if not given. */
 export function livePositionPnl(position: Priced, price: number | null | undefined): number | null {
   const { holdSide, size, markPrice } = position;
   const told = finiteOrNull(position.unrealizedPL);
@@ -29,7 +29,7 @@ export function livePositionPnl(position: Priced, price: number | null | undefin
   return told + ((price as number) - markPrice) * size * direction;
 }
 
-/** Returns the sum of all positions' results. Those of `symbol` are valued at `price`. Null if a result is missing. */
+/** Returns the total profit or loss. Values positions of `symbol` at `price`. Null if it isn't known for a position. */
 export function totalUnrealizedPnl(
   positions: readonly CryptoPosition[] | null | undefined,
   symbol: string,

@@ -18,7 +18,7 @@ export interface PositionsFeedStatus {
 }
 
 interface PositionsNews extends PositionsFeedStatus {
-  /** Null if the exchange doesn't offer positions. Undefined before the first answer. */
+  /** Null if the exchange isn't connected or doesn't offer positions. Undefined before the first answer. */
   reply?: CryptoPositionsReply | null;
 }
 
@@ -27,15 +27,15 @@ const POLL_MS = 3000;
 const POLL_BESIDE_STREAM_MS = 20_000;
 /** The longest pause while the exchange rejects the requests or can't be reached. */
 const SLOWEST_MS = 15_000;
-/** If the next answer is late by this time, the last answer counts as stale. */
+/** If no answer arrives for this much longer than the usual pause, the last answer counts as stale. */
 const LATE_MS = 12_000;
 
 const feeds = new SharedSources(exchangeKey, openFeed);
 
 /**
  * Subscribes to the futures positions, the spot assets and the futures account of an exchange. `listener` gets null if
- * the exchange doesn't offer them. After a failure, the last answer stays, and only the feed's status shows that it is
- * stale.
+ * the exchange isn't connected or doesn't offer them. After any other failure, the last answer stays, and only the
+ * feed's status shows that it is stale.
  */
 export function subscribeCryptoPositions(
   listener: (reply: CryptoPositionsReply | null) => void,

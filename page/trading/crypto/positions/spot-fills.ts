@@ -41,7 +41,7 @@ export function computeSpotFillPosition(fills: readonly SpotFill[]): SpotHolding
     } else {
       const sold = baseAmount + inBase;
       const average = held > FILL_EPSILON ? cost / held : 0;
-      // Coins that were transferred to the account have no purchase price, so their sale has no profit.
+      // Coins that were transferred to the account have no purchase price. So don't count their sale as a profit.
       const matched = Math.min(sold, held);
       realizedPnl += ((quote - inQuote) * matched) / sold - average * matched;
       held -= matched;

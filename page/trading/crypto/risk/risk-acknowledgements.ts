@@ -42,7 +42,7 @@ export function isLeverageAcknowledged(key: string | null | undefined): boolean 
   return Boolean(key) && leverageAcknowledgements.has(key as string);
 }
 
-/** If `acknowledged` is false, all confirmations are removed. */
+/** Remembers that the user has confirmed the warning about leverage. If `acknowledged` is false, forgets them all. */
 export function setLeverageAcknowledged(acknowledged: boolean, key?: string): void {
   if (!acknowledged) leverageAcknowledgements.clear();
   else if (key) leverageAcknowledgements.add(key);

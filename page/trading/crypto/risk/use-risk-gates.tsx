@@ -32,7 +32,7 @@ export interface RiskGates {
   withCommunityAck(next: () => void, onDropped?: () => void): void;
   /** Like `withCommunityAck`, but asks the user to accept the risks of leverage. `next` always gets true. */
   withLeverageAck(next: (acknowledged: true) => void, onDropped?: () => void): void;
-  /** Returns the field that reports the confirmation to the server. Call after the question, for each request. */
+  /** Returns the field that tells the server that the user has accepted an untested exchange. Call for each request. */
   communityFlag(): { unverified_acknowledged?: true };
   /** Closes the open question. Call when the question no longer applies. */
   drop(): void;

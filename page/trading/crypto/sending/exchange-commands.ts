@@ -90,8 +90,8 @@ export async function runExchangeCommand(
 }
 
 /**
- * Returns the message for an order that the server had already received. The message says "executed", so it is left out
- * for a limit order, which may still be open.
+ * Returns the message for an order that was sent again after the server had already received it. The message says
+ * "already executed". So for a limit order, which may still be open, returns an empty string.
  */
 const replayText = ({ kind, request }: ExchangeCommand): string =>
   kind === "order" && request.orderType === "market" ? t("cryptoTrade.orderReplay") : "";

@@ -15,13 +15,13 @@ import { type Before, heldBeside, isNewStop, type LearnedOfExchange, type NewSto
  */
 export interface OpenExchangeCommand extends Before {
   command: ExchangeCommand;
-  /** The `accountKey` of the account. If another account is linked later, that account can't tell the outcome. */
+  /** The `accountKey` of the account. If another account is connected later, its data doesn't show the outcome. */
   of?: string | undefined;
   /** The panel that sent the command. */
   panelId: string;
   /** When the command was sent, as a `worldTime`. */
   at: number;
-  /** The cancel of the old stop. It is sent once the exchange has the new stop of this command. */
+  /** Only set for a new stop: the command that cancels the old one. It is sent once the exchange has the new stop. */
   replaces?: CancelCommand | undefined;
 }
 
@@ -112,9 +112,9 @@ async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<bool
 }
 
 /**
- * Call when the exchange has the stop `next`, which replaces the stop `moved`. Perhaps an even older stop, which
- * `moved` had replaced, still has to be cancelled. That is only done while its replacement exists, so `next` becomes
- * its replacement.
+ * Call when the exchange has the stop `next`, which replaces the stop `moved`. An even older stop may still have to be
+ * cancelled, because `moved` had replaced it. An old stop is only cancelled while the stop that replaces it exists. So
+ * from now on, `next` counts as the replacement of the even older stop, too.
  */
 export function passOnOldStops(moved: CryptoPlanOrder, next: NewStop): void {
   for (const [key, { newStop }] of Object.entries(openExchangeCommands.store.getState().commands))

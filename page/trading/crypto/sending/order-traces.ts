@@ -53,7 +53,10 @@ export interface Before {
   fills?: string | undefined;
 }
 
-/** Returns what is known before the command is sent, from the last known lists. No command waits for a new list. */
+/**
+ * Call before the command is sent. Returns the pair's trigger orders or fills from the last received lists, so that the
+ * effect of the command can be found later. No command waits for a new list.
+ */
 export function whatWasThere({ kind, request }: ExchangeCommand): Before {
   const { exchange, symbol } = request;
   if (kind === "plan") {
@@ -70,7 +73,7 @@ export const newStopOf = (request: CryptoPlanOrderRequest, before: readonly Cryp
   held: heldBeside(request, lastCryptoPositions(request.exchange)),
 });
 
-/** What the exchange shows of a command. "none": the command has had no effect so far. "unknown": it isn't known. */
+/** What the exchange's data says about a command. "none": no effect so far. "unknown": the data doesn't show it. */
 export type Trace = LearnedOfExchange | "none" | "unknown";
 
 export async function traceOf(command: ExchangeCommand, key: string, { newStop, fills }: Before = {}): Promise<Trace> {
@@ -90,7 +93,8 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
     // Any other new trigger order may also be the wanted one, because the exchange may have rounded its price or size.
     if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "unknown";
-    // If the price has reached the trigger since, a stop has reduced the position, and an entry has enlarged it.
+    // If the price has reached the trigger since, the order is gone from the list, but it has changed the position: a
+    // stop has reduced the position, and an order that opens one has enlarged it.
     const held = Number(newStop.held);
     const now = Number(heldBeside(request, await readCryptoPositions(exchange)));
     const isUntouched = request.action === "close" ? now >= held : now <= held;
@@ -146,7 +150,7 @@ export const heldBeside = (
   return positions && (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
 };
 
-/** Returns a string that changes with each fill. The held amount isn't enough: a purchase and a sale can cancel out. */
+/** Returns a string that changes with each fill. The held amount can be the same again after a purchase and a sale. */
 const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
   answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 

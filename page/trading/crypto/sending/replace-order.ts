@@ -74,7 +74,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
       outcome = await moveStop(replacement, body, waiting.plans ?? []);
       return;
     }
-    // Without a client order id, only the account shows what was filled until the cancel (see `filledInTheEnd`).
+    // Without a client order id, only the account shows how much was filled until the cancel. So if the account can't
+    // be read, don't cancel the order.
     if (body.kind === "order" && !waiting.clientOid && holdingOf(account, body.request) === null)
       return refuse(t("chartOrder.bestandFehler"));
     const passed = await triggerFaultOf(body);
@@ -106,7 +107,7 @@ async function moveStop(
 }
 
 interface Cancelled {
-  /** The order that was to replace the cancelled one. */
+  /** The new order as planned before the cancel. If more of the old order was filled since, a smaller one is placed. */
   planned: ExchangeCommand;
   /** The account before the cancel. */
   account: CryptoPositionsReply | null;
@@ -159,7 +160,7 @@ interface Waiting {
 
 const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));
 
-/** Returns the old order, or null if it is no longer open. */
+/** Returns the order that the command is to cancel. Null if that order is no longer open. */
 async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | null> {
   const { symbol, exchange, orderId } = request;
   if (kind === "cancelPlan") {
@@ -185,7 +186,7 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
   return { size: numberOf(order.size), filled: isPositive(filled) ? filled : 0, clientOid: order.clientOid };
 }
 
-/** The time limit for requesting a list, because the user waits for the move. */
+/** The time limit for requesting a list while the user waits for an order to be moved. */
 const LIST_LIMIT_MS = 2000;
 const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;

@@ -93,7 +93,7 @@ async function judgePlanChange(
 
 const RAN = { what: "ran" } as const;
 
-/** Returns the success message. It is empty after a deletion, because the line on the chart disappears. */
+/** Returns the message after a stop or target was moved. Empty after a deletion: its line disappears from the chart. */
 function doneText({ kind, request }: PositionPlanCommand): string {
   if (kind === "deletePlan") return "";
   const { triggerPrice: price } = request;

@@ -43,7 +43,7 @@ export interface CommandPress {
   failed?: (outcome: ExchangeOutcome) => string | null;
   /** True if the user knows that an earlier command may still run, and wants to send this one anyway. */
   isWanted?: boolean;
-  /** Called if the user wants to send the command although an earlier one may still run. Must repeat all checks. */
+  /** Called if the user accepts that an earlier command may still run. Must start the action again, with all checks. */
   onWanted: () => void;
   /** A last check just before the command is sent. Returns the reason not to send it, or null. */
   lastLook?: () => Promise<string | null>;
@@ -190,7 +190,7 @@ const unclearUntilGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
 
 const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNoch") }) as const;
 
-/** The keys of the commands that are being sent now. `sendExchangeCommand` shows their outcomes itself. */
+/** The keys of the commands that are being sent now. `resumeExchangeCommands` skips them, to not show them twice. */
 const keysBeingSent = new Set<string>();
 
 /**

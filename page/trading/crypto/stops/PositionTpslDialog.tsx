@@ -14,7 +14,7 @@ export const TPSL_PERCENT_OPTIONS = [25, 50, 75, 100] as const;
 export interface PositionTpslDialogProps {
   symbol: string;
   kind: "tp" | "sl";
-  /** The price to start with, for example the price to which the user has dragged a line. */
+  /** The trigger price until the user types another one, for example the price to which a line was dragged. */
   triggerPrice: number;
   position: CryptoPosition;
   /** Null while the pair's rules aren't known. */

@@ -14,7 +14,7 @@ const feeds = new SharedSources(exchangeKey, openFeed);
 
 /**
  * Subscribes to the stops and targets that the exchange stores for positions. `listener` gets null if the exchange
- * doesn't offer them. After a failure, the last list stays valid.
+ * isn't connected or doesn't offer them. After any other failure, `listener` isn't called.
  */
 export const subscribePositionTpsl = (
   listener: (plans: readonly PositionTpslPlan[] | null) => void,
@@ -56,7 +56,7 @@ export const liesAbove = (kind: "tp" | "sl", holdSide: CryptoPosition["holdSide"
   (kind === "tp") === (holdSide === "long");
 
 function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] | null) => void) {
-  /** The `refresh` calls that need a new request. `asked` contains those that wait for the running request. */
+  /** The `refresh` calls that wait for the next request. `asked` contains those that wait for the running request. */
   let waiting: ((isTold: boolean) => void)[] = [];
   let asked: typeof waiting = [];
   const settle = (isTold: boolean) => {

@@ -24,7 +24,7 @@ export interface TpslPlace {
 
 type RecordPlace = Omit<TpslPlace, "position"> & { position: Pick<CryptoPosition, "holdSide"> };
 
-/** The same records in memory, because they can't be stored if the storage is full. */
+/** The same records as in the storage. They are also kept in memory, because writing fails if the storage is full. */
 const inMemory = new Map<string, TpslUnclearRecord>();
 
 /** Returns the unclear stop or target of the position. A record for an earlier position is deleted. */
@@ -49,8 +49,8 @@ export function forgetUnclear(place: RecordPlace): void {
 }
 
 /**
- * Call for each stop and target that the exchange has. If `plan` has the values of the unclear one, the exchange has
- * received it. So its record is deleted, and the next stop or target is sent as a new one.
+ * Call for each stop and target that the exchange has. If one that was sent without a clear answer has the same price
+ * and size as `plan`, the exchange has received it. So its record is deleted, and the next request gets a new key.
  */
 export function settleUnclear(plan: PositionTpslPlan, kind: TpslPlace["kind"], exchange: TpslPlace["exchange"]): void {
   const place = { exchange, symbol: plan.symbol, position: plan, kind };

@@ -26,7 +26,7 @@ export const RETRYABLE_TPSL_ERRORS: readonly string[] = [
 
 export interface TpslOrderInput extends TpslPlace {
   position: CryptoPosition;
-  /** The price to start with, for example the price to which the user has dragged a line. */
+  /** The trigger price until the user types another one, for example the price to which a line was dragged. */
   triggerPrice: number;
   /** Null while the pair's rules aren't known. Until then, nothing can be sent. */
   rule: TpslRule | null;
@@ -35,13 +35,13 @@ export interface TpslOrderInput extends TpslPlace {
 
 export interface TpslOrder {
   draft: TpslDraft;
-  /** The text in the price field. */
+  /** The text in the price field. Null while there is no valid price. */
   priceText: string | null;
   setPriceText: (text: string) => void;
   percentText: string;
   setPercentText: (text: string) => void;
   isSaving: boolean;
-  /** True if the last attempt is unclear. Only the same stop or target can then be sent again. */
+  /** True if it isn't known whether the exchange has the stop or target. It can then only be sent again unchanged. */
   isLocked: boolean;
   /** Why the last attempt has failed. */
   fault: string | null;
@@ -101,7 +101,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const trigger = Number(record.triggerPriceStr);
       const found = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise, closes: position });
       if (found?.isPassed && unclear) {
-        // The price has passed the unclear stop, so it can't be sent again. Forget it, so that a new one can be sent.
+        // The price has passed the trigger, so this stop can't be sent again. Forget it, so that a new one can be sent.
         forgetUnclear(input);
         change({ unclear: null });
       }
