@@ -17,7 +17,7 @@ export async function askFitting<T>(ask: (size: number) => Promise<T>, size: num
   return askFitting(ask, Math.max(least, Math.floor(size / 2)), least);
 }
 
-/** Loads the rows of the last `days` days, or of fewer days if one answer can't hold them. `missing` then says so. */
+/** Loads the rows of the last `days` days. If one answer can't hold them, loads fewer days, and `missing` says so. */
 export const askDays = <T>(ask: (days: number) => Promise<readonly T[]>, days: number): Promise<PartialList<T>> =>
   askFitting(
     async (fitting) => ({

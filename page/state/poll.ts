@@ -7,15 +7,15 @@ type Pause = number | (() => number);
 
 export interface PollSource<T> {
   /**
-   * The pause between an answer and the next request. A function is called before each pause. Without `everyMs`, the
-   * poll ends after the first answer.
+   * The pause between an answer and the next request, in ms, or a function that returns the length of the next pause.
+   * Without `everyMs`, the poll ends after the first answer.
    */
   everyMs?: Pause;
   /** The shortest pause after a failure. Default: `everyMs`, or 2500 ms if `everyMs` isn't set. */
   retryMs?: Pause;
   /**
-   * The pause doubles with each failure in a row, up to this limit. Default: no doubling, or 5 minutes without
-   * `everyMs`.
+   * The pause doubles with each failure in a row, up to this limit. Default: 5 minutes. Exception: if `everyMs` is
+   * set, the default is no doubling.
    */
   slowestMs?: Pause;
   /** Sends the request. `signal` is aborted when the poll ends, because nobody needs the answer any more. */
@@ -109,7 +109,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       return;
     }
     if (isLate()) return;
-    // The time limit doesn't run while the computer sleeps, so this answer can be hours old. Ask again.
+    // The time limit above doesn't count the computer's sleep. If the answer is too old because of that, ask again.
     if (steadyNow() - askedAt > PATIENCE_MS) {
       isWanted = true;
       return;

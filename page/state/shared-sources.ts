@@ -24,7 +24,7 @@ export class SharedSources<Wanted, Value, S extends Source> {
     return feed.join(listener);
   }
 
-  /** Returns the open source, or undefined if it has no listeners. */
+  /** Returns the source for `wanted`, or undefined if this source has no listeners and so isn't open. */
   sourceOf(wanted: Wanted): S | undefined {
     return this._feeds.get(this._keyOf(wanted))?.source;
   }

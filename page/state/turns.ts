@@ -34,7 +34,7 @@ async function untilShown(): Promise<void> {
   while (shown.size > 0) {
     await Promise.race([Promise.allSettled(shown), wait(PATIENCE_MS)]);
     await wait(PAUSE_MS);
-    // Some requests hang, so stop waiting for them.
+    // After this time, assume that the remaining requests hang, and stop waiting for them.
     if (steadyNow() - begunAt > PATIENCE_MS) shown.clear();
   }
 }

@@ -69,5 +69,5 @@ export interface Candle {
 export type ColourGroup = "blue" | "green" | "red" | "yellow";
 export type LinkGroup = ColourGroup | "none";
 
-/** A closed deal as the bridge program describes it. */
+/** A deal as the bridge program describes it: a trade that opens or closes a position, or a deposit or withdrawal. */
 export type MtDeal = Record<string, unknown>;

@@ -5,7 +5,7 @@ import { steadyNow } from "./when";
 
 /** What is known about a requested value. */
 export interface Known<T> {
-  /** The last received value. Null means that nothing is known yet, never that there is nothing. */
+  /** The last received value. Null if no value is known, for example because no answer has arrived yet. */
   value: T | null;
   /** When the request for `value` was sent, as a `steadyNow` time. */
   askedAt: number | null;

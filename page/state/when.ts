@@ -46,7 +46,7 @@ export class ForeignClock {
     return wallNow() - time - this._difference;
   }
 
-  /** Converts a time of the computer's clock to this clock. Returns `stamp` if the difference is unknown or small. */
+  /** Converts a time of the computer's clock to the server's clock, unless their difference is unknown or small. */
   at(stamp: number): number {
     const isSure = this.isHeard && Math.abs(this._difference) >= UNSURE_MS;
     return isSure ? Math.round(stamp - this._difference) : stamp;

@@ -7,8 +7,8 @@ export class KeptPicture {
   private _made: readonly unknown[] = [];
 
   /**
-   * Draws the stored picture. Calls `paint` for a new picture only if the size or one of the listed values has changed.
-   * `width` and `height` are in CSS pixels.
+   * Draws the stored picture. Calls `paint` for a new picture only if the size or one of the `dependencies` has
+   * changed. `width` and `height` are in CSS pixels.
    */
   paint(
     target: CanvasRenderingContext2D,

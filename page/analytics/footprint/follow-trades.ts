@@ -15,8 +15,8 @@ interface TradeListener {
 }
 
 /**
- * Calls `listener.add` once for each trade, including trades from before this call and trades made while the stream was
- * disconnected. Returns a function that ends this.
+ * Calls `listener.add` once for each new trade, and for each older trade within the periods of `listener.gaps`. Returns
+ * a function that stops the calls.
  */
 export function followTrades(symbol: string, source: TradeSource, listener: TradeListener): () => void {
   const ending = new AbortController();

@@ -22,7 +22,7 @@ export interface FootprintBucket {
   volume: number;
 }
 
-/** The bands of a candle, with the figures that are needed to paint them. */
+/** The price bands into which a candle is divided, with the figures that are needed to paint them. */
 export interface FootprintAnalysis {
   /** Only the bands with volume, from the lowest price up. */
   buckets: readonly FootprintBucket[];
@@ -37,11 +37,16 @@ export interface FootprintAnalysis {
   askImb: readonly boolean[];
 }
 
-/** An imbalance needs at least this share of `maxSideVol`, because a few coins against none mean nothing. */
+/**
+ * An imbalance needs at least this share of `maxSideVol`. Otherwise, a tiny volume would count if the other side has
+ * none.
+ */
 const IMBALANCE_FLOOR_SHARE = 0.15;
 const USUAL_RATIO = 3;
 
-/** Cuts a candle into equal bands. Trades outside of the candle's range count in the lowest or the highest band. */
+/**
+ * Divides a candle's price range into equal bands. Trades outside of the range count in the lowest or the highest band.
+ */
 export function bucketTradesByPrice(
   volumes: Iterable<PriceVolume>,
   low: number,

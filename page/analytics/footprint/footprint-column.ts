@@ -34,7 +34,7 @@ export interface Column {
   pixel: number;
 }
 
-/** The space between the two halves of a row, and between two rows, in px. */
+/** The space between a row's left half (sells) and right half (buys), and between two rows, in px. */
 const GAP = 1;
 /** The free space beside a number, left and right together, in px. */
 const PADDING = 3;
@@ -48,7 +48,10 @@ const FAMILY = 'Consolas, "SF Mono", Menlo, monospace';
 const FONTS = { normal: `10px ${FAMILY}`, bold: `bold 10px ${FAMILY}` };
 const SMALL_FONTS = { normal: `9px ${FAMILY}`, bold: `bold 9px ${FAMILY}` };
 
-/** Returns the opacity of a band. `share` is the band's share of the largest value, from 0 to 1. */
+/**
+ * Returns the opacity of a price band. `share` is its volume or delta relative to the candle's largest one, from 0 to
+ * 1.
+ */
 const opacity = (share: number) => 0.1 + 0.32 * share;
 
 /** Paints a dash in place of the numbers, for a candle whose trades aren't all known. */

@@ -47,17 +47,20 @@ const BELOW_DELTA = 20;
 /** The most price bands that are painted for all candles together. If there are more, the oldest candles get none. */
 const MAX_BUCKETS = 600;
 
-/** Creates the layer that paints the footprints over the chart's candles. */
+/** Creates the chart layer that shows how much was bought and sold at each price of a candle. */
 export function createFootprintLayer() {
   const settled = new KeptPicture();
   return new SeriesLayer<ShownFootprints>({
     paint: { normal: (pane, shown) => paint(pane, shown, settled) },
-    // The rank "trades" is placed before "patterns". The marks of trades need the same space, so they come first.
+    // Texts of the rank "trades", which describe large trades, are placed before those of the rank "patterns". They
+    // need the same space as this text but are more important, so this text has the later rank.
     texts: { rank: "patterns", write: writeMissing },
   });
 }
 
-/** Bars narrower than `LEAST_SPACING` are widened to `GOOD_SPACING`, so that the numbers can be read. */
+/**
+ * If bars are narrower than `LEAST_SPACING` px, they are widened to `GOOD_SPACING` px, so that the numbers can be read.
+ */
 export const LEAST_SPACING = Math.ceil(NUMBERS_FROM_WIDTH / COLUMN_SHARE);
 export const GOOD_SPACING = Math.round(46 / COLUMN_SHARE);
 
@@ -67,7 +70,10 @@ interface Place {
   footprint: FootprintAnalysis | null;
 }
 
-/** Paints all footprints. Only the newest candle changes with each price, so `settled` has a picture of the others. */
+/**
+ * Paints all footprints. Only the newest candle changes with each price, so `settled` keeps a painted picture of the
+ * others.
+ */
 function paint(pane: Pane, shown: ShownFootprints, settled: KeptPicture): void {
   const { footprints, settings, unit, bars, colours } = shown;
   footprints.hasUnpainted = false;
@@ -108,7 +114,8 @@ function placesOf({ chart, series }: Pane, shown: ShownFootprints, leastRow: num
     const bottom = series.priceToCoordinate(bar.low);
     if (x === null || top === null || bottom === null) continue;
     const buckets = fittingBuckets(settings.bucketsPerCandle, Math.abs(bottom - top) / leastRow);
-    // The running candle may be incomplete, because `writeMissing` writes beside it what is missing.
+    // Paint the running candle's footprint even if trades are missing, because `writeMissing` writes beside it what is
+    // missing.
     const isRunning = at === bars.current.length - 1;
     const footprint = footprints[isRunning ? "of" : "wholeOf"](bar, buckets, settings.imbalanceRatio);
     room -= footprint?.buckets.length ?? 0;

@@ -27,7 +27,9 @@ interface Bar {
   isStale: boolean;
 }
 
-/** Collects the trades of a chart's bars, and calculates a footprint for each bar. */
+/**
+ * Collects the trades of a chart's bars, and calculates each bar's footprint: its volume bought and sold at each price.
+ */
 export class Footprints {
   readonly gaps: TradeGaps;
   private readonly _bars = new Map<number, Bar>();
@@ -48,7 +50,8 @@ export class Footprints {
   }
 
   /**
-   * Makes the trades since the last call visible. Call at intervals, because numbers that always change can't be read.
+   * Lets `of` include the trades added since the last call. Call this at intervals instead of after each trade, because
+   * the user can't read numbers that change all the time.
    */
   publish(): void {
     if (!this._hasNews) return;
@@ -81,8 +84,8 @@ export class Footprints {
   }
 
   /**
-   * Like `of`, but returns null if trades of the bar are missing. Use it for ended bars, because the chart can name the
-   * missing trades only beside the running bar.
+   * Like `of`, but returns null if trades of the bar are missing. Use it for ended bars, because the chart shows a note
+   * about missing trades only beside the running bar.
    */
   wholeOf(bar: Candle, buckets: number, ratio: number): FootprintAnalysis | null {
     return this.missingIn(bar.time) ? null : this.of(bar, buckets, ratio);
@@ -105,7 +108,10 @@ export class Footprints {
   }
 }
 
-/** Returns the second from which trades are needed, for the bars of the last hour and the whole running bar. */
+/**
+ * Returns the beginning of the period for which trades are needed, in Unix seconds. The period covers the bars of the
+ * last hour and the whole running bar.
+ */
 function firstSecond(timeframe: string, now: number): number {
   const first = barBucket(timeframe, now - HOUR_MS)?.nextTime ?? 0;
   return Math.min(first, barBucket(timeframe, now)?.time ?? first);

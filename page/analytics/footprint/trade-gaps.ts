@@ -49,7 +49,7 @@ export class TradeGaps {
   /** Recorded trades have been loaded up to this second, which isn't included. So live trades before it are ignored. */
   private _recordedUntil = 0;
 
-  /** Trades before the second `since` are never requested. */
+  /** Trades from before `since` (in Unix seconds) are never requested. */
   constructor(since: number) {
     const unknown = { liveTrades: [], isLate: true, pages: 0 };
     this._gaps = [{ ...unknown, from: 0, to: since, askAt: Number.POSITIVE_INFINITY }, lasting(since, [])];
@@ -108,8 +108,8 @@ export class TradeGaps {
     const isWithin = (trade: MarketTrade) => secondOf(trade) >= from && secondOf(trade) < gap.to;
     const liveTrades = gap.liveTrades.filter(isWithin);
     const { unheard, known } = compare(records.trades.filter(isWithin), liveTrades);
-    // The whole gap is closed if the recorded trades contain all its live trades, up to its last second. After a
-    // minute, a recorded trade in the last second is enough, because all trades have been recorded by then.
+    // The whole gap is closed if the recorded trades contain all its live trades, up to its last second. If the gap is
+    // old (`isLate`), all its trades have been recorded by now, so a recorded trade in its last second is enough.
     const knowsHeard = known === liveTrades.length && liveTrades.some((trade) => secondOf(trade) === gap.to - 1);
     const isCaughtUp = knowsHeard || (gap.isLate && records.to === gap.to - 1);
     const reached = isCaughtUp ? gap.to : Math.min(records.to, gap.to);

@@ -58,7 +58,7 @@ async function recordedTrades(
   );
 }
 
-/** Loads the exchange's newest trades page by page, until they reach back to the second `from`. */
+/** Loads the exchange's newest trades page by page, back to the time `from`, in Unix seconds. */
 async function bitgetFills(symbol: string, pair: string, from: number, signal: AbortSignal): Promise<TradeRecords> {
   const trades: MarketTrade[] = [];
   let before = "";

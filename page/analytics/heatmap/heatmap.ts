@@ -41,8 +41,8 @@ const MOST_CANDLES = 1000;
 const PRICE_CHANGES: readonly ViewChange[] = ["zoomPrice", "panPrice", "scalePrice"];
 
 /**
- * View, data and canvas of a heatmap, without its panel. Data and view change far more often than a panel may render,
- * so the panel is only notified when the `HeatmapFacts` change.
+ * Combines the data, the view (period and price range) and the canvas of a heatmap. Data and view change far more often
+ * than a panel may render, so the panel is only notified when the `HeatmapFacts` change.
  */
 export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   protected view: HeatmapView;
@@ -158,7 +158,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     this.changed();
   }
 
-  /** Returns the price and the dollars of the cell at a point of the canvas. Null if the cell is empty. */
+  /** Returns the price and the value in dollars of the cell at a point of the canvas. Null if the cell is empty. */
   readingAt(x: number, y: number): Reading | null {
     if (!this.geometry) return null;
     const { heatW, heatH, timeRange, priceRange, grid } = this.geometry;
@@ -238,5 +238,5 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   }
 }
 
-/** Rounds down to seconds, so that a duration that grows all the time changes the facts only once per second. */
+/** Rounds a duration in ms down to seconds, so that a growing duration notifies the panel only once per second. */
 export const wholeSeconds = (ms: number): number => Math.floor(ms / 1000) * 1000;

@@ -10,7 +10,7 @@ interface Buckets {
   volume: Float64Array;
   /** The sum of all volumes from the best price to each bucket, including the bucket itself. */
   total: Float64Array;
-  /** When the volume of each bucket last grew. 0 means never. */
+  /** When the volume of each bucket last grew, in ms by `steadyNow`. 0 means never. */
   grownAt: Float64Array;
 }
 

@@ -37,7 +37,7 @@ const DOM_INTERACTION_HOLD_MS = 5000;
 /** An older order book is marked as old. Every exchange sends at least one book per second. */
 const OLD_MS = 5000;
 const AGE_MS = 1000;
-/** The share of the distance to the spread that is left after `GLIDE_MS`. */
+/** The ladder scrolls back to the spread smoothly. After each `GLIDE_MS`, this share of the distance is left. */
 const GLIDE = 0.65;
 const GLIDE_MS = 60;
 const ARRIVED = 0.05;

@@ -1,7 +1,10 @@
 import type { BookLevel, BookSnapshot } from "../../feeds/streams/books";
 
 const TOO_SMALL = 1e-12;
-/** Pairs of a limit and a step, to round a number from 1 to 10. The first limit above the number gives the step. */
+/**
+ * Rounds a number from 1 to 10 to a usual price step. Each entry is [limit, step]: the first limit above the number
+ * gives the step.
+ */
 const ROUND = [
   [1.5, 1],
   [2.25, 2],

@@ -3,7 +3,7 @@ import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stre
 export const KEPT_MS = 6 * 3_600_000;
 const MOST_EVENTS = 2000;
 export const HOUR_MS = 3_600_000;
-/** A little more than an hour: after this time, the newest event no longer counts in the sums of the last hour. */
+/** Until the newest event is this old, the sums of the last hour keep changing, because old events leave that hour. */
 const SETTLED_MS = HOUR_MS + 2000;
 
 export interface BufferedLiquidation extends LiquidationEvent {

@@ -6,14 +6,14 @@ import type { OrderFlowInsight } from "../source/OrderFlowExplainer";
 import { HOUR_MS } from "./liquidation-buffer";
 
 const BIG_WINDOW_MS = 300_000;
-/** If a side has more than this share of the last hour, the text names that side. */
+/** If longs or shorts make up more than this share of the last hour's liquidations, the text names that side. */
 const DOMINANCE = 0.7;
 
 export interface LiquidationSummary {
   /** The liquidated longs (`longs1h`) and shorts (`shorts1h`) of the last hour, in USDT. */
   longs1h: number;
   shorts1h: number;
-  /** The share of longs in the last hour. Null if nothing was liquidated. */
+  /** The share of longs in the value of the last hour's liquidations, from 0 to 1. Null if nothing was liquidated. */
   longShare: number | null;
   /** The largest liquidation of the last five minutes. Null if there was no large one. */
   bigEvent: { side: LiquidationPoint["side"]; notionalUsdt: number; ageMs: number } | null;

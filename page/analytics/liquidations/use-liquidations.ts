@@ -16,7 +16,7 @@ const PUBLISH_MS = 1000;
 
 export type LiquidationLine = "opening" | "open" | "broken";
 
-/** The text that a panel shows for each state of the stream. */
+/** For each state of the stream: the key of the text that the panel shows. */
 export const LINE_TEXTS: Readonly<Record<LiquidationLine, string>> = {
   opening: "app.loading",
   open: "liq.live",
@@ -26,7 +26,7 @@ export const LINE_TEXTS: Readonly<Record<LiquidationLine, string>> = {
 interface Recorded {
   /** The symbol's liquidations from the server. Null until the server has answered. */
   points: readonly LiquidationPoint[] | null;
-  /** The time of the server's last answer. */
+  /** The time of the server's last answer, in ms by `worldTime`. */
   answeredAt: number;
   /** False if a request has failed since the server's last answer. */
   isCurrent: boolean;

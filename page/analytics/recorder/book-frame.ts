@@ -21,7 +21,7 @@ export interface BookFrame {
   levels: FrameLevel[];
 }
 
-/** Converts a live order book into a frame. Returns null if the book has no levels. */
+/** Converts a live order book into the form in which it is recorded. Returns null if the book has no levels. */
 export function frameOf({ bids, asks, ts }: BookSnapshot, now: number): BookFrame | null {
   const [bid, ask] = [bids[0]?.price, asks[0]?.price];
   const mid = bid !== undefined && ask !== undefined ? (bid + ask) / 2 : (bid ?? ask);
@@ -35,7 +35,7 @@ export function frameOf({ bids, asks, ts }: BookSnapshot, now: number): BookFram
   return mid === undefined || levels.length === 0 ? null : { ts: ts || now, mid, levels };
 }
 
-/** Parses a frame that the server has recorded: {ts, mid, b, a}, with levels of [price, quantity]. */
+/** Parses an order book that the server has recorded: {ts, mid, b, a}, with levels of [price, quantity]. */
 export function parseServerBookFrame(raw: unknown): BookFrame | null {
   if (!isRecord(raw)) return null;
   const [ts, mid] = [numberOf(raw.ts), numberOf(raw.mid)];

@@ -3,7 +3,7 @@ import { type FeedExchange, subscribeOrderBook } from "../../feeds/streams/subsc
 import { steadyNow, worldTime } from "../../state/when";
 import { type BookFrame, frameOf } from "./book-frame";
 
-/** One hour, with one frame per second. */
+/** An hour of recorded order books, one per second. */
 export const FRAME_RING_SIZE = 3600;
 const FRAME_CAPTURE_MS = 1000;
 
@@ -16,7 +16,7 @@ export interface FrameRecorderHandle {
   start(signal?: AbortSignal): void;
   /** Stops this handle. When the last handle of a market stops, the recording is deleted. */
   stop(): void;
-  /** Returns the frames, oldest first. The array stays the same until the next frame. */
+  /** Returns the recorded order books, oldest first. The array stays the same object until the next recording. */
   getFrames(): readonly BookFrame[];
   getLatestBook(): BookSnapshot | null;
   /** When the recording started, in ms by `steadyNow`. Null before the start. */
@@ -28,7 +28,7 @@ const recorders = new Map<string, OrderBookFrameRecorder>();
 
 /**
  * Returns a handle that records the order book of a market. All panels with the same market share one recorder, so they
- * also share its frames and its connection.
+ * also share its recording and its connection.
  */
 export function acquireFrameRecorder(symbol: string, source: FeedExchange = "bitget"): FrameRecorderHandle {
   const key = `${source}:${symbol}`;
@@ -71,11 +71,11 @@ export function acquireFrameRecorder(symbol: string, source: FeedExchange = "bit
   };
 }
 
-/** Records a frame of one market's order book every second, and keeps the frames of the last hour. */
+/** Records the best levels of one market's order book every second, and keeps the records of the last hour. */
 class OrderBookFrameRecorder {
   refs = 0;
   private readonly _ring: BookFrame[] = [];
-  /** The index in `_ring` for the next frame. */
+  /** The index in `_ring` at which the next order book is stored. */
   private _head = 0;
   private _ordered: readonly BookFrame[] | null = null;
   private _latestBook: BookSnapshot | null = null;

@@ -30,7 +30,10 @@ function OrderFlowExchangeSelect() {
   );
 }
 
-/** If `off` is set, the control is disabled. `off` is the reason why there is nothing to choose, for the tooltip. */
+/**
+ * Lets the user choose between the spot and the futures market. If there is nothing to choose, pass the reason as
+ * `off`: the control is then disabled and shows the reason in its tooltip.
+ */
 export function OrderFlowMarketToggle({ off }: { off?: string }) {
   const t = useT();
   const { marketType, setMarketType } = OrderflowStore();

@@ -22,8 +22,8 @@ export function useOrderFlowSource(symbol: string): ResolvedOrderflowSource | nu
 }
 
 /**
- * Returns the id of a connected exchange. Exchanges with a feed come first, in a fixed order, because the order of
- * `connections` can change.
+ * Returns the id of a connected exchange. Prefers exchanges whose order-flow data the terminal can show, always in the
+ * same order, because the order of `connections` can change.
  */
 function connectedExchange(connections: readonly Connection[]): string | null {
   const ids = connections.filter(({ platform }) => platform === "crypto").map(({ id }) => id);

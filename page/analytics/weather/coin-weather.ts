@@ -13,7 +13,7 @@ export interface CoinWeather {
 }
 
 export interface MarketWeather {
-  /** The time of the figures. */
+  /** When the server last updated the figures, as an ISO string. */
   stand: string;
   coins: readonly CoinWeather[];
 }

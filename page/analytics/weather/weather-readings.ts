@@ -44,7 +44,10 @@ export function mvrvReading(mvrv: Figure): WeatherReading {
   return mvrv < 1 ? { lesart: "bullisch", stark: mvrv < 0.85 } : { lesart: "baerisch", stark: mvrv > 3.5 };
 }
 
-/** Combines all readings. Returns null if none is known. */
+/**
+ * Combines the readings of a coin's figures into the weather that the panel shows, from `gewitter` (prices should fall)
+ * to `sonne` (prices should rise). Returns null if no figure is known.
+ */
 export function weatherFromReadings(readings: readonly WeatherReading[]): Weather | null {
   const known = readings.filter((reading) => reading !== null);
   if (known.length === 0) return null;

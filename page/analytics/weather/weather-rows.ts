@@ -10,7 +10,7 @@ import {
   type WeatherReading,
 } from "./weather-readings";
 
-/** A figure of a coin, with everything that the card says about it. */
+/** A figure of a coin, such as the funding rate, with everything that the market weather panel shows about it. */
 export interface WeatherRow {
   name: string;
   light: Tone;

@@ -39,7 +39,8 @@ export function AccountPanel() {
   const isMixed = hasMixedCurrencies(accounts);
   const { account: chosen, hasVanished, choose } = useShownAccount(accounts, isMixed);
   const [only, ...others] = accounts;
-  // If there is only one account, show the account itself, because the total has no list of the account's parts.
+  // If there is only one account, show that account instead of the total. Only an account shows how its money is
+  // divided, for example into savings and futures.
   const account = chosen ?? (others.length === 0 ? only : undefined);
   const summed = account ? [account] : accounts;
   const swap = useOpenSwap(summed.map(({ connectionId }) => connectionId));

@@ -5,7 +5,7 @@ export const VANISHED_ACCOUNT_GRACE_MS = 10_000;
 
 export interface AccountChoice {
   id: string;
-  /** When the chosen account disappeared from the list, as a `steadyNow` time. Null if the account is in the list. */
+  /** When the chosen account disappeared from the list, in ms by `steadyNow`. Null if the account is in the list. */
   vanishedAt: number | null;
 }
 
@@ -14,7 +14,10 @@ export const ALL_ACCOUNTS: AccountChoice = { id: TOTAL_ROW_ID, vanishedAt: null 
 export const isAccountGraceOver = (vanishedAt: number | null, now: number): boolean =>
   vanishedAt !== null && now - vanishedAt >= VANISHED_ACCOUNT_GRACE_MS;
 
-/** Returns the choice after the list of accounts has changed. Returns the same object if the choice stays the same. */
+/**
+ * Returns the chosen account after the list of accounts has changed. Returns the same object if the choice stays the
+ * same.
+ */
 export function settleChoice(
   choice: AccountChoice,
   ids: readonly string[],

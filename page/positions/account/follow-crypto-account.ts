@@ -17,7 +17,7 @@ const POLL_MS = 10_000;
 
 export interface CryptoAccount extends CryptoAccountSummary {
   isCurrent: boolean;
-  /** The last time when the figures were current, as a `steadyNow` time. */
+  /** The last time when the figures were current, in ms by `steadyNow`. */
   receivedAt: number | undefined;
 }
 

@@ -4,7 +4,10 @@ import { useConnections } from "../../state/accounts/broker-store";
 import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 
-/** Returns the names of what the sum of `accounts` lacks: other connected accounts, and parts without a value. */
+/**
+ * Returns the names of what the sum of `accounts` lacks: other connected accounts, and parts of an account whose value
+ * is unknown.
+ */
 export function useMissingMoney(accounts: readonly AccountRow[]): readonly string[] {
   const t = useT();
   const nameOf = useAccountName();

@@ -29,7 +29,7 @@ export async function askToCloseAll(): Promise<void> {
   toast.dismiss(CLOSE_ALL);
   go({ ...IDLE, step: "loading" });
   await nextBridgeAnswer();
-  // The user closed the dialog while the positions were being loaded.
+  // Stop if the user has closed the dialog while the positions were being loaded.
   if (getState().step !== "loading") return;
   const news = accountNewsNow();
   const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
@@ -45,7 +45,7 @@ export async function askToCloseAll(): Promise<void> {
 
 export const putAway = (): void => go(getState().step === "closing" ? { isHidden: true } : IDLE);
 
-/** Closes exactly the positions that the question has shown. */
+/** Closes only these positions. Pass the ones that the confirmation dialog has shown to the user. */
 export async function closeAll(positions: readonly CloseAllPosition[]): Promise<void> {
   if (getState().step !== "confirm") return;
   go({ step: "closing", total: positions.length });

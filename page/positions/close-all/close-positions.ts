@@ -19,8 +19,8 @@ type Tell = (closed: readonly ClosedPosition[]) => void;
 type Note = (outcome: ClosedPosition) => void;
 
 /**
- * The latest outcome of each position. An outcome that arrives late, from an earlier command, is added to this list. If
- * it were shown alone, it would replace the message that names the positions which are still open.
+ * The latest outcome of each position. The message to the user is always made from all outcomes. If a late outcome were
+ * shown alone, the user would no longer see which positions are still open.
  */
 const outcomes = new Map<string, ClosedPosition & { round: number }>();
 let isClosing = false;
@@ -28,9 +28,9 @@ let rounds = 0;
 let leaveAccounts = () => {};
 
 /**
- * Closes all these positions at the same time, each by its ticket. A position is closed again if the outcome of an
- * earlier close is unclear, but not while another close is running. `tell` is called when all answers have arrived, and
- * again whenever a later outcome becomes known.
+ * Closes all these positions at the same time, each by its ticket. If it is unclear whether an earlier command has
+ * closed a position, another close is sent. But if another close of the position is still running, none is sent. `tell`
+ * is called when all answers have arrived, and again whenever a later outcome becomes known.
  */
 export async function closePositionsBulk(positions: readonly CloseAllPosition[], tell: Tell): Promise<void> {
   const note = noteFor(tell);
@@ -60,7 +60,7 @@ function noteFor(tell: Tell): Note {
   return (outcome) => {
     const key = ticketKey(outcome.position.connectionId, outcome.position.ticket);
     const known = outcomes.get(key);
-    // The position is closed, so any other outcome is outdated.
+    // Once a position is closed, ignore all other outcomes: they are outdated.
     if (known?.result === "done") return;
     // An older command's outcome doesn't replace a newer one's, unless the older command has closed the position.
     if (known && known.round > round && outcome.result !== "done") return;
@@ -110,7 +110,7 @@ function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "i
   return { result: found ? (found.ran ? "done" : "refused") : "gone", message: "", isRelayed: false };
 }
 
-/** After this time, no account lists a closed position any more. */
+/** This long after a position was closed, no account lists it any more. */
 const LISTED_MS = 10_000;
 
 /**

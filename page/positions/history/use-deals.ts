@@ -15,7 +15,7 @@ export interface AccountDeals extends PartialList<BookedDeal> {
 export const DEALS_DAYS = 30;
 const NOTHING: PartialList<BookedDeal> = { rows: [], missing: [] };
 
-/** Returns the account's trades of the last `DEALS_DAYS` days. Loads them again after each deal, and at midnight. */
+/** Returns the account's deals of the last `DEALS_DAYS` days. Loads them again after each new deal, and at midnight. */
 export function useDeals(connectionId: string | null): AccountDeals {
   const mark = useAccountNews((news) => (connectionId === null ? "" : dealMark(news, connectionId)));
   const ask = async (): Promise<PartialList<BookedDeal>> => {

@@ -11,7 +11,10 @@ const DEAL_SYNC_INTERVAL_MS = 60_000;
 const DEAL_SYNC_FULL_DAYS = 90;
 const DEAL_SYNC_RECENT_DAYS = 1;
 const DEAL_SYNC_PART_SIZE = 400;
-/** If the last copy is more recent than this, one day of deals is enough, even if the broker's clock is hours ahead. */
+/**
+ * If an account's last copy is more recent than this, only the last day of deals is read. One day covers the time since
+ * then, even if the broker's clock is hours ahead.
+ */
 const RECENT_ENOUGH_MS = 20 * 3_600_000;
 
 export interface JournalSyncReport {
@@ -23,7 +26,7 @@ export interface JournalSyncReport {
   fehler: string[];
 }
 
-/** When the last copy without an error began, by account key, as a `steadyNow` time. */
+/** For each account key: when the last copy of its deals without an error began, in ms by `steadyNow`. */
 const cleanSince = new Map<string, number>();
 let isRunning = false;
 

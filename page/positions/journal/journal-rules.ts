@@ -11,7 +11,7 @@ export interface PositionNotes {
   weitere: readonly JournalNote[];
 }
 
-/** Returns the account's id without the "|" and everything after it. */
+/** Returns the id of the position's account. In `kontoId`, the server can add a "|" and a further part to this id. */
 export const accountOf = ({ kontoId }: Pick<JournalPosition, "kontoId">): string => kontoId.split("|", 1)[0] as string;
 
 /**

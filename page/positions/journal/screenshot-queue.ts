@@ -69,7 +69,7 @@ export class ScreenshotQueue {
   }
 }
 
-/** Returns the charts that show this symbol, even under another name, in the order of the page. */
+/** Returns the charts that show this market, even if their broker uses another symbol, in the order of the page. */
 function chartsOf(symbol: string): Element[] {
   return [...document.querySelectorAll("[data-tagebuch-symbol]")].filter((chart) => {
     const shown = chart.getAttribute("data-tagebuch-symbol") ?? "";

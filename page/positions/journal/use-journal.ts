@@ -57,8 +57,8 @@ export function useJournal(days: number, account: string): Journal {
     },
     reloads,
   );
-  // A note is dated with the opening time of its position. So go back to the oldest position, because the user could
-  // otherwise replace a note without having seen it.
+  // Load the notes since the opening of the oldest position, because notes are dated with that time. If a position's
+  // note weren't loaded, the user could replace it without having seen it.
   const noteDays = Math.max(days, periodSince(analysis.value?.positionen ?? []));
   const notes = useAnswer(
     `${noteDays} ${account}`,

@@ -25,7 +25,8 @@ function followMetaTrader(queue: ScreenshotQueue): () => void {
       // Use only new lists: when an account is disconnected, its old list becomes empty, but its positions stay open.
       if (receivedAt === undefined || receivedAt === last?.receivedAt) continue;
       const held = heldOnMetaTrader(rows);
-      // Store the list even if the platform is still unknown, so that the next position counts as opened.
+      // Store the list even if the platform is still unknown. Otherwise, positions opened later wouldn't be recognised
+      // as new.
       known.set(account, { receivedAt, held });
       const quelle = platformOf(kontoId);
       if (last && (quelle === "mt4" || quelle === "mt5"))

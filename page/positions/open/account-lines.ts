@@ -8,7 +8,7 @@ export interface AccountLine {
   currency: string | null;
   /** The age of the account's last list of positions, in ms. Null if the list is current, undefined without a list. */
   age: number | null | undefined;
-  /** True if no positions are shown below the heading. */
+  /** True if the account has no positions to list below its heading. */
   isEmpty: boolean;
 }
 

@@ -73,7 +73,10 @@ export class PositionBook {
     return { ...row, currentPrice, profit };
   }
 
-  /** Updates each position's place in the table and profit factor. Returns the keys of all positions with a ticket. */
+  /**
+   * Updates each position's place in the table, and how much its profit changes with the price. Returns the keys of all
+   * positions with a ticket.
+   */
   private _learn(): Set<string> {
     const seen = new Set<string>();
     this._held = new Set(this.rows.map(({ connectionId, symbol }) => quoteKey(connectionId, symbol ?? "")));

@@ -63,7 +63,8 @@ export class PositionDesk {
     if (isVolumeOutdated(PartClosesStore.getState(), ticketKey(connectionId, ticket), volume)) return;
     await this._whileFree(row, "part", async () => {
       const pressedAt = steadyNow();
-      // The server has no symbol lists. If an account is connected through the server, its broker checks the lots.
+      // The server has no symbol lists. So if an account is connected through the server, accept any lot size here. The
+      // broker will check it.
       const terms =
         (await this._termsOf(row)) ?? (targetById(connectionId)?.local ? null : { volumeStep: 0, volumeMin: 0 });
       if (isTooLate(pressedAt)) return this._say({ fault: "trade.tooLate" });

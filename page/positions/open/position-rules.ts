@@ -12,7 +12,7 @@ export interface Fault {
 
 type Stop = { sl: number } | Fault;
 
-/** Returns 1 for a buy, -1 for a sell and null for any other type. */
+/** Returns the price direction in which the position gains: 1 for up, -1 for down. Null if the type is unknown. */
 export const signOf = ({ type }: Pick<MtPosition, "type">): 1 | -1 | null =>
   type === "buy" ? 1 : type === "sell" ? -1 : null;
 

@@ -7,7 +7,10 @@ export interface PositionSectionProps {
   versteckt: HiddenConnections;
 }
 
-/** A section below the MetaTrader positions. It reads its own data, so MetaTrader prices don't render it again. */
+/**
+ * A section below the MetaTrader positions. Each section reads its own data, so a new MetaTrader price doesn't cause
+ * the sections to render again.
+ */
 export interface PositionSection {
   id: string;
   /** Loads the section's code. Called when a panel first shows the section. */

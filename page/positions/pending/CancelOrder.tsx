@@ -7,7 +7,10 @@ import { type CancelCommand, nameOfCommand, placeOfCommand } from "../../trading
 import { ConfirmDialog, IconButton } from "../../ui";
 import type { OpenExchangeOrder } from "./crypto-open-orders";
 
-/** Cancels an order at an exchange, after a question. The list has this button because not every chart shows orders. */
+/**
+ * Cancels an order at an exchange, after the user has confirmed it. The list has this button because not every chart
+ * shows orders.
+ */
 export function CancelOrder({ panelId, order }: { panelId: string; order: OpenExchangeOrder }) {
   const t = useT();
   const [asked, setAsked] = useState<{ yes: () => void } | null>(null);

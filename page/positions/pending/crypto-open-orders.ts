@@ -27,7 +27,7 @@ export interface OpenExchangeOrder {
   createdAt: number | null;
   /** The order's line in a chart. Set only for limit orders on the futures market. */
   line?: ChartOrderLine | undefined;
-  /** True for a plan order. The exchange sends such an order to the market only when the price is reached. */
+  /** True for a plan order. The exchange sends such an order to the market only when the trigger price is reached. */
   isPlan?: true;
 }
 
@@ -54,7 +54,9 @@ export function validateCryptoOpenOrders(answer: unknown, exchange: string, mark
   return { ok: true, orders };
 }
 
-/** Converts plan orders, which wait for their price, to rows that fit into the list of open orders. */
+/**
+ * Converts plan orders, which are sent to the market only at their trigger price, to rows for the list of open orders.
+ */
 export const waitingPlans = (plans: readonly CryptoPlanOrder[], exchange: string): OpenExchangeOrder[] =>
   plans.flatMap((plan) =>
     parsePlanOrderLines([plan], plan.symbol).map(({ orderId, art, seite, menge, trigger }) => {

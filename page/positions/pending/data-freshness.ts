@@ -1,6 +1,6 @@
 import type { BridgeDataSnapshot } from "../../state/accounts/bridge-data";
 
-/** Says whether a list may still be shown as current. All times are in ms, by the computer's clock. */
+/** Says whether a list may still be shown as current. `alterMs` is the age of the list. */
 export type DataFreshness =
   | { status: "ungueltige_zeit" | "offline" }
   | { status: "veraltet"; alterMs: number }

@@ -22,7 +22,7 @@ export type AccountSummaries = ReadonlyMap<string, ConnectionAccountSummary>;
 export const ACCOUNT_PUSH_HOLD_MS = 6000;
 /** Data is outdated if no source has confirmed it for this long, which is the time of five polls or twenty pushes. */
 const ACCOUNT_CURRENT_MS = 10_000;
-/** An account is removed if no source has mentioned it for this long. */
+/** An account is removed if neither the bridge program nor the server has sent its data for this long. */
 export const ACCOUNT_UNSEEN_DROP_MS = 30_000;
 
 /**
@@ -79,7 +79,7 @@ export function mergeAccountSummaries(
   return next;
 }
 
-/** Returns null if the push contains no amounts. */
+/** Returns the balance, equity and other figures in a push of the bridge program. Null if the push contains none. */
 export function summaryOfPush(
   event: BridgeAccountEvent,
   last: ConnectionAccountSummary | undefined,
@@ -88,7 +88,10 @@ export function summaryOfPush(
   return hasAccountFigures(summary) ? summary : null;
 }
 
-/** Also compares the order, because components list the accounts in this order. */
+/**
+ * Returns true if both contain the same accounts with the same figures, in the same sequence. The sequence counts,
+ * because components list the accounts in it.
+ */
 export function sameAccountSummaries(a: AccountSummaries, b: AccountSummaries): boolean {
   const others = [...b.values()];
   return a.size === b.size && [...a.values()].every((summary, at) => shallow(summary, others[at]));

@@ -40,7 +40,10 @@ export function useAccountName(): (account: NamedAccount) => string {
   return (account) => nameAmong(accounts, accounts.find(({ id }) => id === account.id) ?? account, names);
 }
 
-/** Returns a function for an account's short name. The broker is left out, unless two accounts would look the same. */
+/**
+ * Returns a function that returns an account's short name: without the broker, unless two accounts would then have the
+ * same name.
+ */
 export function useShortAccountName(): (account: NamedAccount) => string {
   const names = useBrokerNames();
   const accounts = useConnections();

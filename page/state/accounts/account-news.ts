@@ -28,11 +28,12 @@ export interface AccountNews {
   /** Updated every two seconds even without new data, so that outdated data is recognised. */
   now: number;
   summaries: AccountSummaries;
-  /** By connection id: when the bridge program last pushed the figures, and when any source last confirmed them. */
+  /** By connection id: when the bridge program last pushed the account's balance, equity and other figures. */
   figuresPushedAt: ReadonlyMap<string, number>;
+  /** By connection id: when the bridge program or the server last confirmed the account's figures. */
   figuresToldAt: ReadonlyMap<string, number>;
   positions: PositionsByAccount;
-  /** The time of the server's last successful answer. */
+  /** When the server last answered a request for the accounts. Undefined until the first answer. */
   answeredAt: number | undefined;
   isServerConnected: boolean;
 }
@@ -96,7 +97,7 @@ export const isAnyAccountConnected = ({ positions, answeredAt, isServerConnected
   (isServerConnected && isCurrent(answeredAt, now)) ||
   [...positions.values()].some(({ pushedAt }) => isCurrent(pushedAt, now));
 
-/** Immediately shows the result of the user's own command. Null means that the position was closed. */
+/** Immediately shows the result of the user's own command. If `change` is null, the position was closed. */
 export function changeMtPosition(connectionId: string, ticket: string, change: Partial<MtPosition> | null): void {
   tell({ positions: withChangedPosition(news().positions, connectionId, ticket, change, steadyNow()) });
 }
@@ -110,7 +111,8 @@ export function noteMoveValue(connectionId: string, symbol: string, value: numbe
   tell({ positions: new Map(positions).set(connectionId, { ...account, moveValues }) });
 }
 
-// Delete the former account's positions. Those of the new account are unknown until it sends them.
+// When another account uses a connection, delete the former account's positions. The new account's positions are
+// unknown until the account sends them.
 onOtherAccount((connectionId) =>
   tell({ positions: new Map([...news().positions].filter(([id]) => id !== connectionId)) }),
 );

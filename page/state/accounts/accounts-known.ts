@@ -44,5 +44,5 @@ export function useAccountsKnown(): AccountsKnown {
 
 const TEXTS = { coming: "status.unknown", silent: "auth.serverSilent" };
 
-/** Returns the key of the text to show if there is no account. `none` is used only if that is certain. */
+/** Returns the key of the text to show if no account is listed: `none` only if it is certain that the user has none. */
 export const noAccountText = (known: AccountsKnown, none: string): string => (known === "known" ? none : TEXTS[known]);

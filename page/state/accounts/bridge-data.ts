@@ -16,7 +16,7 @@ export interface BridgeDataSnapshot {
   readonly errorStreak: number;
 }
 
-/** The pause between polls while they also provide prices, because only the server can reach some of the accounts. */
+/** The pause between polls while an account's prices come only from the server. These polls also load its prices. */
 const RELAYED_TICK_POLL_MS = 1000;
 
 export type BridgeDataListener = (snapshot: BridgeDataSnapshot) => void;

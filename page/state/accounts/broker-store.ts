@@ -36,7 +36,7 @@ interface BrokerState extends BrokerData {
   forgetChoice(connectionId: string): void;
   /**
    * Keeps the active broker from being replaced automatically. Call this whenever the user begins to trade: after
-   * choosing a symbol, filling in a ticket or sending an order.
+   * choosing a symbol, filling in an order ticket or sending an order.
    */
   holdActiveBroker(): void;
   resetBrokerAuswahl(): void;

@@ -86,8 +86,8 @@ export function applyAvailabilityMemory(
 }
 
 /**
- * Returns the entry for a connection after a failed request. An exchange keeps its state, because its data comes by
- * other requests, which detect outdated data themselves.
+ * Returns the account's entry after a failed request for the list of accounts. A MetaTrader account then counts as
+ * unavailable. An exchange keeps its state: its data comes from other requests, which detect outdated data themselves.
  */
 const unheard = (conn: Connection, reason: AvailabilityReason): Connection =>
   conn.platform === "crypto" ? { ...conn, verfuegbarkeitGrund: reason } : unavailable(conn, reason);

@@ -21,10 +21,10 @@ import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
 const SERVER_PATIENCE_MS = 3000;
 
-/** The accounts that each server source has listed recently, so that they don't disappear after one bad answer. */
+/** The accounts in the server's recent answers. They are remembered, so that one bad answer doesn't remove them. */
 let mtMemory: RememberedConnection[] = [];
 let cryptoMemory: RememberedConnection[] = [];
-/** Whether each server source has answered since the user signed in. */
+/** Whether the server has sent its MetaTrader accounts (`mt`) and its exchanges (`crypto`) since the sign-in. */
 let heard = { mt: false, crypto: false };
 let generation = 0;
 let calls = 0;

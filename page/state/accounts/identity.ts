@@ -6,23 +6,32 @@ import { worldTime } from "../when";
 /**
  * Describes the account that uses a connection. The user can sign in to another account in the same MetaTrader program,
  * or link an exchange with another key, and the connection id stays the same. No source sends an account number. So
- * another account is recognised by its currency, its broker and its deals. After a false alarm, the data is just loaded
- * again.
+ * another account is recognised by its currency, its broker and its deals. If the same account is mistaken for another
+ * one, its data is only loaded again.
  */
 interface Identity {
   /** The number of accounts that used this connection before. */
   former: number;
   /** When this account replaced the former one, in ms. 0 if the server was the first to report the change. */
   since: number;
-  /** The broker and the currency by source, because the bridge program and the server may spell them differently. */
+  /**
+   * The broker and currency as the bridge program reports them, and as the server reports them. They may spell them
+   * differently, so each report is compared only with earlier ones of the same source.
+   */
   marks: Readonly<Record<string, string>>;
-  /** The newest known deal. Its time is by the broker's clock. Deals never disappear from an account. */
+  /**
+   * The newest known deal, with its time by the broker's clock. Deals never disappear from an account, so a full list
+   * of deals without this one belongs to another account.
+   */
   deal?: { ticket: string; time: number } | undefined;
 }
 
 const UNKNOWN: Identity = { former: 0, since: 0, marks: {} };
 
-/** Stored, because the user can sign in to another account in MetaTrader while the terminal is closed. */
+/**
+ * The last known identity of the account behind each connection. It is stored, so that the terminal notices at its next
+ * start if the user has signed in to another account in MetaTrader meanwhile.
+ */
 const IdentityStore = createPersistedStore<{ accounts: Readonly<Record<string, Identity>> }>(
   {
     key: "terminal.user-mark.accounts",
@@ -103,7 +112,7 @@ export const lastDealOf = (connectionId: string): Identity["deal"] =>
 /** Returns how many days a list of deals must go back to contain the last known deal. Null if no deal is known. */
 export function daysToLastDeal(connectionId: string): number | null {
   const deal = lastDealOf(connectionId);
-  // Add a day, because brokers use their own clocks.
+  // Add a day, because the deal's time is by the broker's clock, which can differ from UTC by hours.
   return deal ? Math.max(0, Math.ceil((worldTime() / 1000 - deal.time) / DAY_S)) + 1 : null;
 }
 

@@ -8,7 +8,10 @@ type ShownTrade = Pick<MtPosition, "type" | "volume" | "openPrice" | "currentPri
 /** By symbol: what one lot gains or loses if the price moves by 1.0, in the account's currency. */
 export type MoveValues = ReadonlyMap<string, number>;
 
-/** Smaller price moves (as a share of the price) and smaller profits are too inaccurate, because they are rounded. */
+/**
+ * The smallest price move (as a share of the price) and the smallest profit that can be used for the calculation. Both
+ * are rounded amounts, so the result would be too inaccurate with smaller ones.
+ */
 const LEAST_MOVE = 0.0005;
 const LEAST_PROFIT = 1;
 /** A whole number may be an amount in yen, which has no decimals. So the profit must be larger to be accurate. */
@@ -27,8 +30,8 @@ function moveValueOf({ type, volume, openPrice, currentPrice, profit }: ShownTra
 }
 
 /**
- * Adds a value for each symbol with an open position: what one lot gains if the price moves by 1.0. The values stay
- * valid after the positions are closed.
+ * Returns `known` with a new value for each symbol that has an open position: what one lot gains if the price moves by
+ * 1.0. The values stay valid after the positions are closed.
  */
 export function withShownMoves(known: MoveValues, rows: readonly MtPosition[]): MoveValues {
   const shown = rows.flatMap((row) => {

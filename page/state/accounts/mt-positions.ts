@@ -44,8 +44,8 @@ const UNHEARD: AccountPositions = {
 export const COMMAND_SHOWN_MS = 15_000;
 
 /**
- * Takes over the positions from a successful answer of the server. Accounts for which the local bridge program has just
- * pushed data keep that data.
+ * Returns the positions after a successful answer of the server. Accounts for which the local bridge program has just
+ * pushed newer data keep that data.
  */
 export function withPolledPositions(
   known: PositionsByAccount,
@@ -109,8 +109,8 @@ export function withChangedPosition(
 }
 
 /**
- * Returns true if the server's list contains the stop and target that the user has set. Then use the server's row,
- * because only the server knows the profits at the new levels.
+ * Returns true if the server's list contains the stop and target that the user has set. If so, the server's row can be
+ * shown again: only the server knows the profits at the new levels.
  */
 const hasLevels = (rows: readonly MtPosition[], ticket: string, { sl, tp }: Partial<MtPosition>): boolean =>
   rows.some((row) => row.ticket === ticket && (sl ?? row.sl) === row.sl && (tp ?? row.tp) === row.tp);
@@ -124,7 +124,10 @@ const changed = (rows: readonly MtPosition[], changes: AccountPositions["changes
         return change.to ? { ...row, ...change.to } : [];
       });
 
-/** Keeps the last list if `positions` isn't a list, because that doesn't mean that the account has no positions. */
+/**
+ * Returns the account with its new list of positions. If the answer contains no list, the last one stays: the account
+ * may still have positions.
+ */
 function withList(
   id: string,
   account: AccountPositions,
@@ -138,6 +141,6 @@ function withList(
   return { ...account, rows, receivedAt, moveValues: withShownMoves(account.moveValues, rows) };
 }
 
-/** Removes the rows of an outdated list. Never remove current rows: the account would seem to have no positions. */
+/** Returns the account without its positions if these are outdated. Otherwise returns the account unchanged. */
 const dropOutdatedRows = (account: AccountPositions, now: number): AccountPositions =>
   isCurrent(account.receivedAt, now) ? account : { ...account, rows: [] };

@@ -109,7 +109,7 @@ export function startBrokerContext(): () => void {
 
   const unsubscribe = BrokerStore.subscribe((now, last) => {
     follow();
-    // The trade panel no longer decides which broker is active, so choose one here.
+    // If the trade panel no longer decides which broker is active, choose one here.
     if (now.activeBrokerGrund === "notnagel" && last.activeBrokerGrund === "chart") choose();
   });
   follow();

@@ -1,7 +1,10 @@
 import type { BrokerReason } from "../accounts/broker-store";
 import type { Connection } from "../types";
 
-/** How a poll of the connections changes the active broker. "keine" means no change. */
+/**
+ * How a poll of the connections changes the active broker. "wahl" makes `conn` the active broker, "keine" changes
+ * nothing, and "notnagel" leaves the user without a broker until the preferred one is listed again.
+ */
 type ChoiceStep =
   { typ: "wahl"; conn: Connection } | { typ: "notnagel"; conn: Connection | null } | { typ: "keine"; conn?: null };
 

@@ -28,7 +28,7 @@ export function prefetchHistory(
   if (symbols.length > 0) void upload(connectionId, broker, platform, symbols);
 }
 
-/** Returns the broker's names for the favourites. Charts request the history by these names. */
+/** Returns the broker's names for the user's favourite symbols. Charts request the history by these names. */
 export function matchFavouritesOnBroker(
   favourites: readonly string[],
   brokerSymbols: readonly BrokerSymbol[],

@@ -12,8 +12,8 @@ import { type FreshnessState, STILL_AFTER_S } from "./price-freshness-server";
 const closed = new Map<string, { bid: number; ask: number; movedAt: number }>();
 
 /**
- * Returns true if the account's market for the symbol is closed. The server goes by a calendar, but some brokers trade
- * gold at weekends. So a market whose price keeps changing counts as open.
+ * Returns true if the account's market for the symbol is closed. The server only knows the usual trading hours, but
+ * some brokers trade gold at weekends. So a market whose price keeps changing counts as open.
  */
 export function isMarketClosed(connectionId: string, symbol: string): boolean {
   const { movedAt = Number.NEGATIVE_INFINITY } = closed.get(quoteKey(connectionId, symbol)) ?? {};

@@ -55,7 +55,10 @@ function tick(): void {
   for (const redraw of views) redraw();
 }
 
-/** Returns the shared time and data. While nobody subscribes to them, this function itself updates them when needed. */
+/**
+ * Returns the time and the server's last data, which all views of the price freshness share. Without a subscription to
+ * `followFreshness`, this function updates both itself if they are older than 2 s.
+ */
 export function freshnessClock(): FreshnessClock {
   if (end === null && steadyNow() - readAt > CLOCK_MS) value = read();
   return value;

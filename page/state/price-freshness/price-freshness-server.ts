@@ -6,8 +6,9 @@ export type FreshnessState = (typeof FRESHNESS_STATES)[number];
 export interface FreshnessEntry {
   symbol: string;
   /**
-   * "default" entries don't affect the state of the whole connection. If the class of any entry is null, that state is
-   * "unbekannt", or "still" if the price of another entry is outdated.
+   * Why the server checks the price of this symbol. The "default" symbols don't affect the state of the whole
+   * connection. Null means that the server doesn't know the reason. Then the connection's state is "unbekannt"
+   * (unknown), or "still" if another symbol's price is outdated.
    */
   klasse: null | "terminal" | "position" | "ea" | "default";
   zustand: FreshnessState;
@@ -88,7 +89,10 @@ export function validateFreshnessEntry(value: unknown): FreshnessEntry | null {
   return ageFits(zustand, alterS) ? (value as FreshnessEntry) : null;
 }
 
-/** Returns the state of a connection. One outdated price in an open market makes the whole connection "still". */
+/**
+ * Returns the state of a connection. If one price is outdated while its market is open, the connection's state is
+ * "still" (outdated).
+ */
 export function aggregateFreshness(entries: readonly FreshnessEntry[]): FreshnessState {
   const deciding = decidingOf(entries);
   if (deciding.some(({ markt, zustand }) => markt === "offen" && zustand === "still")) return "still";

@@ -17,7 +17,10 @@ export interface PriceFreshness {
   zustand: FreshnessState;
   /** Seconds since the time stamp of the price last advanced. */
   alterS: number | null;
-  /** The reason for the state "unbekannt", or "teils_zu" if some of the account's markets are closed, or "". */
+  /**
+   * Why the state is "unbekannt" (unknown). For other states, "teils_zu" if some of the account's markets are closed,
+   * or "".
+   */
   grund: string;
   /** The age of the server's report on the prices, in seconds. */
   standS: number | null;
@@ -108,6 +111,6 @@ function cachedReading(entry: BridgeDataConnection): ServerFreshnessReading | nu
 /** A time from the server may be this far in the future, because the clocks of server and computer differ slightly. */
 const CLOCK_TOLERANCE_MS = 10_000;
 
-/** Returns null for a time further in the future. One of the clocks is wrong then, so no age can be calculated. */
+/** Returns how long ago `time` was. Null if `time` is too far in the future, which shows that a clock is wrong. */
 const ageOf = (time: number | null, now: number): number | null =>
   time === null || time > now + CLOCK_TOLERANCE_MS ? null : Math.max(0, now - time);

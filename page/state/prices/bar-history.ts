@@ -11,7 +11,7 @@ export interface HistoryPage {
   bars: Candle[];
   /** The number of bars that were sent, including invalid ones. The next page starts after this many bars. */
   received: number;
-  /** From this time on, no bars are missing. An invalid bar doesn't count as missing. */
+  /** From this time on (in seconds), `bars` has no gaps. A bar with invalid prices doesn't count as a gap. */
   since: number;
   /** "no_bridge", "history_failed" or the bridge program's own message. */
   error: string | null;
@@ -49,7 +49,10 @@ export async function fetchHistoryPage(
   }));
 }
 
-/** Adds an older page in front of `bars`, but only the part without a gap. `isCut` is true if bars were left out. */
+/**
+ * Returns `bars` with an older page of the history in front, but only with the part of that page that follows without a
+ * gap. `isCut` is true if bars were left out.
+ */
 export function joinOlderPage(
   bars: readonly Candle[],
   page: Pick<HistoryPage, "bars" | "since">,
@@ -67,7 +70,7 @@ export interface HistoryProgress {
   /** The first page is 1. */
   page: number;
   done: boolean;
-  /** All bars received so far, including duplicates and bars that were left out. */
+  /** The number of bars received so far, including duplicates and bars that were left out. */
   rawTotal: number;
 }
 

@@ -6,7 +6,7 @@ export const BARS_CACHE_TTL_MS = 60_000;
 
 /**
  * The bars that charts showed last, so that a chart appears at once when the user returns to a symbol. The entry that
- * was used least recently comes first.
+ * was used least recently comes first, because the cache deletes its first entries when it is full.
  */
 const cache = new Map<string, { bars: Candle[]; timestamp: number }>();
 

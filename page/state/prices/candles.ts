@@ -74,7 +74,10 @@ export function mergeSortedBars(first: readonly Candle[], second: readonly Candl
   return merged;
 }
 
-/** Returns only the bars after the last implausible gap, because a chart would draw older bars right next to them. */
+/**
+ * Returns only the bars after the last gap that is too long for a pause in trading. A chart would draw the older bars
+ * right next to the newer ones.
+ */
 export function cutAtLastGap<T extends Timed>(bars: readonly T[], timeframe: string): T[] {
   const sorted = sortUniqueBars([...bars]);
   const code = timeframe.toUpperCase();

@@ -49,8 +49,8 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) {
-    // The request failed only because of the sign-out. Never settle the promise, so that no command is reported as
-    // failed: the page reloads now, and then checks what has become of its stored commands.
+    // If the request failed only because the user is signing out, never settle the promise. Otherwise, an unclear
+    // command would be reported as failed. The page reloads now, and then asks what has become of its stored commands.
     if (answer?.status === 401 && AuthStore.getState().leaving === "signOut") return new Promise<never>(() => {});
     throw errorOf(answer);
   }
@@ -121,7 +121,10 @@ export function soonOrFailed<T>(answer: Promise<T>, limitMs = POLL_LIMIT_MS): Pr
   });
 }
 
-/** Returns the status of a failed call, which may come from a gateway. For the server's own status, use `refusalOf`. */
+/**
+ * Returns the HTTP status of a failed call, even if it comes from a gateway. `refusalOf` returns the server's own
+ * status.
+ */
 export function statusOf(error: unknown): number | undefined {
   const status = (error as ApiError | null | undefined)?.status;
   return typeof status === "number" ? status : undefined;

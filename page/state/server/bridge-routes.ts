@@ -66,7 +66,7 @@ function withReadableNames(data: BridgeData): BridgeData {
 export const bridgeApi = {
   data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data").then(withReadableNames)),
   status: () => apiClient.get("/api/bridge/status"),
-  /** This request is always rejected, because the main process never lets the page read the bridge key. */
+  /** Always fails, because the main process rejects this request: only the main process may read the bridge key. */
   issueKey: (label?: string) =>
     apiClient.post("/api/bridge/keys/issue", label ? { label } : {}, { "X-Requested-With": KEY_REQUEST_MARKER }),
 };
@@ -149,7 +149,7 @@ const ANSWER_MS = 3000;
 let waiting = 0;
 let latest: { asked: number; answer: ReturnType<typeof bridgeCommandsApi.results> } | undefined;
 
-/** Returns the latest results. All waiting commands share one request, because the list contains all results. */
+/** Returns the latest results of all commands. All callers that wait for a result share the same request. */
 function latestResults(maxAgeMs: number) {
   const now = awakeNow();
   if (!latest || now - latest.asked >= maxAgeMs) latest = { asked: now, answer: bridgeCommandsApi.results() };

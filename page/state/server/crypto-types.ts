@@ -41,7 +41,7 @@ interface OrderRequestBase {
   exchange?: string;
   /** True if the user has accepted that only the community has tested this exchange. */
   unverified_acknowledged?: boolean;
-  /** Set to "post_only" for a maker order. */
+  /** "post_only" makes the exchange cancel the limit order if it would be filled immediately. */
   force?: string;
   clientOid?: string;
 }
@@ -192,7 +192,7 @@ export interface Einstieg {
   preis: number;
   menge: number;
   gebuehr: number | null;
-  /** Set if only a part of the fill is still open. `menge` is this part. */
+  /** Set if a part of this fill has been closed again. `menge` is the part that still belongs to the position. */
   angeschnitten?: true;
 }
 
@@ -219,7 +219,7 @@ export interface PositionTpslPlan {
   /** "profit_plan" and "pos_profit" are take-profits. All other types are stop-losses. */
   planType: string;
   triggerPrice: number;
-  /** "index_price" if the index price triggers the plan. */
+  /** The kind of price that triggers the plan, such as "index_price" or "mark_price". */
   triggerType?: string;
   /** 0 or undefined if the plan closes the whole position. */
   size?: number;

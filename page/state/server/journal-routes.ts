@@ -20,7 +20,7 @@ export interface JournalPosition {
   /** Null while the position is open. */
   geschlossenMs: number | null;
   ergebnis: { betrag: number; waehrung: string } | null;
-  /** The account's id. Ignore the "|" and everything after it. */
+  /** The account's id, sometimes followed by "|" and other text. `accountOf` returns the id alone. */
   kontoId: string;
   quelle: string;
 }
@@ -86,7 +86,7 @@ export interface NewJournalScreenshot {
   png: string;
 }
 
-/** A part of an account's closed deals, for one upload. An account without deals is uploaded as one empty part. */
+/** A part of an account's list of deals, for one upload. An account without deals is uploaded as one empty part. */
 export interface MtDealsPart {
   connectionId: string;
   plattform: string;
@@ -119,5 +119,5 @@ export const journalApi = {
   addDeals: (part: MtDealsPart) => apiClient.post<{ abgelegt?: unknown } | null>(`${JOURNAL}/mt-deals`, part),
 };
 
-/** The time limit for an analysis. The server needs long for a whole year of trades. */
+/** The time limit for requesting an analysis. It is long, because the server may have to analyse a year of trades. */
 const SLOW_MS = 60_000;

@@ -21,7 +21,7 @@ interface StoredSession {
 
 /** What the page does after a session check or a sign-in. */
 export type SessionStep =
-  /** The server didn't say who is signed in. The terminal stays open. */
+  /** The server didn't say who is signed in. The open terminal stays open until the server answers this question. */
   | "keepWaiting"
   /** The server didn't say who is signed in. The page opens the last user's terminal. */
   | "openUnconfirmed"

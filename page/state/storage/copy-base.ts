@@ -24,14 +24,20 @@ export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefi
   return record.unsaved === true ? (withoutUnsaved(read(), record.parts) as T) : undefined;
 }
 
-/** Stores the base, but writes the stores first: an entry that is stored only in the base would count as deleted. */
+/**
+ * Stores the base (see `openBase`), but first writes all changes of the stores. If the program ended in between, an
+ * entry that is in the base but not in its store would count as deleted by the user.
+ */
 export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
   if (flushPersistedStores()) writeText(markOf(name), JSON.stringify({ base }));
 }
 
 const markOf = (name: string) => `terminal.user-mark.${name}` as const;
 
-/** Builds the base from a record of an earlier version, which stored only the names of the parts not yet uploaded. */
+/**
+ * Earlier versions of the program stored no base, but the names of the parts that weren't uploaded yet. Returns the
+ * local value without these parts, so that they count as new and are uploaded.
+ */
 function withoutUnsaved(value: unknown, parts: unknown): unknown {
   if (!isRecord(value)) return [];
   const unsaved = Array.isArray(parts) ? parts : [];

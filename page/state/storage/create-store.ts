@@ -27,7 +27,7 @@ export interface PersistOptions<S> {
   version?: number;
   /** Returns the fields to store. Default: all fields except functions. */
   stored?: (state: S) => Partial<S>;
-  /** Builds the state on every load. `stored` is undefined when nothing is stored. Default: `layOver`. */
+  /** Builds the store's state when it is loaded. `stored` is undefined if nothing is stored. Default: `layOver`. */
   merge?: (stored: unknown, initial: S) => S;
   migrate?: (stored: unknown, storedVersion: number) => unknown;
   afterLoad?: (state: S) => void;
@@ -194,7 +194,10 @@ interface StoredRecord {
   version: number;
 }
 
-/** Reads the stored record and migrates its state. Keeps the version number if a later version wrote the record. */
+/**
+ * Reads the stored record, and migrates its state if another version of the store wrote it. Returns the higher of both
+ * version numbers, so that the next write doesn't lower the stored number.
+ */
 function readRecord(
   key: StoreKey,
   version: number,
@@ -204,7 +207,7 @@ function readRecord(
   if (text === null) return undefined;
   const record = parseJson(text);
   if (!isRecord(record)) {
-    // The text is damaged. Move it to another key, so that the next write doesn't destroy what may be recoverable.
+    // Move a damaged text to another key. Otherwise, the next write would destroy it, although it may be recoverable.
     if (writeText(`terminal.user-mark.unread.${key}`, text)) writeText(key, null);
     return undefined;
   }

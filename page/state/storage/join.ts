@@ -31,7 +31,7 @@ export function joinLists<T>(
   ];
   const [before, now] = [base.map(idOf).filter((id) => here.has(id)), ours.map(idOf).filter((id) => known.has(id))];
   if (isSame(before, now)) return joined;
-  // `ours` has a new order, so use that order. Put the entries that are only in `theirs` at the end.
+  // The entries of `ours` were sorted differently, so keep this sorting. Put entries that only `theirs` has at the end.
   const places = new Map(ours.map((entry, at) => [idOf(entry), at]));
   const placeOf = (entry: T) => places.get(idOf(entry)) ?? ours.length;
   return joined.sort((a, b) => placeOf(a) - placeOf(b));

@@ -50,14 +50,14 @@ export const KEPT = {
   // The size of the next order from a chart, and each panel's choice of spot or futures.
   "brantel.chartorder.menge.": "userHere",
   "cryptoTrade.markt:": "userHere",
-  // Commands whose outcome isn't known yet, and facts about accounts.
+  // Commands whose outcome isn't known yet, and the names and identities of the accounts.
   "tpsl-unclear:": "userHere",
   "terminal.user-mark.open-commands": "userHere",
   "terminal.user-mark.open-exchange-commands": "userHere",
   "terminal.user-mark.open-maker-runs": "userHere",
   "terminal.user-mark.account-names": "userHere",
   "terminal.user-mark.accounts": "userHere",
-  // This prefix is mainly used for the bases of the server copies (see `copy-base.ts`).
+  // Mainly the values that were last in sync with the server (see `copy-base.ts`).
   "terminal.user-mark.": "userHere",
 
   "brantel-broker-wahl-v1": "eachUser",
@@ -89,7 +89,8 @@ const FAMILIES = (Object.keys(KEPT) as Row[]).filter((row) => /[.:]$/.test(row))
 function keptFor(key: string): For {
   const row = Object.hasOwn(KEPT, key) ? (key as Row) : FAMILIES.find((family) => key.startsWith(family));
   if (row) return KEPT[row];
-  // The key comes from a later version of the program.
+  // An unknown key comes from a later version of the program. With one of these prefixes, it probably contains data of
+  // the user. All other unknown keys count as data of the computer.
   return /^(brantel|kestrova)-/.test(key) ? "user" : "computer";
 }
 

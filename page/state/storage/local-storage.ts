@@ -19,7 +19,7 @@ export function readText(key: string): string | null {
   return quietly(() => localStorage.getItem(key)) ?? null;
 }
 
-/** Returns true if the text is stored now. Null removes the key. */
+/** Stores the text, or removes the key if `text` is null. Returns false if that failed. */
 export function writeText(key: KeptKey, text: string | null): boolean {
   if (isHidden?.(key) || !put(key, text)) return false;
   if (hasHost) void handToHost([[key, text]]);

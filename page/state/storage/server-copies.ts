@@ -5,7 +5,7 @@
 export interface ServerCopy<T> {
   /**
    * The server stores the copy as a workspace with this name, unless `route` is set. The name is also a part of the
-   * local key for the copy's base (see `openBase`).
+   * localStorage key of the base, which is the value that was last in sync with the server (see `openBase`).
    */
   name: string;
   read(): T;
@@ -24,7 +24,10 @@ export interface ServerCopy<T> {
   forUpload?(value: T): T;
   /** Returns the message for a value that is too large to upload. Default: a general message. */
   tooLarge?(value: T): string;
-  /** Returns `value` plus the entries that `accept` skipped, because a later version may be able to read them. */
+  /**
+   * Returns `value` plus the entries of the server's `copy` that `accept` skipped as invalid. They must not get lost,
+   * because a later version of the program may be able to read them.
+   */
   withUnknown?(value: T, copy: unknown): unknown;
   /**
    * True if changes from other computers are applied only at sign-in, and never while the user works. This is for

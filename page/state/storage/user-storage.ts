@@ -26,12 +26,14 @@ export function handStorageTo(userId: string): void {
   const wasHidden = hideKeys(null);
   const hasOwn = storedKeys().some((key) => key.startsWith(asideOf(userId)));
   if (owner === userId && !hasOwn && !wasHidden) return;
-  // The storage has no owner yet, or the server has only now said who the owner is. The data stays where it is.
+  // Don't move any data if the storage has no owner yet, or if the server has only now named the owner and there is no
+  // earlier data to merge: the present data already belongs to this user.
   if (owner === null || (owner === UNNAMED && !hasOwn)) return void writeText(OWNER_KEY, userId);
 
   const bringAlong = owner === UNNAMED ? unnamedWork() : () => {};
   if (owner !== userId && !(putAside(owner) && writeText(OWNER_KEY, userId))) {
-    // There is no room to move the previous user's data aside. Leave the data in place, hidden until that user returns.
+    // If there is no room to store the previous user's data under other keys, leave it in place, and hide it until that
+    // user signs in again.
     bringBack(owner);
     hideKeys(belongsToUser);
     tellStorageFull();

@@ -9,7 +9,7 @@ export interface SentUpload<T> {
   content: T;
   /** The local value when the upload was sent. */
   ours: T;
-  /** The base when the upload was sent. */
+  /** The value that was last in sync with the server when the upload was sent. */
   base: T | undefined;
 }
 
@@ -28,9 +28,15 @@ interface MergedCopy<T> {
   merged: T;
   /** The valid content of the server's copy. Null if the copy is missing or damaged. */
   theirs: T | null;
-  /** The base that the merge used. It depends on whether the last upload arrived, so it can differ from the input's. */
+  /**
+   * The value that both sides last had in common. It can differ from the input's `base`, because the merge first finds
+   * out whether the server has received the last upload.
+   */
   base: T | undefined;
-  /** What to upload. Null if the server needs nothing new. `body` is `content` plus the copy's unknown entries. */
+  /**
+   * What to upload. Null if the server needs nothing new. `body` is `content` plus the entries of the server's copy
+   * that this version of the program can't read.
+   */
   upload: { content: T; body: unknown } | null;
 }
 
@@ -47,7 +53,10 @@ export function mergeCopy<T>(rules: MergeRules<T>, input: MergeInput<T>): Merged
   return { merged, theirs, base, upload };
 }
 
-/** Returns the base for the merge, which depends on whether the server has received the last upload. */
+/**
+ * Returns the value that both sides last had in common. For that, finds out whether the server has received the last
+ * upload.
+ */
 function baseFor<T>(rules: MergeRules<T>, { base, sent }: MergeInput<T>, theirs: T | null): T | undefined {
   if (theirs === null || sent?.base === undefined) return base;
   const hasArrived = isSame(rules.join(sent.base, sent.content, theirs), theirs);

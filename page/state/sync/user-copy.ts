@@ -11,7 +11,7 @@ import { mergeCopy, type SentUpload } from "./merge-copy";
 import { readWorkspaces } from "./read-workspaces";
 
 const UPLOAD_DELAY_MS = 3_000;
-/** How long to wait before an upload is checked, so that another computer's simultaneous upload has arrived, too. */
+/** How long after an upload the sync checks whether another computer's simultaneous upload has replaced it. */
 const CHECK_DELAY_MS = 5_000;
 /**
  * The maximum number of checks after a change. Without this limit, two computers with conflicting changes could
@@ -35,7 +35,7 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
   const isNewHere = readBase(source) === undefined;
   const begunAt = steadyNow();
   let base = openBase(source);
-  /** The last upload, until a check has shown whether the server has it. */
+  /** The last upload. Undefined once the sync has checked whether the upload has arrived at the server. */
   let sent: SentUpload<T> | undefined;
   let wasRead = false;
   let isReplacing = false;
@@ -62,8 +62,8 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
 
     const ours = source.read();
     if (upload) {
-      // The local value now contains the server's changes, too. So make the server's value the base: if the upload
-      // fails, these changes must not count as local ones.
+      // If the server's changes were added to the local value, make the server's value the base. Otherwise, these
+      // changes would count as local ones if the upload fails.
       if (isTaken && theirs !== null) remember(theirs);
       if (!fits(upload.body, upload.content)) return false;
       sent = { content: upload.content, ours, base };

@@ -23,7 +23,7 @@ export function applyTheme(theme: string, customTheme: ThemePalette): void {
   const custom = theme === "custom";
   const light = (custom ? customTheme.base : theme) === "light";
   classList.toggle("light", light);
-  // An unknown theme gets the dark colours, but not the class "dark".
+  // Without any of these classes, the style sheet uses the dark colours. So an unknown theme needs no class.
   classList.toggle("dark", custom ? !light : theme === "dark");
   classList.toggle("theme-custom", custom);
 

@@ -80,7 +80,7 @@ export const LIGHT_THEME: Readonly<ThemePalette> = {
 export interface ThemeEditorField {
   key: ThemeColorKey;
   labelKey: string;
-  /** True if the colour can be transparent. The system's colour picker can't show transparency. */
+  /** True if the colour can be transparent. The user must then type it, because the colour picker can't show that. */
   alpha: boolean;
 }
 

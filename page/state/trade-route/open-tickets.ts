@@ -15,7 +15,7 @@ export interface OpenTicket {
 
 type KnownTicket = OpenTicket & { isShown: boolean };
 
-/** Contains the last ticket of each open panel. Tickets of hidden panels stay, because charts show their orders. */
+/** The last order ticket of each open panel. Tickets of hidden panels stay, because charts still show their orders. */
 const TicketsStore = createStore<{ tickets: readonly KnownTicket[] }>(() => ({ tickets: [] }));
 forgetWithPanel((panelId) =>
   TicketsStore.setState(({ tickets }) => ({ tickets: tickets.filter((one) => one.panelId !== panelId) })),
@@ -33,18 +33,18 @@ export function useOpenTicket({ panelId, symbol, account, market }: OpenTicket):
   }, [panelId, symbol, account, market]);
 }
 
-/** Returns the account of the ticket that the panel showed last; undefined if the panel has not shown a ticket yet. */
+/** Returns the account of the panel's last order ticket. Undefined if the panel has not shown a ticket yet. */
 export const accountInTicket = (panelId: string): string | null | undefined =>
   TicketsStore.getState().tickets.find((one) => one.panelId === panelId)?.account;
 
-/** Returns the panel whose matching ticket was used last. Hidden tickets count only if no visible ticket matches. */
+/** Returns the panel whose matching order ticket was used last. Hidden tickets count only if no visible one matches. */
 export function useTicketInUse(isMeant: (ticket: OpenTicket) => boolean): string | null {
   const meant = TicketsStore((state) => state.tickets).filter(isMeant);
   const shown = meant.filter(({ isShown }) => isShown);
   return useLastUsed((shown.length > 0 ? shown : meant).map(({ panelId }) => panelId));
 }
 
-/** Returns the open tickets of an account. The ticket that was used last comes first. */
+/** Returns the open order tickets of an account. The ticket that was used last comes first. */
 export function useTicketsAt(account: string | null): readonly OpenTicket[] {
   const tickets = TicketsStore((state) => state.tickets);
   const there = useMemo(() => tickets.filter((one) => one.account === account), [tickets, account]);

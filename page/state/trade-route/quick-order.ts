@@ -5,9 +5,9 @@ export interface QuickOrder {
   symbol: string;
   /** The account's display name, not its id. */
   account: string;
-  /** Null for a side on which the ticket would send nothing. */
+  /** How many lots each button would buy or sell. Null if pressing the button would send no order. */
   lots: { buy: number | null; sell: number | null };
 }
 
-/** Set by the visible ticket that carries out quick orders. Null when there is no such ticket. */
+/** The order that Quick Buy and Quick Sell would send. Null if no order ticket for such orders is visible. */
 export const QuickOrderStore = createStore<{ order: QuickOrder | null }>(() => ({ order: null }));

@@ -2,7 +2,7 @@ import { isSameEverywhere } from "../account-ids";
 import { bindingKey } from "../accounts/connection-rules";
 import type { Connection, SymbolBinding } from "../types";
 
-/** The connection through which a symbol is traded and charted. "market" means that there is none. */
+/** The connection through which a symbol is traded and charted. "market" means that no connection was found. */
 export type SymbolRoute =
   | { kind: "broker" | "crypto"; connectionId: string; broker: string; platform: string }
   | { kind: "market"; connectionId: null; broker: null; platform: null };
@@ -35,7 +35,10 @@ export function lastChoiceFor(
   return key === undefined ? undefined : bindings[key];
 }
 
-/** Returns false if the platform or the broker shows that the user chose a different account, which had the same id. */
+/**
+ * Returns false if `account` isn't the one that the user chose, although it has the same id. Such an account is
+ * recognised by a different platform or broker.
+ */
 function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Connection): boolean {
   if (isSameEverywhere(connectionId)) return true;
   if (platform && !isSameName(platform, account.platform)) return false;

@@ -13,7 +13,7 @@ interface TradeSourceState {
   setTradeHere(panelId: string, here: boolean): void;
   markActiveTradePanel(panelId: string): void;
   clearPanel(panelId: string): void;
-  /** Clears all panels for which this connection was chosen. */
+  /** Call when the user removes an account. Deletes the choices and "trade here" marks of all panels that use it. */
   clearAccount(connectionId: string): void;
 }
 

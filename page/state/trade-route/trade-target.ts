@@ -20,7 +20,7 @@ export interface PanelTradeTarget {
 const NONE: PanelTradeTarget = { target: null, blocked: false };
 const BLOCKED: PanelTradeTarget = { target: null, blocked: true };
 
-/** Returns the page's "trade here" account. If several panels are marked, the panel that was used last decides. */
+/** Returns the account of the panel that is marked "trade here". If several are marked, the last used one decides. */
 export function resolveTradeTarget(): PanelTradeTarget {
   const { activeTradePanelId } = TradeSourceStore.getState();
   const panels = tradeHerePanels();
@@ -68,7 +68,10 @@ export function connectionTradeTarget(
   return enabled && connectionId ? tradeTargetOf(connections.find(({ id }) => id === connectionId)) : null;
 }
 
-/** For each "trade here" panel in the group, returns its id and account as a string. Null stands for all groups. */
+/**
+ * Returns the "trade here" marks of the panels in a link group, or of all panels if `group` is null. Each mark is a
+ * string with the ids of the panel and its account, so that new marks can be recognised.
+ */
 export const useTradeMarks = (group: LinkGroup | null): readonly string[] => {
   const groups = SymbolGroupStore((state) => state.panelGroups);
   return TradeSourceStore(
@@ -91,7 +94,10 @@ export const useTradeTarget = (): TradeTarget | null => useResolved(() => resolv
 export const useGroupTradeTarget = (group: LinkGroup): TradeTarget | null =>
   useResolved(() => resolveGroupTradeTarget(group).target);
 
-/** Returns the "trade here" account of the group if that account is disconnected. Null stands for all groups. */
+/**
+ * Returns the id of the account that is marked "trade here" in this link group, if that account can't trade now because
+ * it is disconnected or disabled. If `group` is null, looks for the mark in all panels.
+ */
 export const useAwayTradeTarget = (group: LinkGroup | null): string | undefined =>
   useResolved(() => (group === null ? resolveTradeTarget() : resolveGroupTradeTarget(group)).awayId);
 

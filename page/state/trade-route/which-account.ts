@@ -69,7 +69,7 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  // Don't count an answer that names the account which the user chose for the symbol anyway.
+  // Ignore the answer if the user has also chosen the same account for the symbol (`boundId`).
   const isAnswered =
     choice.art === "eindeutig" && choice.treffer.connectionId === answeredId && answeredId !== question.boundId;
   const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
@@ -140,8 +140,8 @@ export function chooseTradeConnection(
 }
 
 /**
- * Treats an exchange as connected even if the server can't reach it. The panel then still offers the exchange's ticket,
- * because the user can sell coins only there.
+ * Treats an exchange as connected even if the server can't reach it. So the panel still offers the order ticket for
+ * this exchange, because the user can't sell the coins there anywhere else.
  */
 const withWayOut = (connection: Connection): Connection =>
   connection.platform === "crypto" && connection.state === "connecting"

@@ -31,7 +31,7 @@ interface ChartToolsState {
   drawingTool: DrawingTool | "none";
   /** The number of empty bars to the right of the newest candle. */
   randRechts: number;
-  /** True if the drawing tool stays active after a drawing. */
+  /** True if the drawing tool stays active after the user has drawn a line or shape. */
   zeichenModusBehalten: boolean;
   /** Choosing the active tool again switches it off. */
   setDrawingTool(tool: DrawingTool | "none"): void;

@@ -20,7 +20,10 @@ const KINDS = {
   float: { workspace: "__autosave_float", mark: "terminal.user-mark.built-float", field: "floatModel" },
 } as const;
 
-/** The value of a `mark` entry until a workspace has built its first layout. */
+/**
+ * This value is stored under the key `mark` until the workspace has built its first layout. Then a description of that
+ * layout replaces it, so that later changes by the user are recognised.
+ */
 const NOT_BUILT = "1";
 
 const timers = new Map<string, ReturnType<typeof setTimeout>>();

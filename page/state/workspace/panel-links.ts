@@ -7,7 +7,7 @@ import { SymbolGroupStore } from "./symbol-groups-store";
 
 const useGroup = (panelId: string): LinkGroup => SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
 
-/** Returns where a choice made in this panel counts: in its link group, or only in the panel if it has no group. */
+/** Returns the id under which the panel's choices are stored: its link group's, or its own if it is in no group. */
 export const placeOf = (panelId: string): string => placeIn(SymbolGroupStore.getState().panelGroups[panelId], panelId);
 
 export const usePlace = (panelId: string): string => placeIn(useGroup(panelId), panelId);
@@ -15,8 +15,8 @@ export const usePlace = (panelId: string): string => placeIn(useGroup(panelId), 
 const placeIn = (group: LinkGroup | undefined, panelId: string) => (group && group !== "none" ? group : panelId);
 
 /**
- * The account that the user chose together with a symbol. Null deletes an earlier choice for the symbol. Where a
- * function gets no account at all, the earlier choice stays.
+ * The account that the user chose together with a symbol. Passing null to a function deletes the account that the user
+ * chose for this symbol before. Passing undefined keeps it.
  */
 export type ChosenAccount = SymbolBinding | null;
 

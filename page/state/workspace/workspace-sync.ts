@@ -54,8 +54,8 @@ function openSession(): () => void {
 }
 
 /**
- * Used while the user's id isn't known. Uploads nothing, but stores the base of each copy (see `openBase`), so that the
- * user's changes can be uploaded once the id is known.
+ * Starts the sync while the user's id isn't known. Uploads nothing, but remembers the current values. So the user's
+ * changes can be recognised and uploaded once the id is known. Returns a function that ends the sync.
  */
 function openUnnamedSession(): () => void {
   openLayouts();

@@ -15,7 +15,7 @@ export const PROFILE_PX = 110;
 /** If no order book arrives for this long, the last one counts as old. Normally, one arrives every second. */
 export const SILENT_MS = 10_000;
 
-/** The thresholds that the user can choose, in dollars for each price row. */
+/** The user chooses one of these values. A price row with orders for this many dollars is then fully bright. */
 export const BRIGHTNESS_THRESHOLDS_USD: readonly number[] = [1e6, 2e6, 5e6, 1e7, 2e7, 5e7];
 
 const PALETTE_KEY = "terminal.heatmap.palette";
@@ -33,7 +33,10 @@ export const storeSource = (source: BookSource) => void writeText(SOURCE_KEY, so
 export const storedSides = (): boolean => readText(SIDES_KEY) !== "aus";
 export const storeSides = (seiten: boolean) => void writeText(SIDES_KEY, seiten ? "an" : "aus");
 
-/** Returns the dollars from which a price row is fully bright. 0 means that brightness depends on the other rows. */
+/**
+ * Returns the total value of orders from which a price row is fully bright, in dollars. 0 means that brightness depends
+ * on the other rows.
+ */
 export function storedBrightness(): number {
   const stored = Number(readText(BRIGHTNESS_KEY));
   return BRIGHTNESS_THRESHOLDS_USD.includes(stored) ? stored : 0;

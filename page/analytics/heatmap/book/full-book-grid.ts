@@ -5,11 +5,11 @@ import type { PriceRange } from "../view/price-range";
 
 const MOST_ROWS = 1200;
 
-/** The price bands of a picture. If there are more than `MOST_ROWS`, several bands share a row. */
+/** The price bands in the visible price range. If there are more than `MOST_ROWS`, several bands share a row. */
 export interface BandRows {
   bucketSize: number;
   lowIdx: number;
-  /** The index of the first band above the picture. */
+  /** The index of the first band above the visible price range. */
   highIdx: number;
   rowMerge: number;
   effRows: number;
@@ -22,13 +22,16 @@ export function bandRows({ low, high }: PriceRange, bucketSize: number): BandRow
   return { bucketSize, lowIdx, highIdx, rowMerge, effRows: Math.ceil((highIdx - lowIdx) / rowMerge) };
 }
 
-/** Returns the prices that the rows cover. They can exceed the picture, because bands aren't cut. */
+/**
+ * Returns the price range of all rows together. It can exceed the visible range a little, because it contains whole
+ * bands.
+ */
 export const rangeOfRows = ({ bucketSize, lowIdx, rowMerge, effRows }: BandRows): PriceRange => ({
   low: lowIdx * bucketSize,
   high: (lowIdx + effRows * rowMerge) * bucketSize,
 });
 
-/** Returns the dollars at each price over time, as columns. */
+/** Returns the value in dollars of the orders at each price over time, as columns. */
 export const gridHeatmapFrames = (
   frames: readonly BandFrame[],
   place: GridPlace,
@@ -47,7 +50,10 @@ export const gridHeatmapFrames = (
     pool,
   );
 
-/** Adds the dollars of recorded levels to their rows. A recorded level has the price of its band's lower edge. */
+/**
+ * Adds the value in dollars of recorded orders to the rows of their price bands. The recorded price is the lower edge
+ * of the band.
+ */
 export function addLevels(
   grid: Float64Array,
   levels: Levels,
@@ -65,7 +71,7 @@ export function addLevels(
   }
 }
 
-/** Adds the dollars of a live book's orders to their rows. Live orders can have any price within a band. */
+/** Adds the value in dollars of a live book's orders to the rows of their price bands. */
 export function addOrders(grid: Float64Array, orders: BookMaps["bids"], rows: BandRows): void {
   const { bucketSize, lowIdx, highIdx, rowMerge } = rows;
   for (const [price, quantity] of orders) {

@@ -37,7 +37,7 @@ import { bookZoneAt, topZoneLabels } from "./zone-labels";
 export interface FullBookFacts extends HeatmapFacts {
   hasData: boolean;
   levelCount: number | null;
-  /** Minutes since the oldest frame. */
+  /** Minutes since the oldest loaded order book. */
   dataMinutes: number;
   /** True while the book is still incomplete far from the price. */
   isLearning: boolean;
@@ -46,14 +46,14 @@ export interface FullBookFacts extends HeatmapFacts {
 }
 
 export interface FullBookLook extends BookLook {
-  /** A price row with this many dollars is fully bright. 0 means that brightness depends on the other rows. */
+  /** A price row with orders for this many dollars is fully bright. 0: brightness depends on the other rows. */
   vollAbUsd: number;
   sideWords: Readonly<Record<"bid" | "ask", string>>;
 }
 
 const SPAN_MINUTES = 60;
 const AUTO_RANGE_PCT = 3;
-/** 90 minutes, with one frame per second. */
+/** 90 minutes of live order books, one per second. */
 const MOST_LIVE_FRAMES = 5400;
 const OUTER_LEVELS_MS = 60_000;
 const OUTER_LEVELS_BACK_MS = 240_000;
@@ -69,9 +69,11 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   private _live: BandFrame[] = [];
   private _book: FullBookSnapshot | null = null;
   private _zones: { book: FullBookSnapshot; list: readonly LiquidityZone[] } | null = null;
-  /** The price step of all frames. It is calculated from the price until the server's price step is known. */
+  /**
+   * The price step of all order books in the heatmap. It is calculated from the price until the server's step is known.
+   */
   private _bucket: number | null = null;
-  /** A recent frame from the server, for levels that the live book doesn't know yet. */
+  /** A recent order book from the server. It has prices far from the market that the live book doesn't know yet. */
   private _outer: BandFrame | null = null;
   private _outerPoll: Poll | undefined;
   private readonly _columns = new ColumnPool();
@@ -149,7 +151,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     const place = { ...columns, prices: rangeOfRows(rows), rows: rows.effRows };
     const cols = gridHeatmapFrames(frames, place, rows, holdMs, this._columns);
     const { palette, seiten, vollAbUsd } = this._look;
-    // A row that covers more prices contains more dollars, so the scale also depends on the price step.
+    // A row that covers more prices contains orders for more dollars, so the scale also depends on the price step.
     const key = `${rankScaleKey(this.symbol, priceRange.low, priceRange.high, this.view.spanMs, seiten)}|${rows.bucketSize}`;
     return renderHeatmap(context, {
       width,
@@ -261,7 +263,8 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     const { bucketSize } = result;
     if (bucketSize && bucketSize !== this._bucket) {
       this._bucket = bucketSize;
-      // Live frames with the old price step would leave stripes among the server's frames, so delete them.
+      // The price step has changed. Live order books with the old step would look striped beside the server's, so
+      // delete them.
       this._live = [];
     }
     return result;

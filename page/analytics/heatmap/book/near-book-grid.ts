@@ -2,7 +2,7 @@ import type { BookFrame } from "../../recorder/book-frame";
 import { priceOfRow } from "../draw/heat-grid";
 import type { PriceRange } from "../view/price-range";
 
-/** The prices of a picture, divided into rows of equal height. */
+/** The visible price range of a heatmap, divided into rows of equal height. */
 export interface PriceWindow extends PriceRange {
   bucketCount: number;
 }
@@ -12,7 +12,7 @@ export function nearBookWindow(mid: number, pct: number, bucketCount: number): P
   return { low: mid - reach, high: mid + reach, bucketCount };
 }
 
-/** Adds the dollars of a frame to the rows of their prices. Default for `side`: both sides. */
+/** Adds the value in dollars of the recorded orders to the rows of their prices. Default for `side`: both sides. */
 export function addFrame(grid: Float64Array, { levels }: BookFrame, window: PriceWindow, side?: "bid" | "ask"): void {
   const { low, high, bucketCount } = window;
   const perPrice = bucketCount / (high - low);

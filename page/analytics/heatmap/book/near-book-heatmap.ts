@@ -16,10 +16,10 @@ import { type BookLook, PROFILE_PX, SILENT_MS } from "./book-look";
 import { addFrame, nearBookWindow, type PriceWindow } from "./near-book-grid";
 
 export interface NearBookFacts extends HeatmapFacts {
-  /** The number of frames recorded by this program, without the server's frames. */
+  /** The number of order books that this program has recorded. Those from the server don't count. */
   frameCount: number;
   recordedMinutes: number | null;
-  /** True until this program has recorded the whole visible period, or one hour of a longer period. */
+  /** True while this program has recorded some order books, but less than the visible period and less than an hour. */
   isFilling: boolean;
   silentMs: number | null;
 }
@@ -32,7 +32,10 @@ const CHUNK = 400;
 /** Longer periods are loaded in parts, the newest part first, because there can be a book for each second. */
 const PIECE_MS = 3_600_000;
 const MOST_FRAMES = 4000;
-/** Shorter gaps aren't loaded, because there is always one between the server's last frame and the local recording. */
+/**
+ * Shorter gaps aren't loaded, because there is always a gap between the server's last order book and the first one that
+ * this program has recorded.
+ */
 const LEAST_GAP_MS = 15_000;
 
 /** Shows the best 50 prices of each side of an order book over time. */

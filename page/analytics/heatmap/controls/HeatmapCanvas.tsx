@@ -10,7 +10,7 @@ interface Props<R> {
   label: string;
   /** Returns the lines of the tooltip for the cell under the pointer. */
   read(reading: R): readonly (readonly [name: string, value: string])[];
-  /** Shown on top of the heatmap. */
+  /** Elements that are laid over the heatmap. */
   children?: ReactNode;
 }
 
@@ -31,7 +31,7 @@ const GAP = 16;
 export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, children }: Props<R>) {
   const canvas = useCanvas(`heatmap ${panelId}`, heatmap);
   const [point, setPoint] = useState<Point | null>(null);
-  // The picture moves on while the pointer rests, so read the values under it again.
+  // The heatmap moves on while the pointer rests, so read the values under the pointer again.
   useEffect(() => {
     if (!point) return;
     const timer = setTimeout(() => setPoint({ ...point }), REREAD_MS);

@@ -5,12 +5,15 @@ import type { PaletteName } from "../draw/palettes";
 interface Props {
   palette: PaletteName;
   onPaletteChange(palette: PaletteName): void;
-  /** True if buy orders are green and sell orders red (the side colours). Only for heatmaps that offer this choice. */
+  /** True if buy orders are green and sell orders red. Leave this out if the heatmap doesn't offer such colours. */
   seiten?: boolean;
   onSeitenChange?(seiten: boolean): void;
 }
 
-/** Offers the palettes and the side colours as one choice. Choosing the side colours doesn't change the palette. */
+/**
+ * Lets the user choose a palette, or separate colours for buy and sell orders. Choosing the separate colours doesn't
+ * change the stored palette.
+ */
 export function HeatmapPaletteToggle({ palette, onPaletteChange, seiten = false, onSeitenChange }: Props) {
   const t = useT();
   const hint = t("liqmap.paletteToggle");

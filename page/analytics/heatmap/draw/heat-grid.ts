@@ -1,20 +1,28 @@
 import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 
-/** The dollars at each price at one moment. They are painted in the heatmap's columns from `ci` up to `endCi`. */
+/**
+ * The value in dollars of the orders or liquidations at each price, in one part of the visible period. Painted in the
+ * heatmap's columns from `ci` up to `endCi`.
+ */
 export interface HeatColumn {
   ci: number;
   /** The column after the last painted one. */
   endCi: number;
-  /** The dollars of each row, with the lowest price first. The array can be longer than needed; the rest is 0. */
+  /**
+   * The value in dollars of each row, with the lowest price first. The array can be longer than needed. The rest is 0.
+   */
   grid: Float64Array;
   /** The same memory as `grid`. Each odd index has the upper half of a number, which is enough to compare sizes. */
   halves: Uint32Array;
-  /** The price at that moment, or NaN if it isn't known. */
+  /** The market price at the time of this column, or NaN if it isn't known. */
   mid: number;
 }
 
-/** A period and a price range, divided into cells. Both can exceed the picture's edges, so that no cell is cut off. */
+/**
+ * A period and a price range, divided into cells. Both can extend a little beyond the visible part, so that no cell is
+ * cut off.
+ */
 export interface GridPlace {
   time: TimeWindow;
   prices: PriceRange;
@@ -29,7 +37,7 @@ export interface HeatGrid extends GridPlace {
 
 /**
  * Returns columns that begin at whole multiples of their length. So each moment stays in the same column while the
- * visible period moves on. Otherwise, the picture would flicker.
+ * visible period moves on. Otherwise, the heatmap would flicker.
  */
 export function steadyColumns({ t0, t1 }: TimeWindow, columns: number): Pick<GridPlace, "time" | "maxCols"> {
   const columnMs = (t1 - t0) / columns;
@@ -37,10 +45,13 @@ export function steadyColumns({ t0, t1 }: TimeWindow, columns: number): Pick<Gri
   return { time: { t0: start, t1: start + (columns + 1) * columnMs }, maxCols: columns + 1 };
 }
 
-/** Extra rows for each column, because a column may need one more row when the price range moves. */
+/** Each column gets more rows than it needs, so that it can be reused when the number of rows changes a little. */
 const SPARE_ROWS = 16;
 
-/** Reuses the columns of the last picture, because a drag would otherwise allocate megabytes with each frame. */
+/**
+ * Reuses the columns of the heatmap's previous frame. Allocating new ones for each frame of a drag would take
+ * megabytes.
+ */
 export class ColumnPool {
   private readonly _columns: HeatColumn[] = [];
   private _taken: HeatColumn[] = [];
@@ -73,8 +84,8 @@ export class ColumnPool {
 }
 
 /**
- * Converts recorded frames into columns. If several frames fall into one column, the last one counts. A column extends
- * to the next one, but for `holdMs` at most: without a newer frame, the orders may be gone.
+ * Converts recorded order books into columns. If several of them fall into one column, the last one counts. A column
+ * extends to the next one, but for `holdMs` at most, because the orders may have changed since.
  */
 export function gridFrames<F extends { ts: number; mid: number }>(
   frames: readonly F[],
@@ -103,7 +114,7 @@ export function gridFrames<F extends { ts: number; mid: number }>(
   return pool.columns();
 }
 
-/** Returns the dollars that are painted at a time and a price, or 0 if the cell is empty. */
+/** Returns the value in dollars of the cell at a time and a price. Returns 0 if the cell is empty. */
 export function cellAt({ cols, maxCols, rows, time, prices }: HeatGrid, ms: number, price: number): number {
   const ci = Math.floor(((ms - time.t0) / (time.t1 - time.t0)) * maxCols);
   return cols.findLast((column) => column.ci <= ci && ci < column.endCi)?.grid[rowOf(price, prices, rows)] ?? 0;

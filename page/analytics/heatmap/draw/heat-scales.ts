@@ -4,8 +4,8 @@ import type { HeatColumn } from "./heat-grid";
 export type Intensity = (value: number) => number;
 
 /**
- * Values are sorted into buckets by their leading bits. There are 256 buckets for each doubling, beginning at a
- * millionth of a dollar. A picture has hundreds of thousands of values, and sorting them all would be too slow.
+ * Sorting the values of hundreds of thousands of cells would be too slow, so each value is only assigned to a bucket.
+ * There are 256 buckets for each doubling of the value, beginning at a millionth of a dollar.
  */
 const STEPS = 256;
 const LOWEST_EXPONENT = 1023 - 20;
@@ -45,7 +45,8 @@ export function heatScaleMax(columns: readonly HeatColumn[]): number {
   counted.fill(0);
   const total = countCells(columns, counted);
   if (total === 0) return 0;
-  // The number of cells that are larger than the result. Skip them, beginning with the largest.
+  // The result is larger than 99 % of the values. `above` is the number of cells above the result. Skip those cells,
+  // beginning with the largest.
   let above = total - Math.min(total, Math.max(1, Math.ceil(0.99 * total)));
   let bucket = VALUE_BUCKETS - 1;
   while (above >= (counted[bucket] as number)) above -= counted[bucket--] as number;
@@ -82,7 +83,10 @@ export function buildRankScale(columns: readonly HeatColumn[]): Intensity {
   return (value) => brightness[bucketOfValue(value)] as number;
 }
 
-/** Converts a share (0 to 1) into a brightness. The lower 60 % stay dark, the upper 5 % are fully bright. */
+/**
+ * Converts a cell's rank or relative size (`x`, from 0 to 1) into a brightness. Up to 0.6, cells stay dark. From 0.95
+ * on, they are fully bright.
+ */
 export function heatIntensityCurve(x: number): number {
   if (x <= 0.6) return 0.06 + 0.083 * Math.max(0, x);
   const t = Math.min(1, (x - 0.6) / 0.35);
@@ -109,7 +113,7 @@ export function cachedRankScale(
 ): Intensity {
   if (slot.fn && slot.key === key && Math.abs(now - slot.at) < RANK_SCALE_MS) return slot.fn;
   const fn = buildRankScale(columns);
-  // Don't keep the scale of an empty picture, because it doesn't fit the first data.
+  // Don't keep the scale of an empty heatmap, because it wouldn't fit the first data.
   Object.assign(slot, { key, at: now, fn: columns.length > 0 ? fn : null });
   return fn;
 }

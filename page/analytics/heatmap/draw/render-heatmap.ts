@@ -19,7 +19,10 @@ const LABEL_GAP = 8;
 export type HeatScale =
   /** Brightness by size: cells are fully bright from `vollAbUsd` dollars on. */
   | { kind: "groesse"; vollAbUsd: number }
-  /** Brightness by rank. Default for `rangFn`: the rank among the cells of this picture. */
+  /**
+   * Brightness by rank: the more cells have smaller values, the brighter the cell. Default for `rangFn`: compares the
+   * cells of this heatmap.
+   */
   | { kind: "rang"; rangFn?: Intensity }
   | { kind: "log" };
 

@@ -14,7 +14,7 @@ export interface ZoneLabel {
 /** The current orders of the book, drawn as bars to the right of the heatmap. */
 export interface HeatProfile {
   width: number;
-  /** The dollars of each row, with the lowest price first. */
+  /** The value in dollars of the orders in each row. The row with the lowest price comes first. */
   bids: Float64Array;
   asks: Float64Array;
   /** The price range that all rows cover together. */
@@ -32,7 +32,10 @@ const LABEL_ROOM = 12;
 const EDGE = 6;
 const MOST_LABELS = 3;
 
-/** Draws the profile. Returns the vertical positions of the zone labels, so that other texts can avoid them. */
+/**
+ * Draws the bars of the current orders to the right of the heatmap. Returns the vertical positions of the zone labels,
+ * so that other texts can avoid them.
+ */
 export function drawSideProfile(surface: Surface, profile: HeatProfile): readonly number[] {
   const { context, width, height, heatW, heatH, yOf, sharp, hairline } = surface;
   const { bids, asks, mid, zonenLabels, isOld } = profile;

@@ -4,7 +4,7 @@ import { isPositive } from "../../../state/numbers";
 import { DAY_MS, HEATMAP_MAX_LOOKBACK_MS, type HeatmapView, heatmapTimeWindow } from "../view/heatmap-view";
 import { type LoadedSpan, missingSpan, type Span } from "./loaded-spans";
 
-/** The largest distance from the price, in percent, at which levels are kept in a frame. */
+/** Orders further away from the mid price than this, in percent, are dropped from a recorded order book. */
 export const BAND_FRAME_WINDOW_PCT = 12;
 const MINUTE_MS = 60_000;
 
@@ -45,19 +45,19 @@ export interface BandHistoryRange extends Span {
   resolution: "1m" | "1h";
 }
 
-/** The time between two frames. */
+/** The time between two recorded order books, in ms. */
 export const RESOLUTION_MS = { "1m": MINUTE_MS, "1h": 60 * MINUTE_MS } as const;
 
 const BREAK_MS = 2 * MINUTE_MS;
 
 const resolutionFor = (spanMs: number) => (spanMs <= DAY_MS ? "1m" : "1h");
 
-/** Returns how long a frame is shown if no newer one follows. */
+/** Returns how long an order book is shown if no newer one was recorded, in ms. */
 export const frameHoldMs = (spanMs: number): number => 3 * RESOLUTION_MS[resolutionFor(spanMs)];
 
 /**
- * Returns the newest part of the visible period that still has to be loaded, or null. If the view needs a frame for
- * each minute, periods with only one frame per hour don't count as loaded.
+ * Returns the newest part of the visible period that still has to be loaded, or null. If the view needs an order book
+ * for each minute, periods with only one per hour don't count as loaded.
  */
 export function heatmapHistoryRange(
   view: HeatmapView,
@@ -68,13 +68,15 @@ export function heatmapHistoryRange(
   const resolution = resolutionFor(view.spanMs);
   const stepMs = RESOLUTION_MS[resolution];
   const known = loaded.filter((span) => span.stepMs <= stepMs);
-  // Also load the last frame before the visible period, because it is shown at the beginning of the period.
+  // Also load the last order book before the visible period, because it is shown at the beginning of the period.
   const from = Math.max(t0 - stepMs, now - HEATMAP_MAX_LOOKBACK_MS);
   const missing = missingSpan(known, { from, to: t1 }, 2 * stepMs);
   return missing && { ...missing, resolution };
 }
 
-/** Merges two lists of frames and sorts them by time. Of two frames with the same key, the one in `held` is kept. */
+/**
+ * Merges two lists of recorded items and sorts them by time. Of two items with the same key, the one in `held` is kept.
+ */
 export function mergeFrames<T extends { ts: number }>(
   held: readonly T[],
   added: readonly T[],
@@ -86,8 +88,9 @@ export function mergeFrames<T extends { ts: number }>(
 }
 
 /**
- * Returns the frames from `t0` to `t1`: the server's frames until the first live frame, then the live frames. The last
- * frame before `t0` still applies at `t0`, so it is moved there, unless it is more than `holdMs` older.
+ * Returns the recorded order books from `t0` to `t1`: the server's until the first one that this program has recorded,
+ * then this program's. The last one before `t0` still applies at `t0`, so it is moved to that time, unless it is more
+ * than `holdMs` older.
  */
 export function selectWindowFrames<T extends { ts: number }>(
   history: readonly T[],
@@ -112,8 +115,8 @@ export function selectWindowFrames<T extends { ts: number }>(
 }
 
 /**
- * Returns the frames from `t0` to `t1`. If the server has sent frames (`history`), local frames from before the last
- * break in the local recording are left out, so that the server's frames fill the break.
+ * Returns the order books to show from `t0` to `t1`. If the server has sent recorded ones (`history`), this program's
+ * own recording counts only since its last interruption, so that the server's order books fill the gap.
  */
 export function selectShownFrames<T extends { ts: number }>(
   history: readonly T[],
@@ -125,14 +128,14 @@ export function selectShownFrames<T extends { ts: number }>(
   return selectWindowFrames(history, history.length > 0 ? sinceBreak(recorded) : recorded, t0, t1, holdMs);
 }
 
-/** Returns the frames since the last break in the local recording, such as a lost connection or a sleeping computer. */
+/** Returns what was recorded since the last interruption of the local recording, for example by a lost connection. */
 export function sinceBreak<T extends { ts: number }>(frames: readonly T[]): readonly T[] {
   let at = frames.length - 1;
   while (at > 0 && (frames[at] as T).ts - (frames[at - 1] as T).ts <= BREAK_MS) at--;
   return at > 0 ? frames.slice(at) : frames;
 }
 
-/** Returns the index of the first frame at or after a time. */
+/** Returns the index of the first recorded item at or after a time. */
 function firstFrom(frames: readonly { ts: number }[], ts: number, length = frames.length): number {
   let [low, high] = [0, length];
   while (low < high) {
@@ -146,7 +149,9 @@ function firstFrom(frames: readonly { ts: number }[], ts: number, length = frame
 const FRESH_MS = 300_000;
 const MOST_AHEAD_MS = 60_000;
 
-/** Adds the outermost price levels of a recent server frame, because the live book receives such levels only slowly. */
+/**
+ * Adds the outermost price levels of the server's recent order book, because the live book receives them only slowly.
+ */
 export function extendFrameWithOuterLevels(
   frame: Pick<BandFrame, "b" | "a">,
   other: Omit<BandFrame, "mid"> | null,
@@ -154,7 +159,7 @@ export function extendFrameWithOuterLevels(
   maxAgeMs = FRESH_MS,
 ): Pick<BandFrame, "b" | "a"> {
   if (!other || now - other.ts > maxAgeMs || other.ts > now + MOST_AHEAD_MS) return frame;
-  // In a live frame, the prices of both sides are in ascending order.
+  // The live book's prices are in ascending order on both sides.
   const lowest = frame.b[0] ?? Number.POSITIVE_INFINITY;
   const highest = frame.a.at(-2) ?? Number.NEGATIVE_INFINITY;
   return {

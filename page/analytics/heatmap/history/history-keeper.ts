@@ -20,7 +20,10 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
   retryMs?: number;
 }
 
-/** The pause after a change of the view, because a turn of the wheel causes several changes. */
+/**
+ * The pause between a change of the view and the load. A turn of the wheel changes the view several times, but should
+ * cause only one load.
+ */
 const SETTLE_MS = 300;
 /** If there are this many items, nothing more is loaded, because a long period could otherwise fill the memory. */
 const MOST_ITEMS = 20_000;
@@ -43,7 +46,10 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
     this._wantIn(SETTLE_MS);
   }
 
-  /** Loads missing data at once. Call regularly, because the visible period moves on and old live data are deleted. */
+  /**
+   * Loads missing data without a pause, unless the last load failed. Call regularly, because the visible period moves
+   * on and old live data are deleted.
+   */
   keepUp(): void {
     if (!this._hasFailed) void this.load();
   }

@@ -24,9 +24,9 @@ interface Options {
 }
 
 /**
- * Returns the time up to which a range counts as loaded. If the last frame is long before the end of the range, the
- * answer may have been incomplete, so the rest is requested once more. If no new frame arrives then, nothing was
- * recorded.
+ * Returns the time up to which a range counts as loaded. If the last received order book is long before the end of the
+ * range, the answer may have been incomplete, so the rest is requested once more. If the second answer is empty,
+ * nothing was recorded.
  */
 export function knownUpTo({ from, to, resolution }: BandHistoryRange, frames: readonly BandFrame[]): number {
   const last = frames.at(-1)?.ts ?? to;

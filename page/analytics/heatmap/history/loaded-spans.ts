@@ -20,7 +20,7 @@ export function missingSpan(loaded: readonly Span[], { from, to }: Span, leastMs
   return end - from > leastMs ? { from, to: end } : null;
 }
 
-/** Adds a span. If it touches other spans with the same step, they are merged into one. */
+/** Adds a loaded period. If it touches other loaded periods with the same step, they are merged into one. */
 export function withSpan(loaded: readonly LoadedSpan[], span: LoadedSpan): LoadedSpan[] {
   const touches = ({ from, to, stepMs }: LoadedSpan) => stepMs === span.stepMs && from <= span.to && to >= span.from;
   const joined = [span, ...loaded.filter(touches)];

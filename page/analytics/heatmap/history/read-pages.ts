@@ -15,7 +15,7 @@ interface Reading<T> {
 
 export interface ReadPages<T> {
   items: T[];
-  /** The items are complete up to this time. */
+  /** The items are complete up to this time, in ms. */
   readTo: number;
   hasFailed: boolean;
 }

@@ -23,7 +23,7 @@ interface Props {
   /** The live liquidations of the symbol, oldest first. */
   events: readonly LiquidationPoint[];
   palette: PaletteName;
-  /** Receives the functions of the heatmap. Null while the heatmap isn't mounted. */
+  /** The heatmap sets this to the functions that the panel's header calls. Null while the heatmap isn't mounted. */
   apiRef: RefObject<LiquidationHeatmapControls | null>;
   onMetaChange(view: HeatmapViewPrefs): void;
 }
@@ -37,7 +37,10 @@ const STATUS_TEXTS: Readonly<Record<HistoryStatus, string | null>> = {
   server: null,
 };
 
-/** Shows past liquidations over time and price. Use the symbol as the React key, because a heatmap can't change it. */
+/**
+ * Shows past liquidations over time and price. Use the symbol as the React key, because a heatmap can't change its
+ * symbol.
+ */
 export function LiquidationEventHeatmap({ panelId, symbol, events, palette, apiRef, onMetaChange }: Props) {
   const t = useT();
   const [heatmap, { spanMs, followTime, autoPrice, status, hasData }] = useHeatmap(

@@ -10,7 +10,7 @@ interface PricedEvent {
   price: number;
 }
 
-/** Sums the events of each cell. Returns only columns that contain events. */
+/** Adds up the weights of all events that fall into the same cell of the heatmap. Returns only columns with events. */
 export function gridFromWeightedEvents<E extends PricedEvent>(
   events: readonly E[],
   { time: { t0, t1 }, prices, maxCols, rows }: GridPlace,
@@ -45,8 +45,8 @@ interface Shown extends TimeWindow {
 }
 
 /**
- * Returns the price range that fits the candles between `t0` and `t1`. Without such candles, it fits the events of that
- * period. Without such events, it is the last range, or the range of all candles.
+ * Returns the price range for the period from `t0` to `t1`. Uses the first of these that is known: the range of the
+ * period's candles, the range of its events, the last range, the range of all candles.
  */
 export function autoPriceRangeForEvents({ candles, events, t0, t1, last }: Shown): PriceRange | null {
   const interval = candleInterval(candles) ?? NEAR_MS;

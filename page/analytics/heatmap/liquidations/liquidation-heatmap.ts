@@ -53,7 +53,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
   /** Replaces the live liquidations. The oldest must come first. */
   setLive(events: readonly LiquidationPoint[]): void {
     const [before, first] = [this._live[0], events[0]];
-    // The list has dropped its oldest events, so all events before its first one must now come from the server.
+    // If the list has dropped its oldest events, all events before its first one must now come from the server.
     if (before && first && first.ts > before.ts) this._liveFrom = Math.max(this._liveFrom, first.ts);
     this._live = events;
     this.changed();

@@ -21,7 +21,7 @@ export interface HeatmapView {
   autoPrice: boolean;
 }
 
-/** The part of the view that the controls around a heatmap show. */
+/** The fields of the view that the buttons and menus around a heatmap need. */
 export type HeatmapViewPrefs = Pick<HeatmapView, "spanMs" | "followTime" | "autoPrice">;
 
 export interface TimeWindow {

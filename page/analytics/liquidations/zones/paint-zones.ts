@@ -35,17 +35,17 @@ const FALLING = "#ff5c6c";
 const LONG = "#9d8cff";
 const SHORT = "#ffc043";
 const FONT = '11px Consolas, "SF Mono", Menlo, "DejaVu Sans Mono", monospace';
-/** Cells with a smaller share of the largest cell aren't painted, because they would only be noise. */
+/** Cells with less than this share of the largest cell's value aren't painted, because they would only be noise. */
 const LEAST_SHARE = 0.015;
 
-/** The positions and sizes of the parts of the picture. */
+/** The positions and sizes of the parts of the chart, in CSS pixels. */
 export interface ZonesLayout {
   left: number;
   top: number;
   /** The size of the plot. */
   width: number;
   height: number;
-  /** The length of the longest bar, to the right of the plot. */
+  /** The bars are drawn to the right of the plot. This is the length of the longest one, in px. */
   barLength: number;
   /** True if there is room for prices on both sides, and for amounts beside the bars. */
   isWide: boolean;
@@ -161,7 +161,7 @@ function paintClusters(context: CanvasRenderingContext2D, place: Place, { data, 
     const y = Math.round(place.yOf(p + data.stufe / 2)) + 0.5;
     context.strokeStyle = "rgba(255, 255, 255, 0.6)";
     line(context, place.left, place.left + place.width, y, [5, 4]);
-    // Write the text above its line, or below it at the top of the plot.
+    // Write the text above its line. If the line is too close to the top of the plot, write the text below it.
     const middle = y - place.top < 15 ? y + 8 : y - 8;
     // The largest clusters come first. Skip a text that would overlap an earlier one.
     if (taken.some((other) => Math.abs(other - middle) < (place.isWide ? 15 : 40))) continue;

@@ -26,7 +26,10 @@ interface Point {
   y: number;
 }
 
-/** Draws the liquidation zones of one coin. The user can zoom and move the chart. */
+/**
+ * Draws the server's estimate of the prices at which positions in a coin will be liquidated. The user can zoom and move
+ * the chart.
+ */
 export class ZonesChart {
   private readonly _canvas = new SharpCanvas((context, width, height) => this._paint(context, width, height));
   private _shown: ShownZones | null = null;

@@ -23,7 +23,9 @@ export interface LiquidationZonesData {
   kerzen: readonly ZoneCandle[];
   zellen: readonly { t: number; p: number; usd: number }[];
   aktiv: readonly { p: number; longUsd: number; shortUsd: number }[];
-  /** The largest zones above the price (`ueber`) and below it (`unter`), the largest first. */
+  /**
+   * The zones with the most estimated liquidations above the price (`ueber`) and below it (`unter`), the largest first.
+   */
   cluster: Readonly<Record<"ueber" | "unter", readonly { p: number; usd: number }[]>>;
   /** The price range of the finer estimate around the current price (`isFine`). Null for the normal estimate. */
   nahbereich: { lo: number; hi: number } | null;

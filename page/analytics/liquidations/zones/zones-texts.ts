@@ -1,7 +1,7 @@
 import { marketDigits } from "../../../feeds/use-known-accounts";
 import { formatPrice } from "../../../ui/format";
 
-/** The texts about the model are only available in German and English. */
+/** The texts about the estimated liquidation zones. They are only available in German and English. */
 const GERMAN = {
   title: "Liquidationszonen",
   info: "Info: was zeigt diese Ansicht?",

@@ -9,7 +9,9 @@ export interface ZonesView {
   hi: number;
 }
 
-/** The part that the user has chosen. Null means all candles, or the prices that fit the candles. */
+/**
+ * The candles and the price range that the user has zoomed to. Null means all candles, or the automatic price range.
+ */
 export interface ChosenView {
   time: { from: number; to: number } | null;
   price: { lo: number; hi: number } | null;

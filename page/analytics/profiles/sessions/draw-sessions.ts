@@ -8,7 +8,7 @@ import type { SessionTexts } from "./session-texts";
 /** Everything that is drawn on the panel's canvas. */
 export interface SessionScene {
   profiles: readonly SessionProfileResult[];
-  /** The height of a price step, as a price difference. */
+  /** Each bar of a profile covers a price range of this size. */
   step: number;
   span: PriceSpan;
   last: number | null;
@@ -18,7 +18,9 @@ export interface SessionScene {
   volumeLabel: string;
 }
 
-/** Returns the width of the price axis. The font is monospaced, so the width depends on the number of digits. */
+/**
+ * Returns the width of the price axis in px. The font is monospaced, so the width depends on the number of characters.
+ */
 export const axisWidthOf = ({ texts, span }: SessionScene): number =>
   Math.max(64, 12 + Math.ceil(6.1 * texts.price(span.hi).length));
 const EDGE = 18;

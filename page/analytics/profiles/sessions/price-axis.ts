@@ -27,7 +27,10 @@ export function spanOf(profiles: readonly { tief: number; hoch: number }[]): Pri
   return { lo: lo - room, hi: hi + room };
 }
 
-/** Zooms around a price, which keeps its position. Returns null if the range would become too small. */
+/**
+ * Zooms the price range. `price` stays at the same height on the screen. Returns null if the range would become too
+ * small.
+ */
 export function zoomAround({ lo, hi }: PriceSpan, price: number, direction: "in" | "out", step: number) {
   const factor = direction === "out" ? ZOOM : 1 / ZOOM;
   const span = { lo: price - (price - lo) * factor, hi: price + (hi - price) * factor };
@@ -41,7 +44,10 @@ export const snapToStep = (price: number, step: number): number =>
   Number((Math.round(price / step) * step).toPrecision(12));
 
 const MOST_LINES = 8;
-/** The planned space between two lines, in px. Rounding the step can reduce it to 14 px, the height of a label. */
+/**
+ * The planned space between two grid lines, in px. Rounding their price difference can reduce the space to 14 px, the
+ * height of a label.
+ */
 const LINE_ROOM = 24;
 
 /**

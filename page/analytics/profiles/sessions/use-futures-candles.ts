@@ -10,7 +10,7 @@ const RETRY_MS = 5000;
 
 export interface FuturesCandles {
   candles: readonly Candle[];
-  /** The time of the last successful load, in ms. */
+  /** The time of the last successful load, in ms by the computer's clock. Null before the first one. */
   loadedAt: number | null;
   /** Why the last load failed. Null if the last load succeeded. */
   failure: string | null;
@@ -41,7 +41,10 @@ export function useFuturesCandles(coin: string, timeframe: string, days: number)
   };
 }
 
-/** Loads the candles of a coin. If the exchange knows 1000SHIB only as SHIB, converts them to units of 1000 coins. */
+/**
+ * Loads the candles of a coin. If the exchange lists 1000SHIB only as SHIB, converts prices and volumes to units of
+ * 1000 SHIB.
+ */
 export function loadCandles(coin: string, timeframe: string, days: number, signal?: AbortSignal): Promise<Candle[]> {
   const load = async (name: string, coins: number) => {
     const candles = await fetchFuturesCandlesPaged(name, timeframe, days, signal);

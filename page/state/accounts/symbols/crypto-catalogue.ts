@@ -33,7 +33,6 @@ export function setCryptoCatalogue(
   });
 }
 
-/** Without `exchange`, deletes the pairs of all exchanges. */
 export function clearCryptoCatalogue(exchange?: string | null): void {
   if (exchange) cryptoSymbolCatalogue.delete(keyOf(exchange));
   else cryptoSymbolCatalogue.clear();
@@ -49,7 +48,10 @@ export function isCryptoCatalogueComplete(exchange?: string | null): boolean {
 
 export const exchangesWithCatalogue = (): string[] => [...cryptoSymbolCatalogue.keys()];
 
-/** Without `exchange`, returns the entry that was stored without a name. If there is none, returns the only entry. */
+/**
+ * Returns the exchange's pairs, or null if they are unknown. Without `exchange`, returns the pairs that were stored
+ * without an exchange, or else those of the only exchange.
+ */
 export function cryptoCatalogueEntry(exchange?: string | null): CryptoCatalogueEntry | null {
   const entry = cryptoSymbolCatalogue.get(keyOf(exchange));
   if (entry || exchange?.trim()) return entry ?? null;

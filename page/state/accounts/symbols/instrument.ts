@@ -9,7 +9,7 @@ export interface Instrument {
   /** What is traded against the dollar, as exchanges may name it: BTC, EUR, or 1000BONK for 1000BONKUSDT. */
   coin: string | null;
   quote: string | null;
-  /** The number of decimals of a price, as the account's record says. Default: the usual number. */
+  /** The number of decimals of a price. If the account doesn't tell it, the usual number for this kind of market. */
   digits: number;
   pip: number;
   /**
@@ -159,8 +159,8 @@ function listed(name: string): Market | undefined {
 }
 
 /**
- * Returns the market with prices in another currency. Gold in euros is a different market (XAUEUR). An index stays the
- * same market, because it is measured in points. So does a market in an account that counts in cents.
+ * Returns what `market` becomes if its prices are in `currency`. Gold in euros is a market of its own (XAUEUR). But an
+ * index is measured in points, so it stays the same market. So does a market whose prices are in cents.
  */
 function countedIn(currency: string, market: Market): Market {
   const quote = currency.replace(/^USD[TC]$/, "USD");

@@ -47,7 +47,7 @@ async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
     const symbols = recordsOf(listed).flatMap(withReadableTexts);
     if (symbols.length > 0) return { symbols, truncated: Boolean(truncated), error: null };
   } catch {
-    // Ignore the error, because the server may know the account.
+    // Ignore the error, and ask the server instead: it may know the account's symbols.
   }
   try {
     const { connections } = await bridgeApi.data();

@@ -42,7 +42,10 @@ export function notePrices(connectionId: string, symbol: string, ...shown: reado
   known.set(key, { ...last, decimals: Math.max(last.decimals, ...shown.map(decimalsOf)) });
 }
 
-/** Collects all prices from an account's entry in the server's answer, or from a push of the bridge program. */
+/**
+ * Remembers all prices in an account's data, to find out how many decimals this account's prices have. The data is the
+ * account's entry in the server's answer, or a push of the bridge program.
+ */
 export function noteShownPrices(
   connectionId: string | undefined,
   ticks: ServerTicks | null | undefined,

@@ -17,7 +17,10 @@ export function isSymbolListComplete(connectionId: string): boolean | undefined 
   return listComplete.get(connectionId);
 }
 
-/** Marks a list as loading until the returned function is called, or until no load has begun or ended for 20 s. */
+/**
+ * Marks a symbol list as loading until the returned function is called. All marks end by themselves if no load begins
+ * or ends for 20 s, so that a hanging load doesn't block the trade panels.
+ */
 export function holdSymbolLoad(): () => void {
   const release = () => {
     if (pendingLoads.delete(release)) changed(pendingLoads.size === 0);
@@ -27,7 +30,10 @@ export function holdSymbolLoad(): () => void {
   return release;
 }
 
-/** Lists are loaded one after the other. So restart the timeout whenever a load begins or ends. */
+/**
+ * Call when a load begins or ends. Restarts the timeout, because the lists are loaded one after the other, and each may
+ * take that long.
+ */
 function changed(isNews: boolean): void {
   clearTimeout(timer);
   if (pendingLoads.size > 0) timer = setTimeout(giveUp, HOLD_MAX_MS);

@@ -26,7 +26,7 @@ export const SymbolListsStore = createStore<SymbolListsState>(() => ({ lists: ne
 
 const listOf = (connectionId: string) => SymbolListsStore.getState().lists.get(connectionId);
 
-/** Returns an account's list, for components that need it now. If the last attempt failed, tries again immediately. */
+/** Returns an account's symbol list, for components that need it now. If the last load failed, loads the list again. */
 export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   const known = listOf(connectionId);
   const isComplete = known !== undefined && isCompleteList(known);
@@ -34,7 +34,7 @@ export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   return known?.error === null ? Promise.resolve(known) : read(connectionId);
 }
 
-/** Loads a list that no component needs yet, after all urgent requests. */
+/** Loads an account's symbol list that no component needs yet. So all urgent requests are sent first. */
 export function loadSymbolsInTurn(connectionId: string): Promise<unknown> {
   if (isCryptoConnectionId(connectionId)) return loadSymbols(connectionId);
   const answer = turns.get(connectionId) ?? inTurn(() => takeTurn(connectionId));
@@ -75,7 +75,7 @@ export function cancelSymbolLoad(connectionId: string): boolean {
   return cancel !== undefined;
 }
 
-/** Call when the user changes. Cancels all requests and deletes all lists. */
+/** Call when the user changes. Deletes all symbol lists. Returns how many loads were cancelled. */
 export function cancelAllSymbolLoads(): number {
   const count = running.size;
   for (const id of [...running.keys(), ...polls.keys(), ...SymbolListsStore.getState().lists.keys()]) forget(id);
@@ -135,7 +135,7 @@ interface Read {
   cancel(): void;
 }
 
-/** Requests that are running. Further callers wait for the same answer. */
+/** The symbol lists that are being loaded, by connection id. Further callers wait for the same answer. */
 const running = new Map<string, Read>();
 
 function read(connectionId: string): Promise<SymbolListResult> {

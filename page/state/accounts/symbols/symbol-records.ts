@@ -4,7 +4,7 @@ import { instrumentOf } from "./instrument";
 import { shownDecimals, shownStep } from "./shown-decimals";
 import { loadSymbols, SymbolListsStore } from "./symbol-lists";
 
-/** "missing": the loaded list has no such symbol, so defaults apply. "unavailable": the list couldn't be loaded. */
+/** "missing": the account's list doesn't contain the symbol. "unavailable": the list couldn't be loaded. */
 export type SymbolLookup = { art: "ok"; record: BrokerSymbol } | { art: "missing" | "unavailable" };
 
 /** Loads the symbol's record from the account itself: another account's rules would change the size of an order. */
@@ -15,7 +15,7 @@ export async function findSymbolRecord(connectionId: string, symbol: string): Pr
   return record ? { art: "ok", record } : { art: "missing" };
 }
 
-/** Also returns null if the account's symbol list hasn't been loaded yet. */
+/** Returns null if the account's symbol list doesn't contain the symbol, or hasn't been loaded yet. */
 export const knownSymbolRecord = (connectionId: string, symbol: string): BrokerSymbol | null =>
   recordIn(SymbolListsStore.getState().lists.get(connectionId)?.symbols ?? [], symbol);
 
@@ -38,12 +38,12 @@ function recordsElsewhere(symbol: string): BrokerSymbol[] {
   return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) => byMarket(symbols).get(own) ?? []);
 }
 
-/** Used if no other account lists the symbol. */
+/** The volume step of an index, in lots, if it isn't known from any account. */
 const USUAL_STEP_OF_INDEX = 0.1;
 
 /**
- * Returns the volume step that other accounts use, because most brokers agree on it. Never do this for the smallest or
- * largest lot: an order could become larger than the user wanted.
+ * Returns the volume step that other accounts use for the symbol's market, because most brokers agree on it. Never take
+ * the smallest or largest lot from another account: an order could become larger than the user wanted.
  */
 function likelyStep(symbol: string): number {
   const lent = Math.max(0, ...recordsElsewhere(symbol).map(({ volume_step }) => positiveOrNull(volume_step) ?? 0));
@@ -109,7 +109,7 @@ const LARGEST_STEP = 0.01;
 export function toPriceStep(price: number, { digits, priceStep }: PriceGrid, round = Math.round): number {
   const byDigits = 10 ** -digits;
   const step = priceStep > byDigits && priceStep <= price * LARGEST_STEP ? priceStep : byDigits;
-  // Remove the rounding error of the division first, because it could lead to the next step.
+  // First remove the rounding error of the division. Otherwise, `round` could return a neighbouring price step.
   return roundToDigits(round(Number((price / step).toFixed(6))) * step, digits);
 }
 
@@ -139,10 +139,10 @@ export function symbolTerms(
 }
 
 /**
- * Estimates the price rules for an account that only the server can reach, because only its symbols' names and prices
- * are known. A stop with too many decimals would be rejected. So the decimals come from the account's own prices. The
- * step comes from other accounts with this symbol, otherwise from the account's own prices. The symbol's name counts
- * only until there are prices.
+ * Estimates the price rules of a symbol if the account hasn't sent them. That is the case for an account that only the
+ * server can reach: only its symbols' names and prices are known. A stop with too many decimals would be rejected. So
+ * the decimals come from the account's own prices. The step comes from other accounts with this symbol, otherwise from
+ * the account's own prices. The symbol's name counts only until there are prices.
  */
 function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
   const shown = connectionId === null ? { decimals: 0, isSure: false } : shownDecimals(connectionId, symbol);
