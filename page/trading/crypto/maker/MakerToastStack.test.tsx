@@ -6,7 +6,8 @@ import { toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { MakerToastStack } from "./MakerToastStack";
 import { makerRunStoppers, noteRun, RunsStore, runOf } from "./maker-runs";
-import type { MakerRunOutcome } from "./run-types";
+import { OpeningRunLines } from "./RunLines";
+import { type MakerRunOutcome, UNDELIVERED_STOP } from "./run-types";
 
 const KEY = "bitget|BTCUSDT|long";
 const ABORTED: Omit<MakerRunOutcome, "zeitMs"> = {
@@ -217,6 +218,15 @@ test("an unclear end isn't reported as a failure", () => {
   end({ art: "nicht_gefuellt", grund: "zustand_unbekannt", aktion: "open", schritte: 0 });
   expect(screen.queryByText(/NICHT|keine Position/)).toBeNull();
   screen.getByText("Die Börse hat nicht beantwortet, was aus der Order wurde.");
+});
+
+test.each([
+  ["stays in the order panel if the command to stop the run never arrived", UNDELIVERED_STOP, 1],
+  ["is only shown in a notice if the run never began", "rejected", 0],
+])("a failure before the run moved its order %s", (_, text, count) => {
+  render(<OpeningRunLines exchange="bitget" pair="BTCUSDT" />);
+  end({ art: "fehler", grund: "fehler", text, aktion: "open", schritte: 0 });
+  expect(screen.queryAllByRole("button")).toHaveLength(count);
 });
 
 test("the notice of a filled run disappears after six seconds, but not while the pointer is on it", async () => {

@@ -7,7 +7,7 @@ import { type Lookup, useT } from "../../../texts";
 import { Button, formatPrice, IconButton } from "../../../ui";
 import { isOpenedWith } from "../positions/position-figures";
 import { ConfirmedButton } from "./ConfirmedButton";
-import { dismissEnd, isUnknownEnd, leaveAtOnce, makerRunKey, RunsStore, stopRun } from "./maker-runs";
+import { dismissEnd, isUnknownEnd, leaveAtOnce, makerRunKey, needsOrderCheck, RunsStore, stopRun } from "./maker-runs";
 import styles from "./RunLines.module.css";
 import { failureText } from "./run-errors";
 import type { MakerAction, MakerRunOutcome, MakerRunProgress } from "./run-types";
@@ -40,8 +40,9 @@ function Lines({ symbol, keys, aktion, position }: LinesProps) {
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
     if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
     if (!outcome || isDismissed || (position && !isOpenedWith(outcome, position))) return null;
-    // Until the run has moved its order for the first time, a failure is only shown in the notice about the run's end.
-    if (outcome.art === "fehler" && outcome.schritte === 0) return null;
+    // The notice about the run's end is enough for a failure before the run first moved its order. But a run that may
+    // still be active stays here.
+    if (outcome.art === "fehler" && outcome.schritte === 0 && !needsOrderCheck(outcome)) return null;
     return (
       <div key={id} className={styles.line}>
         <span>
