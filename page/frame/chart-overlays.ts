@@ -11,8 +11,8 @@ import { VwapAnchorPickStore } from "../indicators/vwap-anchor-pick";
 const everyChart = () => import("./every-chart");
 
 /**
- * Everything that is added to a chart panel. For a new part, add its files and one row here. Parts that aren't always
- * shown are loaded when they are first shown. An error in one part doesn't affect the others.
+ * The buttons, lines and other parts that are added to a chart panel. For a new part, add its files and one row here.
+ * Parts that aren't always shown are loaded when they are first shown. An error in one part doesn't affect the others.
  */
 export const CHART_OVERLAYS: ChartOverlays = {
   headerSource: [{ id: "positionsFilter", load: async () => (await everyChart()).ChartPositionsFilterButton }],

@@ -12,7 +12,10 @@ export interface PanelRow {
    * this size if there is enough space. In a smaller panel, buttons that cost money are disabled.
    */
   least?: readonly [width: number, height: number];
-  /** Until the panel has this height, it gets additional space before its neighbours do. */
+  /**
+   * A height in pixels at normal text size. While the panel is lower than this, it gets free space before its
+   * neighbours do.
+   */
   comfort?: number;
   /** What happens to the panel's size when the dock is resized. Default: the panel keeps its size. */
   role?: Role;

@@ -10,8 +10,7 @@ interface ResidentRow {
 }
 
 /**
- * Components that are mounted while a user is signed in, in this order. They show nothing until they have a dialog to
- * show.
+ * Components that are mounted while a user is signed in, in this order. They are invisible, apart from their dialogs.
  */
 const RESIDENTS: readonly ResidentRow[] = [
   { id: "broker-context", Resident: BrokerContextController },

@@ -22,7 +22,8 @@ export function ConnectDialog({ open, onClose, view: initial }: ShellDialogProps
   const t = useT();
   const first = initial === "manage" || initial === "status" ? initial : "home";
   const [view, setView] = useState<View>({ kind: first });
-  // If an open dialog is requested again with the same view, the user stays in the current view.
+  // Show the requested view when the dialog opens. While the dialog is open, change the view only if another one is
+  // requested.
   useEffect(() => {
     if (open) setView({ kind: first });
   }, [open, first]);

@@ -28,8 +28,8 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
   const [submitting, setSubmitting] = useState(false);
   const [error, setError] = useState<{ text: ReturnType<typeof connectErrorText>; wasLinked: boolean } | null>(null);
   /**
-   * The list of linked exchanges from the moment when this form linked the exchange. Until a newer list is loaded, the
-   * exchange counts as linked.
+   * The list of linked exchanges from the moment when this form linked the exchange. The exchange isn't in this old
+   * list yet, but counts as linked until a newer list is loaded.
    */
   const [listWhenLinked, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
   // The list can be loaded again while a request is running, so read the newest list from this ref.

@@ -97,8 +97,8 @@ export const scanStateText = (state = "") => `connectDialog.${SCAN_TEXTS.get(sta
 const FAILED_INSTALLS: readonly unknown[] = ["bundle_missing", "install_failed", "dir_not_found"];
 
 /**
- * Returns the MetaTrader 4 accounts that wait for the bridge's Expert Advisor. For those in `failed`, the user must
- * copy it by hand.
+ * Returns the MetaTrader 4 accounts that wait for the bridge's Expert Advisor. If an account is in `failed`, the user
+ * must copy the Expert Advisor by hand.
  */
 export function waitingForHelper(connections: readonly BridgeConnection[]) {
   const waiting = connections.filter(({ platform, state }) => platform === "mt4" && state === "ea_required");

@@ -12,7 +12,10 @@ export interface ExchangeTarget {
   name: string;
   color: string;
   initials: string;
-  /** False for an exchange that the user has chosen under "Other exchange". Those aren't tested individually. */
+  /**
+   * False for an exchange that the user has chosen under "Other exchange". The user is then warned that trading at this
+   * exchange wasn't tested individually.
+   */
   featured: boolean;
 }
 
@@ -83,7 +86,10 @@ export const INITIAL_CLOUD_STATE: CloudState = {
   allExchanges: [],
 };
 
-/** Returns the new data. If one of the two requests fails, returns only the error, so that the old lists stay. */
+/**
+ * Loads the exchanges and the user's links to them. If one of the two requests fails, returns only the error, so that
+ * the old lists stay.
+ */
 export async function loadCloudState(): Promise<Partial<CloudState>> {
   try {
     const [known, linked] = await Promise.all([cryptoConnectionsApi.exchanges(), cryptoConnectionsApi.connections()]);
@@ -105,8 +111,8 @@ export async function loadCloudState(): Promise<Partial<CloudState>> {
 }
 
 /**
- * Throws if a connection has no exchange id. Such a connection can't be shown or unlinked, and without it the list
- * would look complete.
+ * Throws if a connection has no exchange id, because such a connection can't be shown or unlinked. If it were left out,
+ * the list would look complete.
  */
 function readable(connection: CryptoConnectionInfo): CryptoConnectionInfo {
   const { exchange, exchangeName, label } = connection;

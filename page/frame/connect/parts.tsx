@@ -65,7 +65,10 @@ export function UnlinkButton({ name, label, busy, onUnlink, ...look }: UnlinkBut
 
 interface ExchangeRowsProps {
   connections: readonly CryptoConnectionInfo[];
-  /** True if each row also shows whether the exchange can be reached, and how it is linked. */
+  /**
+   * True if a coloured dot shows whether the exchange is connected, and the text says how it is linked. False if the
+   * text says whether it is connected.
+   */
   detailed?: boolean;
   onChanged(): void;
 }

@@ -9,11 +9,11 @@ import { classes, formatMoney, formatProfit } from "../../ui";
 import styles from "./StatusBar.module.css";
 
 /**
- * Shows the balance and the other figures of the active account. The tooltip also contains the figures that are hidden
- * in a narrow window.
+ * Shows the balance and the other figures of the active account. Some figures are hidden in a narrow window, but the
+ * tooltip contains all of them.
  */
 export function AccountFigures() {
-  // With another account, the figures start with their initial widths again.
+  // The widths of the figures only grow. The key resets them when another account becomes active.
   return <Figures key={useActiveBroker()?.id ?? ""} />;
 }
 

@@ -68,7 +68,8 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
   const active = useActiveBroker();
   const tabs = connectionTabs(useConnections(), active);
   const [chosen, choose] = useState<string>(active?.id ?? tabs[0]?.id ?? MARKET_TAB_ID);
-  // Only another active broker changes the chosen tab. A change of `tabs` doesn't.
+  // Show the tab of the active account when another account becomes active. Don't react to changes of `tabs`, because
+  // that would undo the user's choice.
   useEffect(() => choose(active?.id ?? tabs[0]?.id ?? MARKET_TAB_ID), [active]);
 
   const connection = tabs.find(({ id }) => id === chosen);

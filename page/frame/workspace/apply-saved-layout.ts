@@ -22,14 +22,15 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
-  // If this is the automatically stored layout, the layout that was on the screen may just have replaced it in the
-  // list. So don't call `noteBuilt`, which would keep it from being stored again before another layout replaces it.
+  // The automatically stored layout may just have lost its place in the list to the layout that was on the screen
+  // before. So don't call `noteBuilt` for it: a layout that counts as unchanged isn't stored when another one replaces
+  // it, so this layout would be lost.
   if (layoutId !== FORMER_ID) noteBuilt();
 }
 
 /**
- * Restores the symbols and timeframes of single panels, because they take precedence over those of the link group.
- * Panels that aren't in this layout keep their symbol and timeframe.
+ * Restores the symbols and timeframes that were saved for single panels, not for a whole link group. Panels that aren't
+ * in this layout keep theirs.
  */
 function giveBackOwn({ dockModel, symbolSnapshot }: SavedLayout): void {
   const { panelSymbols, panelTimeframes } = symbolSnapshot ?? {};

@@ -84,7 +84,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   observer.observe(place);
   return {
     read: () => {
-      // The dock library reports changes with a delay, so check for a new one first.
+      // The dock library reports changes with a delay, so include the user's newest change first.
       followUser();
       return { ...api.toJSON(), grid: arranged };
     },
@@ -104,8 +104,8 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
 }
 
 /**
- * When a tab is closed, the dock library shows the tab that was active before. After panels were added, it would choose
- * the last added panel, even if that one was never active. So this function activates another tab of the group and then
+ * Makes the dock library remember the front tab of each group as the last active one. Otherwise, when the user closes a
+ * tab, the library would show the panel that was added last. To do this, activates another tab of the group and then
  * the front tab again.
  */
 function noteFrontTabs({ groups }: DockviewApi): void {
@@ -144,7 +144,8 @@ function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf:
     if (group.minimumWidth !== minimumWidth || group.minimumHeight !== minimumHeight)
       group.api.setConstraints({ minimumWidth, minimumHeight });
   }
-  // Each group takes its space from the groups after it. So the first groups may need a second round.
+  // To get its size, a group can also take space from groups that have their right size already. So resize all groups a
+  // second time.
   for (let round = 0; round < 2; round++)
     for (const { group, size } of groups)
       if (group.width !== size.width || group.height !== size.height) group.api.setSize(size);

@@ -91,7 +91,7 @@ const LEAST_SHARE = 0.4;
 function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
   const beside = position && api.getPanel(position.referenceId);
-  // If the window is too low for both panels, they become tabs.
+  // If the column is too low for both panels, they become tabs of one group.
   const isTab =
     position?.direction === "within" ||
     (beside && position?.direction !== "right" && !hasRoomInColumn(beside, component));
@@ -235,7 +235,10 @@ function homeOf(component: string): string | undefined {
   return side ? component : beside;
 }
 
-/** Adds another panel of this kind, as a tab beside the last one. If it is the only one, it goes to its usual place. */
+/**
+ * Adds another panel of this kind, as a tab beside the last panel of the same kind. If there is none yet, the new panel
+ * goes to its usual place.
+ */
 export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
   const { last, ...panel } = newPanel(
     api.panels.map(({ id }) => id),

@@ -35,8 +35,8 @@ export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): 
 }
 
 /**
- * If the dock is too low for a row across its whole width and an order ticket above this row, moves the row below the
- * chart, so that the order ticket gets the whole height. Otherwise returns the same grid.
+ * Gives the order ticket the whole height if the dock isn't high enough for the ticket and a full-width row below it.
+ * The row is then only below the chart. Otherwise returns the same grid.
  */
 export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
   const bare = withoutWrapping(grid);
@@ -85,9 +85,10 @@ function withRowAcross(grid: Grid, rowId: string): Grid {
 const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? node.data.id : undefined);
 
 /**
- * Returns the user's new arrangement after the user has changed the layout on the screen from `fitted` to `changed`.
- * `fitted` is `arranged`, adapted to the window. If only tabs have changed, the sizes and the order of `arranged` stay.
- * A row that was moved below the chart only because the window isn't high enough extends across the whole dock again.
+ * Returns the user's own arrangement after a change on the screen. The dock showed `fitted`, which is `arranged`
+ * adapted to the window, and the user has changed it to `changed`. If only tabs have changed, the sizes and the order
+ * of `arranged` stay. A row that was moved below the chart only because the window is too low extends across the whole
+ * dock again.
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
   if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
@@ -180,7 +181,7 @@ function needsAlong(wanted: Axis, { data }: Node, childAxis: Axis, needsOf: Need
   };
 }
 
-/** Returns the role of several panels that are resized together, for example the tabs of a group. */
+/** Returns one role for several panels that are resized together, for example the tabs of a group (see `ROLES`). */
 export const strongestRole = (roles: readonly Role[]): Role =>
   roles.includes("gives") ? "gives" : roles.includes("last") ? "last" : "keeps";
 
@@ -189,7 +190,10 @@ export interface Share {
   least: number;
   /** The size that is kept if there isn't enough space for all minimum sizes. */
   bare: number;
-  /** This place gets free space before all others until it has this size. 0 means that it is never preferred. */
+  /**
+   * Until `size` has reached this value, in px, it gets free space before all others. 0 means that it is never
+   * preferred.
+   */
   comfort: number;
   role: Role;
 }
@@ -201,8 +205,8 @@ export interface Share {
 const BARE: Record<Role, number> = { gives: 0.4, keeps: 0.2, last: 1 };
 
 /**
- * Returns sizes that fill the room. If there isn't enough room, all shrink to their `least` size first, then to their
- * `bare` size, and then further.
+ * Returns sizes that add up to `room`. If there isn't enough room, all sizes shrink to their `least` value first, then
+ * to their `bare` value, and then further.
  */
 export function shareRoom(shares: readonly Share[], room: number): number[] {
   const sizes = shares.map(({ size, least }) => Math.round(Math.max(size, least)));
@@ -221,7 +225,9 @@ export function shareRoom(shares: readonly Share[], room: number): number[] {
   return sizes;
 }
 
-/** Distributes a difference over the sizes in proportion to their weights. No pixel is lost by rounding. */
+/**
+ * Adds `difference` to the sizes, divided in proportion to `weights`. The rounded parts add up exactly to `difference`.
+ */
 function spread(sizes: number[], weights: readonly number[], difference: number): void {
   let left = difference;
   let weight = sum(weights);

@@ -103,7 +103,7 @@ const BORDERS = 2;
 export const shownRect = (panel: FloatPanel, area: Area): Rect =>
   panel.overhangs ? clampRect(panel, area) : within(panel, area);
 
-/** Stores the place that the user has chosen for a window. */
+/** Returns the model with the window moved to `rect`, the place that the user has chosen. */
 export const placePanel = (model: FloatModel, id: string, rect: Rect, area: Area): FloatModel =>
   changePanel(model, id, { ...rect, overhangs: !isInside(rect, area) });
 
@@ -111,7 +111,7 @@ export function changePanel(model: FloatModel, id: string, change: Partial<Float
   return { ...model, panels: model.panels.map((panel) => (panel.id === id ? { ...panel, ...change } : panel)) };
 }
 
-/** Brings a window to the front. Returns the same model if the window is already there. */
+/** Brings a window to the front. Returns the same model if the window is already in front. */
 export function raisePanel(model: FloatModel, id: string): FloatModel {
   const panel = model.panels.find((candidate) => candidate.id === id);
   if (!panel || panel.z === model.nextZ - 1) return model;

@@ -15,8 +15,8 @@ export function joinMarketOnScreen(panelId: string, charts: readonly string[], g
   const own = panelGroups[panelId] ?? group;
   const used = charts.filter((id) => id === TradeSourceStore.getState().activeTradePanelId);
   const shown = [...used, ...charts].map((id) => panelGroups[id] ?? "none").filter((other) => other !== "none");
-  // The panel "chart" is opened to show a new symbol, which its link group already has. So the panel stays in this
-  // group.
+  // The panel "chart" is opened to show a symbol that was just set for its link group. So never move this panel to
+  // another group.
   const keepsOwn = panelId === "chart" || own === "none" || shown.includes(own);
   setPanelGroup(panelId, keepsOwn ? own : (shown[0] ?? own));
 }
@@ -46,7 +46,8 @@ function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined
     SymbolGroupStore.getState();
   if (group && group !== "none") {
     setPanelGroup(id, group);
-    // A chart gets its own timeframe, because two charts of one group would otherwise show the same candles.
+    // Two charts with the same group and timeframe would show the same candles. So if the preset names another
+    // timeframe than the group's, the chart gets its own.
     const timeframe = params?.timeframe;
     if (timeframe === groupTimeframes[group]) panelTimeframeLoesen(id);
     else if (typeof timeframe === "string") setPanelTimeframe(id, timeframe);

@@ -2,9 +2,9 @@ import type { SerializedDockview } from "dockview-react";
 import { type Grid, groupsIn, isSameArrangement, orderOf, withGroups } from "./dock-room";
 
 /**
- * Stores earlier layouts, so that all other panels get their old sizes back after the user has opened and closed a
- * panel, or closed and opened it. The dock itself doesn't know which panels have given up space. A change by hand
- * deletes the stored layouts.
+ * Stores the sizes of earlier layouts. When the user opens a panel and closes it again, or closes and opens it, the
+ * other panels get their old sizes back. The dock itself doesn't know which panels have given up space. When the user
+ * changes sizes by hand, all stored layouts are deleted.
  */
 export class KnownArrangements {
   private readonly _known = new Map<string, { shown: Grid; arranged: Grid }>();
@@ -20,7 +20,7 @@ export class KnownArrangements {
   recall(before: SerializedDockview, now: SerializedDockview): Grid | undefined {
     const shape = shapeOf(now);
     if (shape === shapeOf(before)) {
-      // The user has changed sizes by hand, so delete the stored layouts: they would bring back the old sizes.
+      // If the user has changed sizes by hand, delete the stored layouts, because they would bring back the old sizes.
       if (!isSameArrangement(before.grid, now.grid)) this.clear();
       return undefined;
     }

@@ -24,7 +24,10 @@ export function publishLayout(layout: LiveLayout): () => void {
   };
 }
 
-/** Returns null if the other kind of workspace is shown, or if the layout can't be read. */
+/**
+ * Returns the layout that is on the screen. Returns null if `mode` isn't the shown kind of workspace, or if the layout
+ * can't be read.
+ */
 export const readLiveLayout = (mode: PanelMode): object | null =>
   quietly(() => (live?.mode === mode ? live.read() : null)) ?? null;
 
@@ -43,7 +46,7 @@ export function storeLiveLayout(): void {
 // The workspace isn't unmounted when the program ends, so its layout must be stored here.
 storeBeforeEnd(storeLiveLayout);
 
-/** A new number mounts the workspace again, with the layout from the store. */
+/** When `generation` changes, the workspace is mounted again, with the layout from the store. */
 export const WorkspaceGeneration = createStore(() => ({ generation: 0 }));
 
 /** Shows another workspace with its layout. */

@@ -13,8 +13,8 @@ const LEGACY_PANEL_TITLES: ReadonlyMap<PanelId, string> = new Map<PanelId, strin
 ]);
 
 /**
- * Returns the new default title if `title` is an outdated one. Returns null for a title that a user, a preset or a
- * chart has chosen.
+ * Returns the new default title if `title` is an outdated default title. Returns null for a title that a user, a preset
+ * or a chart has chosen.
  */
 export function legacyTitleReplacement(component: string | undefined, title: string | undefined): string | null {
   if (!component || !title || component === "chart") return null;

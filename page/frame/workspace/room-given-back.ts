@@ -41,8 +41,8 @@ function withMore(nodes: readonly Node[], axis: Axis, place: number, more: numbe
       Array.isArray(child.data)
         ? { ...child, data: withMore(child.data, axis, index < place ? child.data.length : -1, more, needsOf) }
         : child;
-    // When a column becomes wider, for example, all panels in it become wider, too. But where panels are side by side
-    // within the column, only one of them gets the space.
+    // Panels above each other all get wider with their column, but of panels beside each other, only one gets the
+    // space. The same applies to the heights in a row.
     const data = Array.isArray(node.data) ? node.data.map(inner) : node.data;
     return { ...node, data, size: (node.size ?? 0) + more } as Node;
   });

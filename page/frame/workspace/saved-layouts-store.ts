@@ -9,7 +9,10 @@ export interface SymbolSnapshot {
   groupSymbols: Partial<Record<LinkGroup, string>>;
   groupTimeframes: Partial<Record<LinkGroup, string>>;
   panelGroups: Record<string, LinkGroup>;
-  /** The timeframes and symbols of single panels. Layouts of earlier versions don't contain them. */
+  /**
+   * The timeframes and symbols that were chosen for single panels, not for a link group. Layouts of earlier versions
+   * don't contain them.
+   */
   panelTimeframes?: Record<string, string>;
   panelSymbols?: Record<string, string>;
 }

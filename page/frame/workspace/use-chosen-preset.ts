@@ -20,8 +20,8 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     storeLiveLayout();
     noteBuilt();
   }, [layoutName, resetCounter]);
-  // After a switch between dock and windows, the new layout is made from the old one, which is still on the screen at
-  // the first render. If the user hasn't changed the old layout by hand, the new one counts as unchanged, too.
+  // After a switch between dock and windows, the first layout is made from the one that is still on the screen. If the
+  // user hasn't changed that layout by hand, mark the new one as unchanged, too.
   const [isMadeFromUnchanged] = useState(() => !hasModel() && isAsBuilt());
   useEffect(() => {
     if (isMadeFromUnchanged) noteBuilt();

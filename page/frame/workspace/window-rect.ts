@@ -16,7 +16,9 @@ export const FLOAT_MIN_WIDTH = 240;
 export const FLOAT_MIN_HEIGHT = 160;
 export const FLOAT_TITLE_BAR_HEIGHT = 30;
 
-/** Keeps a part of the window and its title bar inside the workspace, so that the user can always reach them. */
+/**
+ * Keeps a part of the window and of its title bar inside the workspace, so that the user can always move the window.
+ */
 export function clampRect(rect: Rect, area: Area): Rect {
   const width = Math.max(FLOAT_MIN_WIDTH, rect.width);
   const height = Math.max(FLOAT_MIN_HEIGHT, rect.height);

@@ -17,8 +17,8 @@ export const isBannerMinimised = (): boolean => readText(BANNER_MINI_KEY) === "1
 export const saveBannerMinimised = (isMini: boolean) => void writeText(BANNER_MINI_KEY, isMini ? "1" : "0");
 
 /**
- * Returns the closed countdowns, each as "<event id>:<status>". A countdown appears again when the event's status
- * changes.
+ * Returns the countdowns that the user has closed, each as "<event id>:<status>". A countdown appears again when the
+ * event's status changes.
  */
 export const readDismissedNewsEvents = () => readTexts(DISMISSED_NEWS_KEY);
 export const writeDismissedNewsEvents = (dismissed: ReadonlySet<string>) =>

@@ -50,5 +50,4 @@ export function reactionReading({ pct }: { pct?: number }, threshold = 0.15): "n
   return pct > 0 ? "long" : "short";
 }
 
-/** Formats a change with two decimals, or with one decimal from 10 % upwards. */
 export const formatReactionPercent = (pct: number): string => formatChange(pct, Math.abs(pct) >= 10 ? 1 : 2);

@@ -21,7 +21,7 @@ interface Props {
 
 const PAGE = 200;
 
-/** Shows the events by day. At first only one page of them is rendered. */
+/** Shows the events, grouped by day. At first, only the first `PAGE` events are shown. */
 export function CalendarEvents({ window, impact, now }: Props) {
   const t = useT();
   const [most, setMost] = useState(PAGE);

@@ -34,7 +34,7 @@ export function CalendarPanel() {
     ask: (signal) => fetchEventDays(date, period.days, signal),
     everyMs: REFRESH_MS,
   });
-  // A new period or filter creates a new list, so that the list begins at the top again, with its first page.
+  // A new period or filter creates a new list, so that it is scrolled to the top and shows only the first events again.
   const question = `${date} ${period.days} ${impact}`;
   return (
     <Panel>

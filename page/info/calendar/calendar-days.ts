@@ -37,7 +37,7 @@ function byTime(a: CalendarEvent, b: CalendarEvent): number {
 }
 
 export interface Period {
-  /** The first day. Null means today, also after midnight. */
+  /** The first day. Null means today, so the period moves on by a day at midnight. */
   start: string | null;
   days: number;
 }

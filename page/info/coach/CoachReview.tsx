@@ -8,7 +8,7 @@ import styles from "./CoachReview.module.css";
 import { CoachWarnings } from "./CoachWarnings";
 import type { Review } from "./use-coach";
 
-/** Shows the coach's review of the newest trades, below the result of all loaded trades. */
+/** Shows the total profit of all loaded trades, and the coach's review of the newest ones. */
 export function CoachReview({ review: { account, stats, currency, card, text, warnings } }: { review: Review }) {
   const t = useT();
   const { tradeCount, judged, totalPL, winRate, missing } = stats;

@@ -126,7 +126,7 @@ type Exits = { sl?: number; tp?: number };
 
 /**
  * Returns the nearest stop and the nearest target of each position. If it isn't clear to which position of a pair a
- * stop or target belongs, the result contains none of this pair's positions.
+ * stop or target belongs, all positions of this pair are left out.
  */
 function exitsOf(
   positions: readonly CryptoPosition[],

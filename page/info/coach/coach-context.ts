@@ -75,7 +75,7 @@ export async function buildCoachContext(appVersion: string, onlyAccount?: Connec
   ]);
   const metaTrader = metaTraderContext(symbol, accountId, onlyAccount !== undefined);
   const isOfExchange = accountId === null || exchangeOfConnection(accountId) !== null;
-  // Use the balance of the account that trades the symbol, because other accounts have another balance.
+  // The coach gets only one balance: that of the account that trades the symbol.
   const { account } = (isOfExchange && atExchange) || metaTrader;
   const held = [...(atExchange?.positions.rows ?? []), ...metaTrader.positions.rows];
   const positions = held.slice(0, MAX_POSITIONS);

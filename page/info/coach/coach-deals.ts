@@ -15,7 +15,7 @@ export interface CoachDeal {
 
 export interface ReviewStats {
   tradeCount: number;
-  /** How many of the closed trades the coach has read. */
+  /** The number of closed trades that the coach has judged. Only the newest trades are sent to the coach. */
   judged: number;
   totalPL: number;
   /** The share of profitable trades, in percent. */

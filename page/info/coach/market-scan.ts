@@ -34,9 +34,9 @@ const EXCHANGE_SYMBOLS = [
 ];
 
 /**
- * Returns at most `MAX_SYMBOLS` symbols to scan, without duplicates. `missing` names the other ones. If coins are
- * scanned, `missing` also mentions "the exchanges' other coins", because `exchangeSymbols` contains only well-known
- * ones.
+ * Returns at most `MAX_SYMBOLS` symbols to scan, without duplicates. `missing` names the symbols that are left out. If
+ * coins are scanned, `missing` also mentions "the exchanges' other coins", because `exchangeSymbols` contains only
+ * well-known coins.
  */
 export function selectScanSymbols(
   scope: ScanScope,

@@ -56,7 +56,6 @@ export const WholeTexts = ({ of: texts }: { of: readonly string[] }) =>
       </p>
     ));
 
-/** Shows a time in UTC and in the given time zone. */
 export function UtcLocalStamp({ stamp, zone }: { stamp: string | null; zone: string }) {
   const t = useT();
   const time = formatEventTime(stamp, dateLocale(), zone);

@@ -75,7 +75,8 @@ export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promi
     if (signal?.aborted) return ABORTED;
     const window = validateNewsWindow(answer, asked.von, asked.bis);
     if (!window || window.ereignisse.length > NEWS_FETCH_LIMIT) return INVALID;
-    // The server returns at most this many items, so further news may be missing.
+    // The server returns at most `NEWS_FETCH_LIMIT` items. So if it has returned this many, further news may be
+    // missing.
     const incomplete = window.incomplete || window.ereignisse.length === NEWS_FETCH_LIMIT;
     return { ok: true, window: { ...window, incomplete } };
   } catch (error) {

@@ -21,7 +21,7 @@ interface Source<W> {
 }
 
 export interface EventLoad<W> {
-  /** The last valid answer for the current key. */
+  /** The last valid answer. Null until there is an answer for the current `key` of `Source`. */
   window: W | null;
   /** The time of the last valid answer, in ms. */
   receivedAt: number;
@@ -98,6 +98,9 @@ function withKnownEvents<W extends Events>(window: W, last: W | null | undefined
   return { ...window, ereignisse };
 }
 
-/** Returns true while the server rejects requests. Buttons that would send a request are then disabled. */
+/**
+ * Returns true while the server rejects requests because there were too many. Buttons that would send a request are
+ * then disabled.
+ */
 export const isRateLimited = (failure: EventFailure | null, now: number): boolean =>
   failure?.reason === "rate_limited" && failure.retryAt > now;

@@ -18,7 +18,7 @@ export function AiTraderPositions() {
   const stand = KiTerminalStore((state) => state.stand);
   const isOld = KiTerminalStore((state) => state.ladeFehler);
   const { aktiv, konto, equity, positionen, kurse, quellen, letzteEntscheidung } = stand;
-  // After a failed refresh, all prices are too old to count as current.
+  // If the last refresh failed, use no prices, because they may be outdated.
   const current = isOld ? NO_PRICES : kurse;
   const columns = useMemo(
     () => aiPositionColumns({ t, kurse: current, quellen, onOpenChart: showInChart }),

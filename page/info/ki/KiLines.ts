@@ -45,7 +45,7 @@ function kiLines(position: KiPosition, name: string, digits: number, hint: strin
   return [
     {
       ...line("entry", entryPreis, title),
-      // After a failed refresh, the position may already be closed, so show no profit.
+      // If the last refresh failed, the position may already be closed, so show no profit.
       labelAt: (current) => `${title} ${formatPrice(entryPreis, digits)}${old ? ` ${old}` : resultAt(current)} · ?`,
       titleText: `${titleText} — ${hint}`,
       onClick: () => KiWarumStore.getState().oeffne(id),

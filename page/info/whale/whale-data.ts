@@ -42,7 +42,7 @@ export interface WhaleTrade {
   usd: number;
 }
 
-/** Loads the data of the last 24 hours, for one coin or for all coins. */
+/** Loads what large traders did in the last 24 hours, in one coin or in all coins. */
 export async function fetchWhaleFeed(coin?: string): Promise<WhaleFeed> {
   const query = new URLSearchParams({ ...(coin && { coin }), stunden: "24" });
   return readWhaleFeed(await apiClient.get(`/api/whale/wale?${query}`));

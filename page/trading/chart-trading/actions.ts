@@ -36,7 +36,10 @@ interface Asked {
 
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
 
-/** The actions that the desk sends itself, without a `ja` function. */
+/**
+ * The actions that the desk sends itself. A change of a waiting order (`Asked`) isn't included, because its function
+ * `ja` sends the change.
+ */
 export type SentAction = Exclude<ChartTradeAction, Asked>;
 
 type Unsigned<Action> = Action extends unknown ? Omit<Action, "eGen"> : never;

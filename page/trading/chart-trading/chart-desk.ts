@@ -84,7 +84,8 @@ export class ChartDesk {
       const market = { ...this.state.getState().market, ...part };
       this._noteLeverage(market);
       this.state.setState({ market });
-      // A draft can be older than the pair's rule. Round its price now, so that the chart shows the price that is sent.
+      // The user can start a draft before the exchange's price steps for the pair are known. So round its price now, so
+      // that the chart shows the price that is sent.
       this.changeDraft((draft) => {
         const preis = this.roundPrice(draft.preis);
         return preis === draft.preis ? draft : { ...draft, preis };
@@ -221,7 +222,8 @@ export class ChartDesk {
   roundPrice(price: number): number {
     const { rule } = this.state.getState().market;
     if (rule) return roundToDigits(price, rule.pricePrecision);
-    // The rule is unknown. Two decimals could change the price of a cheap coin a lot, or round it to 0.
+    // While the pair's price steps are unknown, don't simply use two decimals. They could change the price of a cheap
+    // coin a lot, or round it to 0.
     return price < 1 ? Number(price.toPrecision(5)) : roundToDigits(price, 2);
   }
 
@@ -281,7 +283,7 @@ export class ChartDesk {
 
   /** Withdraws a question if the account's leverage has changed, because the same margin would now buy another size. */
   private _noteLeverage({ account }: ChartMarket): void {
-    // The account couldn't be read this time. This doesn't mean that the leverage has changed.
+    // If the account couldn't be read this time, keep the question: this doesn't mean that the leverage has changed.
     if (!account) return;
     const last = this._account;
     this._account = account;

@@ -23,7 +23,10 @@ export function closeAmountForPercent(available: number, percent: number): numbe
   return available > 0 && percent >= 1 && percent <= 100 ? withoutDust((available * percent) / 100) : null;
 }
 
-/** Returns the first price for a draft if the user chose no price. At this price, the draft is a limit order. */
+/**
+ * Returns the initial price of a draft order if the user chose none. It is slightly better than the last price, so the
+ * order waits as a limit order.
+ */
 export const draftPrice = (seite: HoldSide, lastPrice: number): number =>
   lastPrice * (seite === "long" ? 0.995 : 1.005);
 

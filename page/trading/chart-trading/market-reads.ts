@@ -13,7 +13,10 @@ import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair
 import { type ChartTradeAccount, tradeAccount } from "./margin";
 
 export interface ChartMarket {
-  /** The last known rule of the pair. Null if no rule was ever read. */
+  /**
+   * The exchange's last known rules for orders of the pair, such as the price and size steps. Null if they were never
+   * read.
+   */
   rule: CryptoSymbolRule | null;
   account: ChartTradeAccount | null;
   /** When the account was requested, by `steadyNow`. */

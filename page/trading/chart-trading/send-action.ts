@@ -11,7 +11,7 @@ import { executionText, kaufText, type SentAction, sideText } from "./actions";
 export interface SendOptions extends Omit<Parameters<typeof placeOrder>[1], "done" | "failed" | "isMaker"> {
   exchange: string;
   pair: string;
-  /** Null while the pair's rule is unknown. */
+  /** The exchange's rules for orders of the pair, such as the price and size steps. Null while they are unknown. */
   rule: CryptoSymbolRule | null;
   /** Tells the server that the user has accepted the risks of an unverified exchange. Empty for verified exchanges. */
   flag: { unverified_acknowledged?: true };
@@ -20,8 +20,8 @@ export interface SendOptions extends Omit<Parameters<typeof placeOrder>[1], "don
 type Sent = Promise<ExchangeOutcome | null>;
 
 /**
- * Sends an action that the user has confirmed, and shows the outcome. Returns null if nothing was sent. In this case,
- * the user was told the reason.
+ * Sends an order from the chart, and shows the outcome. Returns null if nothing was sent. In this case, the user was
+ * told the reason, or is asked whether to send the order anyway.
  */
 export async function sendChartAction(action: SentAction, road: SendOptions): Sent {
   const { pair: symbol, rule } = road;

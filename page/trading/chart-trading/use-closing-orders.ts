@@ -8,7 +8,10 @@ import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "./market-reads";
 import { tradeLines } from "./trade-lines";
 
 interface ClosingOrders {
-  /** The last known rule of the pair. An old rule is good enough, because a new stop must not wait for the exchange. */
+  /**
+   * The exchange's last known rules for orders of the pair, such as the price steps. Old rules are good enough, because
+   * a new stop must not wait for the exchange's answer.
+   */
   rule: CryptoSymbolRule | null;
   /** Lines for orders that can be cancelled here, but not moved. */
   orders: readonly PriceLine[];

@@ -42,7 +42,7 @@ export interface RunningCommand {
 
 interface OpenQuestion {
   places: readonly string[];
-  /** The warning to show before another command is sent to one of these places. */
+  /** The warning to show before another command for the same symbol or position is sent. */
   warning: string;
 }
 

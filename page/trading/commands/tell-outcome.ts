@@ -49,11 +49,17 @@ interface LearnedCommand extends Pick<ToldCommand, "id" | "panelId"> {
   where: string;
 }
 
-/** The latest success messages of `tellLearned`, by panel id. Older ones are removed to keep the ticket visible. */
+/**
+ * The ids of the latest success messages of `tellLearned`, by panel id. Older messages are removed, so that they don't
+ * cover the order ticket.
+ */
 const goodNews = new Map<string, string[]>();
 const GOOD_NEWS_SHOWN = 2;
 
-/** Shows and logs the outcome of a command that was unclear before. The message stays until the user closes it. */
+/**
+ * Shows and logs the outcome of a command that was unclear at first. The message stays until the user closes it, or
+ * until newer success messages replace it (see `GOOD_NEWS_SHOWN`).
+ */
 export function tellLearned({ id, panelId, text, isThere, where }: LearnedCommand): void {
   logProtokoll(isThere ? "order" : "meldung", where, text);
   toast.show({ id, text, place: panelId, tone: isThere ? "success" : "warning", duration: null });

@@ -19,7 +19,9 @@ interface Props extends Omit<CloseAsker, "place"> {
   onDone: () => void;
 }
 
-/** Asks before closing a position. Names the exact size that will be closed, rounded for the exchange. */
+/**
+ * Asks before closing a position. Shows the size that will really be closed, after rounding to the exchange's steps.
+ */
 export function CloseQuestion({ panelId, gates, exchange, position, share, onDone }: Props) {
   const t = useT();
   const { symbol, holdSide, size, leverage, cTime = null } = position;

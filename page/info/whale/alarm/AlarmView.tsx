@@ -20,7 +20,8 @@ export function AlarmView({ device, onRegistered }: { device: RegisteredDevice; 
   const shown = intents.filter(
     ({ intent_id }) => !ignored.has(intent_id) && !sent[intent_id]?.isDone && intent_id !== preview?.payload.intent_id,
   );
-  // Close the preview when the panel closes, so that the panel doesn't open with an old preview or an old message.
+  // Close the preview when the panel is closed. Otherwise, the panel would open with an old preview or an old message
+  // the next time.
   useEffect(() => cancelConfirmation, []);
 
   return (

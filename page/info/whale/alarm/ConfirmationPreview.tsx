@@ -62,5 +62,5 @@ export function ConfirmationPreview({ client, preview, outcome }: Props) {
   );
 }
 
-/** Puts each field on its own line. Quotation marks inside a value can't match, because they follow a backslash. */
+/** Puts each field on its own line. Text inside a value is never split, because its quotation marks are escaped. */
 const linesOf = (json: string) => json.split(/(?<=,)(?="\w+":)/);

@@ -10,8 +10,8 @@ import { ConfirmationDesk, settleBy } from "./confirmation-desk";
 const POLL_MS = 10_000;
 
 /**
- * Returns whether this computer has a key for confirming trades and is registered with the whale service. Call `ask` to
- * load this status again.
+ * Returns whether this computer can confirm trades: whether it has a key, and is registered with the whale service,
+ * which proposes the trades. Call `ask` to load this status again.
  */
 export function useKeyStatus() {
   const [known, setKnown] = useState<{ status?: WhaleKeyStatus; failure?: string }>({});
@@ -58,8 +58,8 @@ export function useWhaleIntents(registered: RegisteredDevice): Alarm {
 }
 
 function linkAfter(error: unknown): Link {
-  // Only these two codes mean that the service doesn't accept this device. After any other error, the next request may
-  // succeed.
+  // Only these two codes mean that the service doesn't accept this device. After any other error, the terminal keeps
+  // trying.
   const isRefused = error instanceof WhaleError && (error.status === 401 || error.status === 403);
   return isRefused ? { state: "refused", reason: messageOf(error) } : { state: "unreachable" };
 }

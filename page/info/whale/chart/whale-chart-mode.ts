@@ -4,8 +4,8 @@ import { readText, writeText } from "../../../state/storage/local-storage";
 const KEY = "wal.chart.anzeige";
 
 /**
- * The choices, in the order of the list. `from` is the smallest single trade that is shown, in USD. Null means that no
- * single trades are shown. `text` is the text key of the choice.
+ * What the user can choose to see in the charts, in the order of the list. `from` is the amount in USD from which
+ * single trades are marked. Null means that no single trades are marked. `text` is the text key of the choice.
  */
 const MODES = {
   aus: { from: null, text: "walChart.aus" },
@@ -24,6 +24,6 @@ export const leastUsdOf = (mode: WhaleChartMode): number | null => MODES[mode].f
 const normalised = (text: string | null): WhaleChartMode =>
   text !== null && Object.hasOwn(MODES, text) ? (text as WhaleChartMode) : "1m";
 
-/** The choice applies to all charts. */
+/** Which trades of large traders are marked. The user's choice applies to all charts. */
 export const WhaleChartStore = createStore<{ mode: WhaleChartMode }>(() => ({ mode: normalised(readText(KEY)) }));
 WhaleChartStore.subscribe(({ mode }) => void writeText(KEY, mode));

@@ -15,7 +15,7 @@ export type RegisteredDevice = Pick<WhaleIdentity, "geraetId" | "keyId"> & { use
 export interface WhaleClient {
   /** Returns the trades that wait for a confirmation. Throws if any of them is invalid. */
   intents(): Promise<WhaleIntent[]>;
-  /** Signs exactly these bytes and sends them. The service then makes the trade. */
+  /** Signs and sends exactly the text that the user has read in the preview. The service then makes the trade. */
   confirm(confirmation: Confirmation): Promise<void>;
 }
 

@@ -18,7 +18,7 @@ export interface PositionLinesInput {
   /** The close of the newest bar, or 0 without bars. */
   lastClose: number;
   digits: number;
-  /** `fields` says what an entry's pill shows, and `place` on which side of the chart the pill is. */
+  /** `fields` says what the label of an entry line contains, and `place` on which side of the chart the label is. */
   fields: Readonly<Record<"menge" | "gv" | "hebel" | "einstieg", boolean>>;
   place: NonNullable<PriceLine["schildOrt"]>;
   /** The liquidation price of a position that the user is planning in a trade panel. */

@@ -26,7 +26,7 @@ export interface TpslLinesInput {
   draft: DraftLevel | null;
   /** The new prices of the stops and targets that the user is dragging, by `orderId`. */
   previews: Readonly<Record<string, number>>;
-  /** False if the pair's rule is unknown. Then stops and targets can't be moved. */
+  /** False if the exchange's price steps for the pair are unknown. Then stops and targets can't be moved. */
   hasRule: boolean;
   isBusy(orderId: string): boolean;
   digits: number;

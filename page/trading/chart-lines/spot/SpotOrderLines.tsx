@@ -82,7 +82,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   useShownLines(exchangeRecord, "spot", { lines: withAge({ spot }, whyOld !== null) });
 
   const isUnknown = orders?.ok === false;
-  // The list of orders is invalid, and the order may have changed. So close the question about the order.
+  // If the list of orders is invalid, the order may have changed. So close the question about the order.
   useEffect(() => {
     if (isUnknown) setQuestion(null);
   }, [isUnknown]);

@@ -7,7 +7,10 @@ import { spotOrderName } from "./spot-lines";
 import { openSizeOf, type SpotOrder } from "./spot-orders";
 import type { SpotPair } from "./use-spot-news";
 
-/** Returns what is needed to cancel a spot order. `write` formats a price for the message. */
+/**
+ * Returns what is needed to cancel a spot order: the command and the success message. `write` formats a price for this
+ * message.
+ */
 export function waitingCoins(
   { exchange, pair }: SpotPair,
   order: SpotOrder,

@@ -9,7 +9,7 @@ export interface SpotLinesInput {
   /** `price` and `money` format numbers for the labels. */
   price(value: number): string;
   money(value: number): string;
-  /** False if the pair's rule is unknown, or if the list of orders is outdated. */
+  /** False if the exchange's price and size steps for the pair are unknown, or if the list of orders is outdated. */
   canMove: boolean;
   isBusy(orderId: string): boolean;
   t: Lookup;

@@ -34,7 +34,7 @@ export interface PositionFeedback {
 }
 
 export interface ChartMtPositionsOptions {
-  /** The chart's panel. It also shows the outcomes. */
+  /** The chart's panel. It also shows the outcomes of the commands. */
   panelId: string;
   symbol: string;
   /** The chart's bars. The last close is used as the current price if the position's account sends none. */

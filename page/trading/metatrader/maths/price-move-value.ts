@@ -10,9 +10,12 @@ export interface PriceMoveValue {
 
 export interface PriceMoveFacts {
   record: Pick<BrokerSymbol, "trade_tick_value" | "trade_tick_size"> | null;
-  /** The value that was calculated from the account's own trades. */
+  /** How much one lot wins or loses when the price moves by 1.0, calculated from the account's own trades. */
   shown: number | null;
-  /** Null until the data is loaded, or if the account's quotes don't contain the exchange rate. */
+  /**
+   * The data for an estimate from the usual size of a lot. Null until it is loaded, or if the account's quotes don't
+   * contain the exchange rate to the account's currency.
+   */
   contract: ContractFacts | null;
 }
 
@@ -25,7 +28,10 @@ export interface ContractFacts {
   margin: number | null;
 }
 
-/** Returns the value from the first source that knows it. Without a value, no order may be sized by money. */
+/**
+ * Returns how much one lot wins or loses with a price move, from the first source that knows it. If no source knows it,
+ * the lots of an order can't be calculated from an amount of money.
+ */
 export function priceMoveValue({ record, shown, contract }: PriceMoveFacts): PriceMoveValue | null {
   const told = (from: PriceMoveValue["from"], perLot: number | null) => (perLot === null ? null : { perLot, from });
   return (

@@ -38,7 +38,8 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: R
   const inSteps = computeRiskLot(direction, { ...inputs, vstep: terms.likelyStep || inputs.vstep });
   const result = inSteps.adjust === "none" || inSteps.adjust === "margin" ? inSteps : computeRiskLot(direction, inputs);
   const { slPrice } = result;
-  // A stop at or below 0 can't be sent. The order would lack the stop from which its lot was calculated.
+  // Block an order whose stop would be at or below 0. Such a stop can't be sent, so the order would lack the stop from
+  // which its lots were calculated.
   if (slPrice !== null && slPrice <= 0) return unsendable(result, "slWrongSide");
   if (slPrice !== null && !result.blocked && quote && isReached(direction, slPrice, quote, terms))
     return unsendable(result, "slAtMarket");

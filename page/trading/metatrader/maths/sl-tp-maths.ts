@@ -8,7 +8,10 @@ import type { PriceMoveValue } from "./price-move-value";
 /** The unit in which the user types a stop-loss or take-profit. "rr" and "none" are only for a take-profit. */
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";
 
-/** Returns the rules for a number that is typed in this unit. A price is compared with the market price. */
+/**
+ * Returns the rules for a number that is typed in this unit. The rules for a price contain the market price, to find
+ * prices with a wrong or missing decimal mark.
+ */
 export const levelRules = (mode: SlTpInputMode, market: number): NumberRules => ({
   min: 0,
   ...LEVEL_RULES[mode],
@@ -124,7 +127,6 @@ export function isReached(
   return room <= 0 || room < stopDistance;
 }
 
-/** Returns the distance between a price and a level. */
 export function levelDistance(
   price: number | null,
   level: number | null,

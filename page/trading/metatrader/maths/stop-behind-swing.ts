@@ -29,12 +29,21 @@ export function suggestSl(
 }
 
 const GUIDE_PIPS = 20;
-/** A stop within this many spreads could be reached in seconds. Gold, for example, can fall by two spreads at once. */
+/**
+ * A stop that is closer to the price than this many spreads could be reached in seconds. Gold, for example, can fall by
+ * two spreads at once.
+ */
 const GUIDE_SPREADS = 4;
-/** The distance as a share of the price, for cheap coins whose pips would be larger than the price. */
+/**
+ * The distance of a stop from the price, as a share of the price. Used for cheap coins, because the distance in pips
+ * would be larger than their price.
+ */
 const GUIDE_SHARE = 0.01;
 
-/** Places the stop-loss lines behind the last swings, or at a fixed distance if these are unknown or too close. */
+/**
+ * Returns the first prices of the stop-loss lines: behind the last swings, or at a fixed distance from the price if the
+ * swings are unknown or too close to the price.
+ */
 export function firstGuideLines(
   { bid, ask }: BidAsk,
   { swingLow, swingHigh }: SwingLevels,

@@ -28,7 +28,10 @@ export type Learned = { ran: boolean } | { filled: number } | null;
 
 interface Traced {
   sent: SentCommand;
-  /** How many other orders like this one were carried out. Their positions don't show this order's result. */
+  /**
+   * How many other orders for the same symbol, side and size were carried out. Their positions mustn't be taken for the
+   * result of this order.
+   */
   others: number;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */
   isPartly?: boolean | undefined;
@@ -36,8 +39,9 @@ interface Traced {
 
 /**
  * Returns what the account's positions say about a command, or undefined if they say nothing. Only an exact match
- * counts: a new position with the same lots, the command's own position changed by the same lots, or the stop or target
- * at the new price. After any other change the outcome stays unclear, and the user is asked to check.
+ * proves that a command was carried out: a position that is new or larger by exactly the order's lots, a position that
+ * is gone after its close or smaller by exactly the closed lots, or the stop or target at the new price. Otherwise the
+ * outcome stays unclear, and the user is asked to check.
  */
 export function foundIn(rows: readonly MtPosition[], { sent, others, isPartly }: Traced): Learned | undefined {
   const { action, ticket, level, size } = sent;
@@ -66,9 +70,9 @@ export const placeOf = ({ account, symbol, ticket }: Aim): CommandPlace =>
   ticket === undefined ? { account, symbol } : { account, ticket };
 
 /**
- * Returns for which symbol or position the user is asked before the next command, while this command may still run. For
- * a position, its symbol is included. Otherwise, the user could send an order against the position, and if the position
- * is then closed, too, the order would leave an unwanted position.
+ * Returns for which symbol and position the user is asked before the next command, while this command may still run.
+ * The symbol is included even if the command is only for a position. Otherwise, the user could send an order against a
+ * position that is being closed, and the order would open an unwanted position.
  */
 export const placesInTheWay = (sent: Aim): CommandPlace[] => [
   placeOf(sent),

@@ -89,7 +89,8 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       (listed) => {
         const { result } = serverCommandResult(listed, "");
         if (result === "partly") changeCommand(id, { isPartly: true });
-        // The user has moved this stop or target again. Only the account shows which of the changes arrived last.
+        // If the user has moved this stop or target again since then, only the account shows which of the changes
+        // arrived last.
         else if (result === "done" && openCommand(id)?.movedOnTo !== undefined) return;
         else if (result !== "unclear") learn({ ran: result === "done" });
       },
@@ -136,9 +137,9 @@ const DEAL_SLACK_S = 180;
 const HALF_DAY_S = 43_200;
 
 /**
- * Returns by how many seconds the time of a deal may be behind UTC, because some brokers use their own clock. If that
- * clock is ahead of UTC, an earlier deal can look like the command's result. Then the terminal can't report that the
- * command wasn't carried out.
+ * Deal times come from the broker's clock. Returns by how many seconds this clock may be behind UTC, or 0 if it is
+ * ahead. If the clock is ahead, an earlier deal can look like the command's result. The terminal then can't report that
+ * the command wasn't carried out.
  */
 function mostBehind(account: string): number {
   const ahead = AccountClockStore.getState().ahead[account];

@@ -166,7 +166,7 @@ async function sendToBridge(command: MtTradeCommand, texts: OperationTexts): Pro
     if (!envelope.ok) return failureOf(envelope.error, texts);
     const result = envelope.result as MtTradeAnswer | null | undefined;
     if (result?.success) return outcome("done", "local", result.message || "ok");
-    // The bridge program has taken the command, but its answer can't be read.
+    // If the bridge program has taken the command but sent no readable answer, the outcome is unclear.
     if (!result) return outcome("unclear", "local", UNCONFIRMED);
     return answerOf("local", result, texts, UNCONFIRMED);
   } catch (error) {
@@ -193,7 +193,8 @@ async function sendToServer(
   const unclear = outcome("unclear", "server", texts.unknown);
   try {
     const taken = await post();
-    // The server has taken the command, but sent no id. So the result can't be told from the results of other commands.
+    // If the server has taken the command but sent no id, the result of this command can't be distinguished from the
+    // results of others.
     if (!taken?.commandId) return unclear;
     onTaken?.(taken.commandId);
     const result = await waitForCommandResult(taken.commandId, 10_000, 500, signal);

@@ -20,7 +20,10 @@ export interface OpenCommand {
   panelId: string;
   /** When the command was sent, by the server's clock. */
   at: number;
-  /** How many other orders like this one were carried out. Their positions don't show this order's result. */
+  /**
+   * How many other orders for the same symbol, side and size were carried out. Their positions mustn't be taken for the
+   * result of this order.
+   */
   others: number;
   /** The price to which a later command has moved the same stop or target. */
   movedOnTo?: number | undefined;
@@ -80,7 +83,7 @@ export function noteCarriedOut(id: string): void {
   forgetCommand(id);
   if (!done) return;
   carriedOut = [...carriedOut, { command: done, at: awakeNow() }];
-  // After a position was closed, all other commands for the position are over, too.
+  // If this command has closed its position, all other commands for the position are over, too.
   const isOver = ({ sent }: OpenCommand) => done.sent.action === "close" && isOfOnePosition(done.sent, sent);
   open.replace((all) =>
     Object.fromEntries(
@@ -89,7 +92,10 @@ export function noteCarriedOut(id: string): void {
   );
 }
 
-/** Returns `open`, changed so that the result of `done`, another command, isn't taken for the result of `open`. */
+/**
+ * Returns the unclear command `open`, changed so that the effects of `done`, a command that was carried out, aren't
+ * taken for the result of `open`.
+ */
 function adjustedFor({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;
   if (done.account !== sent.account || done.symbol !== sent.symbol) return open;

@@ -2,7 +2,7 @@ import { ticketKey } from "../../../state/accounts/mt-position";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { createStore } from "../../../state/storage/create-store";
 
-/** The volume that each position had before a part of it was closed, by ticket key. */
+/** The volume that each position had before a part of it was closed. The keys come from `ticketKey`. */
 export const PartClosesStore = createStore<{ before: ReadonlyMap<string, number | null> }>(() => ({
   before: new Map(),
 }));
@@ -13,7 +13,7 @@ export function markPartClosed({ connectionId, ticket }: PositionId, volume: num
   PartClosesStore.setState({ before: known().set(key, volume) });
   setTimeout(() => {
     const left = known();
-    // Keep the entry if another part was closed in the meantime.
+    // Keep the stored volume if another part of the position was closed in the meantime.
     if (left.get(key) === volume) left.delete(key);
     PartClosesStore.setState({ before: left });
   }, COMMAND_SHOWN_MS);

@@ -118,7 +118,8 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
   if (warning && !isWanted) {
     const held = heldPosition(position)?.volume;
     const onYes = () => {
-      // The earlier close may have run while the question was open.
+      // Close the position only if its size is still the same. Otherwise, the earlier close has probably run while the
+      // question was open.
       if (heldPosition(position)?.volume === held) onWanted();
       else tellFault(panelId, t("trade.ticketChanged"));
     };
@@ -183,7 +184,10 @@ function aimOf(position: PositionId, { action, level, size }: PositionCommand): 
   };
 }
 
-/** Returns true if the position is closed. Check this before a close, because the pressed line can be outdated. */
+/**
+ * Returns true if the position is closed. Check this before a close, because the user may have pressed a button in an
+ * outdated list or chart.
+ */
 export function hasGone(position: PositionId): boolean {
   const { positions, now } = accountNewsNow();
   return isCurrent(positions.get(position.connectionId)?.receivedAt, now) && !heldPosition(position);

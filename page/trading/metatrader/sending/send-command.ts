@@ -55,7 +55,7 @@ export async function sendCommand(
     sendingIds.delete(id),
   );
   const { result } = outcome;
-  // The position was closed in the meantime, so the outcome of this command doesn't matter any more.
+  // If the position was closed in the meantime, the outcome of this command doesn't matter any more.
   const isOver = result === "unclear" && !openCommand(id);
   if (!onLearned && !isOver) {
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);

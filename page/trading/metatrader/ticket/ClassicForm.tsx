@@ -10,7 +10,10 @@ import { type TicketSource, ticketOf } from "./use-ticket";
 interface ClassicFormProps {
   source: TicketSource;
   onChange: (patch: Partial<TicketForm>) => void;
-  /** Called with null, or with the reason why a typed stop or target can't be used. With a reason, send no order. */
+  /**
+   * Called with the reason why a typed stop or target can't be used, or with null once there is no such reason. Send no
+   * order while there is a reason.
+   */
   onLost: (why: string | null) => void;
 }
 

@@ -16,7 +16,8 @@ interface LotFieldProps {
 export function LotField({ label, terms, form, onChange }: LotFieldProps) {
   const t = useT();
   const fault = lotFault(form, terms);
-  // If the lots are too small, one step up leads to the smallest lot that the account accepts.
+  // If the typed lots are too small, the step is the missing difference. So the field's plus button leads to the
+  // smallest lot that the account accepts.
   const missing = roundToDigits(terms.volumeMin - Number(form.lot), 8);
   return (
     <NumberField

@@ -4,7 +4,6 @@ import { midOf } from "./order-ticket";
 import styles from "./QuoteLine.module.css";
 import { type TicketSource, useTicket } from "./use-ticket";
 
-/** Shows the current price and the spread. */
 export function QuoteLine({ source }: { source: TicketSource }) {
   const t = useT();
   const { prices, terms, isMarketClosed } = useTicket(source);

@@ -29,7 +29,7 @@ export interface SlTpEditorProps {
   /** True if the stop-loss may be typed as an amount of money. */
   allowSlCurrency: boolean;
   levels: SwingLevels;
-  /** Called with null, or with the reason why a typed stop or target can't be used. */
+  /** Called with the reason why a typed stop or target can't be used, or with null once there is no such reason. */
   onLost: (why: string | null) => void;
 }
 
@@ -43,7 +43,10 @@ const UNITS = [
   ["none", "trade.sltp.modeNone"],
 ] as const satisfies readonly (readonly [SlTpInputMode, string])[];
 
-/** The inputs for the stop-loss and take-profit of a classic order. Needs a new `key` for every symbol. */
+/**
+ * The inputs for the stop-loss and take-profit of a classic order. Needs a new `key` for every symbol, so that the
+ * inputs don't keep the prices of the previous symbol.
+ */
 export function SlTpEditor(props: SlTpEditorProps) {
   const { prices, direction, volume, allowSlCurrency, terms } = props;
   const t = useT();

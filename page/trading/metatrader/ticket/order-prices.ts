@@ -26,7 +26,10 @@ export interface OrderPrices {
   /** The margin for one lot. */
   marginLong: number | null;
   marginShort: number | null;
-  /** Undefined until all sources were asked. Null if no source knows the value. */
+  /**
+   * How much one lot wins or loses with a price move. Undefined until all sources were asked, and null if none of them
+   * knows the value.
+   */
   moveValue: PriceMoveValue | null | undefined;
 }
 

@@ -56,7 +56,8 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const isRunning = runningAt(CommandsStore.getState(), place) !== undefined;
   if (isShortcut && (isSame || isRunning)) notePress(button);
   if (isRunning) return;
-  // The user may have wanted a second order, so say that nothing was sent.
+  // Two presses within a moment count as one order. The user may have wanted a second order, so say that it wasn't
+  // sent.
   if (isSame) return void tellFault(panelId, "Zu viele Orders — bitte kurz warten.");
   const checked = pressedFor(side, ticket);
   if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault, checked.values)));
@@ -82,9 +83,9 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
 const MANY_MORE = 1.2;
 
 /**
- * Returns the current order. If its lots have just become much larger, the order gets the lots of a moment ago, because
- * the user can't have read the new ones yet. This happens when the price is near the stop of an order by risk: a small
- * price move can turn one lot into ten. If no order was possible a moment ago, returns the reason.
+ * Returns the order that the ticket shows now. Near the stop of an order by risk, a small price move can turn one lot
+ * into ten. So if the lots have just become much larger, returns the order with the lots of a moment ago, because the
+ * user can't have read the new ones yet. If no order was possible a moment ago, returns the reason.
  */
 function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof checkOrder> {
   const { prices } = ticket;
@@ -100,7 +101,7 @@ async function send(source: TicketSource, conn: MtCommandTarget, order: PressedO
   const { panelId } = source;
   const { account, symbol, side, volume, sl, tp, mode } = order;
   const id = newOrderCommandId();
-  /** Names the account, too, if the panel shows the ticket of another account by now. */
+  /** Returns the symbol, followed by the account's name if the panel has switched to another account since. */
   const place = () => {
     const isOther = (accountInTicket(panelId) ?? account) !== account;
     return isOther ? `${symbol} · ${nameOfAccount(account, account)}` : symbol;

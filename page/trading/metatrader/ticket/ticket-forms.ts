@@ -57,7 +57,10 @@ export function numberIn(form: TicketForm, field: FormNumber): number | null {
   return typed.is === "number" && typed.value > 0 ? typed.value : null;
 }
 
-/** The sizes, by account and symbol or by account and currency. The size that the ticket shows comes last. */
+/**
+ * The typed sizes. The keys contain the account, and the symbol (for lots) or the currency (for amounts of money). The
+ * last entry is the size that the ticket shows.
+ */
 type Sizes = ReadonlyMap<string, string>;
 
 /** Each symbol has its own size in lots, because five lots of one symbol can be far too much for another symbol. */

@@ -13,7 +13,10 @@ interface TypedLevel {
 }
 
 export interface LevelInputState extends TypedLevel {
-  /** True if the typed value has no valid price. Then send no order, because its level would be missing or old. */
+  /**
+   * True if the typed value has no valid price. Then send no order, because its stop or target would be missing or
+   * outdated.
+   */
   isLost: boolean;
   change: (patch: Partial<TypedLevel>) => void;
 }
@@ -44,7 +47,7 @@ export function useLevelInput(options: {
     const { mode } = typed;
     const price = levelOf(typed);
     if (price !== null) write(typedPrice(price, grid.digits));
-    // An empty field or an unreadable price means that there is no level, so don't keep the old one.
+    // If the field is empty or contains no readable price, remove the stop or target that was typed before.
     else if (mode === "none" || mode === "price" || typed.value.trim() === "") write("");
   };
 
