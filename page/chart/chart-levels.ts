@@ -43,8 +43,8 @@ function isPivot(bars: readonly Candle[], at: number, n: number, isBeyond: (bar:
  */
 export const BE_NET_MIN_SHARE = 0.1;
 /**
- * The joint break-even price is used only if it is near the break-even price of the long side or of the short side.
- * This is the largest distance, as a share of that side's price.
+ * The joint break-even price of all positions is used only if it differs by at most this share from the break-even
+ * price of the long positions alone, or of the short positions alone. Otherwise, it is too far away to be useful.
  */
 export const BE_MAX_DEVIATION = 0.2;
 

@@ -107,8 +107,8 @@ export function blend(color: string, share: number, under: string): string {
 }
 
 /**
- * Returns how strongly the magnet makes drawings snap to the prices of candles. While the modifier key is held, the
- * magnet is off, or on if it was off.
+ * Returns how strongly drawings snap to the prices of candles. `mode` is the user's setting. Holding the modifier key
+ * reverses the setting: from on to off, or from off to strong.
  */
 export function effectiveMagnetMode(mode: MagnetMode, modifierHeld: boolean): MagnetMode {
   if (!modifierHeld) return mode;

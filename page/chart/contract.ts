@@ -151,7 +151,7 @@ export interface ChartPanelModel {
   setRightMargin(on: boolean): void;
   autoScroll: boolean;
   setAutoScroll(on: boolean): void;
-  /** The dialogs that are open, with their subjects. */
+  /** The open dialogs, by id. `subject` says what a dialog is about, such as the id of an indicator. */
   openDialogs: OpenChartDialogs;
   closeDialog(dialog: ChartDialogId): void;
 }
@@ -167,7 +167,7 @@ export interface IndicatorHit {
   wert: string | null;
 }
 
-/** The indicators of one chart. */
+/** The methods of a chart's `IndicatorManager` that the chart panel and its overlays may call. */
 export interface ChartIndicators {
   /** Returns the indicator line nearest to a point, or null if none is near. `x` and `y` are in px within the pane. */
   hitAt(paneIndex: number, x: number, y: number): IndicatorHit | null;

@@ -47,9 +47,10 @@ export const fittedLevels = (sources: readonly LineGroups[]): FittedLevel[] =>
   FITTED.flatMap(([group, reach]) => linesIn(sources, group).map(({ price }) => ({ price, reach })));
 
 /**
- * For each group: how far its levels may be from the visible candles and still be included in the price axis (see
- * `reach`). Levels that the user is setting may be furthest away, because they must be visible. Orders that exist for
- * days must be nearer, because a large price range would make the candles flat.
+ * The price axis includes levels that are near the visible candles. This table says for each group how far away its
+ * levels may be: 0.25 is a quarter of the price range that these candles cover. Levels that the user is setting may be
+ * furthest away, because they must be visible. Orders that exist for days must be nearer, because a large price range
+ * would make the candles flat.
  */
 const FITTED: readonly (readonly [LineGroup, reach: number])[] = [
   ["draft", 1],

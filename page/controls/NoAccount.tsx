@@ -11,7 +11,7 @@ interface NoAccountProps {
   icon?: ReactNode;
   /** Shows only a line of text and a small button. */
   inline?: boolean;
-  /** Pass this if the caller already knows the value. Default: the current value of `useAccountsKnown`. */
+  /** Whether the user's accounts are known yet. Default: the current value of `useAccountsKnown`. */
   known?: AccountsKnown;
 }
 

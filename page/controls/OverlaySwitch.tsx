@@ -44,5 +44,5 @@ export const OverlaySetting = ({ name, children }: { name: string; children: Rea
   </fieldset>
 );
 
-/** A short explanation of the overlay below its settings. */
+/** A short text that explains the overlay. Place this text below the overlay's settings. */
 export const OverlayNote = ({ children }: { children: ReactNode }) => <p className={styles.note}>{children}</p>;

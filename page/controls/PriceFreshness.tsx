@@ -48,8 +48,8 @@ const UNCONFIRMED_STREAM: PriceFreshness = {
 };
 
 /**
- * Returns true if the texts about the age of prices must be in English. In all other languages, these texts are German.
- * Renders the component again when the language changes.
+ * Returns true if the user's language is English. The texts about the age of prices exist only in English and German,
+ * so users of every other language see them in German. Renders the component again when the language changes.
  */
 export function useReadsEnglish(): boolean {
   useT();

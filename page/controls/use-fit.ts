@@ -1,9 +1,8 @@
 import { useCallback } from "react";
 
 /**
- * Returns a ref for a bar whose texts may be too long, depending on the user, the language and the text size. Adds the
- * words in `steps` one by one to the bar's attribute `data-fit`, until the content fits. The styles define what each
- * word hides.
+ * Returns a ref for a bar whose content may be wider than the bar. Adds the words in `steps` one by one to the bar's
+ * attribute `data-fit`, until the content fits. The styles define what each word hides.
  */
 export function useFit(steps: readonly string[]) {
   return useCallback(

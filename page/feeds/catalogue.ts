@@ -49,5 +49,5 @@ export function historySymbolCandidates(symbol: string): string[] {
 export const okxInstId = (symbol: string, market: CryptoMarket) =>
   venueIdOf(market === "futures" ? OKX_SWAP_INST_IDS : OKX_SPOT_INST_IDS, symbol);
 
-/** Returns true for the id of Bitget itself ("bitget") and for that of a connection to Bitget ("crypto-bitget"). */
+/** Returns true for the exchange id "bitget" and the connection id "crypto-bitget", also with "-demo" at the end. */
 export const isBitgetExchange = (id: string): boolean => /^(crypto-)?bitget(-demo)?$/i.test(id.trim());

@@ -12,8 +12,8 @@ const LATEST_DATE_MS = 8_640_000_000_000_000;
 export const isValidSourceTime = (ts: number): boolean => Number.isSafeInteger(ts) && ts > 0 && ts <= LATEST_DATE_MS;
 
 /**
- * Converts the given fields to numbers, because exchanges also send numbers as strings. A field without a readable
- * number becomes undefined, because comparing some objects with a number throws an error.
+ * Converts the given fields to numbers, because exchanges also send numbers as strings. A string or object that isn't a
+ * readable number becomes undefined, so that callers never calculate with such a value.
  */
 export function withNumbers<T extends object>(entry: T, fields: readonly (keyof T)[]): T {
   const read = fields

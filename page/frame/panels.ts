@@ -13,13 +13,16 @@ export interface PanelRow {
    */
   least?: readonly [width: number, height: number];
   /**
-   * A height in pixels at normal text size. While the panel is lower than this, it gets free space before its
+   * The preferred height, in pixels at normal text size. Until the panel has this height, it gets free space before its
    * neighbours do.
    */
   comfort?: number;
   /** What happens to the panel's size when the dock is resized. Default: the panel keeps its size. */
   role?: Role;
-  /** The panel whose tab group the new panel joins. All panels with "market" share a tab group of their own. */
+  /**
+   * The kind of panel whose tab group this panel joins. "market" isn't a kind of panel: all panels with this value form
+   * one tab group.
+   */
   beside?: string;
   /** If set, the panel is placed above or below the panel in `beside`, instead of in the same tab group. */
   side?: "above" | "below";

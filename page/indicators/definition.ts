@@ -102,7 +102,10 @@ export interface IndicatorThreshold {
   stil?: "durchgezogen" | "gepunktet" | "gestrichelt";
 }
 
-/** Fills the area between two slots or fixed values. `farbeUmgekehrt` is the colour where `oben` lies below `unten`. */
+/**
+ * Fills the area between `oben` and `unten`. Each of them is the key of a slot (a line of the indicator) or a fixed
+ * value. `farbeUmgekehrt` is the colour where `oben` lies below `unten`. Default: `farbe`.
+ */
 export interface IndicatorFill {
   oben: string | number;
   unten: string | number;

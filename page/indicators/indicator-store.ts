@@ -40,7 +40,7 @@ interface IndicatorState {
   clearPanel(panelId: string): void;
 }
 
-/** The list of every panel without indicators. Always use this same array, so that subscribers don't render again. */
+/** The empty list for panels without indicators. Always use this same array, so that subscribers don't render again. */
 export const NO_INSTANCES: readonly IndicatorInstance[] = Object.freeze([]);
 
 let addedInThisRun = 0;

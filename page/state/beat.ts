@@ -1,8 +1,11 @@
 import { steadyNow } from "../../src/page-api/steady-clock";
 
-/** The shortest time between two common updates of the screen ("beats"). The eye can't follow faster changes. */
+/**
+ * The shortest time between two "beats". At each beat, all parts of the screen that have changed are redrawn together.
+ * The eye can't follow faster changes.
+ */
 export const BEAT_MS = 100;
-/** If the user hasn't touched the terminal for `untouchedMs`, the screen is updated only every `beatMs`. */
+/** If the user hasn't touched the terminal for `untouchedMs`, there is only one beat every `beatMs`. */
 const SLOWER_BEATS = [
   { untouchedMs: 300_000, beatMs: 1000 },
   { untouchedMs: 30_000, beatMs: 500 },
@@ -15,20 +18,20 @@ let lastMs = Number.NEGATIVE_INFINITY;
 let touchedMs = steadyNow();
 
 /**
- * A part of the screen that changes by itself, such as a price, a profit or a clock. All these parts are updated
+ * A part of the screen that changes by itself, such as a price, a profit or a clock. All these parts are redrawn
  * together, so that the window is repainted only once: in an idle terminal, repainting is most of the work. Don't use
  * this class for alerts, orders and their rules, because they must never wait.
  */
 export class BeatView {
-  /** The earliest time for the next update. Infinity while nothing has changed. */
+  /** The earliest time at which this part is redrawn. Infinity while nothing has changed. */
   dueMs = Number.POSITIVE_INFINITY;
   private _shownMs = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly _show: () => void) {}
 
   /**
-   * Call when the shown data has changed. This part is then updated with the next common update of the screen, but not
-   * within `afterMs` after its last update.
+   * Call when the data of this part has changed. The part is redrawn at the next beat, together with all others that
+   * have changed, but at the earliest `afterMs` after it was last redrawn.
    */
   changed(afterMs = BEAT_MS): void {
     const dueMs = this._shownMs + afterMs;
@@ -38,7 +41,7 @@ export class BeatView {
     plan();
   }
 
-  /** Updates this part immediately, without waiting for the next common update of the screen. */
+  /** Redraws this part immediately, without waiting for the next beat. */
   show(): void {
     this._forget();
     this._shownMs = steadyNow();
@@ -62,8 +65,8 @@ export class BeatView {
 type Subscribe = (redraw: () => void) => () => void;
 
 /**
- * Wraps the `subscribe` function of an external store (see `useSyncExternalStore`), so that the components that use the
- * store are redrawn with the next common update of the screen.
+ * Wraps the `subscribe` function of an external store (see `useSyncExternalStore`), so that changes of the store don't
+ * redraw its components at once, but at the next beat, together with all other parts of the screen.
  */
 export const onBeat =
   (subscribe: Subscribe): Subscribe =>
@@ -84,7 +87,7 @@ function plan(): void {
   if (dueMs >= nextMs) return;
   clearTimeout(timer);
   nextMs = dueMs;
-  // Don't update at once: other parts of the screen may be about to get the same price, and all must change together.
+  // Don't redraw at once: other parts of the screen may be about to get the same price, and all must change together.
   if (dueMs === now) queueMicrotask(beat);
   else timer = setTimeout(beat, dueMs - now);
 }
@@ -109,7 +112,7 @@ function beat(): void {
 function touched(): void {
   touchedMs = steadyNow();
   if (waiting.size === 0) return;
-  // Set the timer again even if an update is already planned: after the computer slept, the old timer can be late.
+  // Set the timer again even if a beat is already planned: after the computer slept, the old timer can be late.
   nextMs = Number.POSITIVE_INFINITY;
   plan();
 }

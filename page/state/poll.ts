@@ -34,8 +34,8 @@ export interface PollSource<T> {
 
 export interface Poll {
   /**
-   * Sends a request without waiting for the pause. If a request is still running, the next one follows directly after
-   * it, because the running request may return old data.
+   * Sends a request now instead of after the usual pause. If a request is still running, sends another one as soon as
+   * the running one has ended, because its answer may contain old data.
    */
   askNow(): void;
   /** Sends a request now and drops the answer of a running one. Call this after changing the requested data. */
@@ -46,7 +46,7 @@ export interface Poll {
 
 /** The time limit for requests that have none of their own, because a lost answer would otherwise stop the poll. */
 const PATIENCE_MS = 60_000;
-/** A server that got too many requests (status 429) says how long to wait. The poll waits at most this long. */
+/** The longest pause after status 429 (too many requests), even if the server asks for a longer one. */
 const LONGEST_REST_MS = 60_000;
 /** Pauses after failures, for a poll that ends after its first answer. */
 const FIRST_RETRY_MS = 2500;

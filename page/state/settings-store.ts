@@ -82,7 +82,7 @@ interface SettingsState extends SettingsData {
   deleteSavedTheme(id: string): void;
 }
 
-/** Keyboard shortcuts by command id. They are only stored: the native menu defines the shortcuts that really work. */
+/** Keyboard shortcuts by command id. They are stored, but have no effect: the native menu defines the shortcuts. */
 export const DEFAULT_HOTKEYS: Readonly<Record<string, string>> = {
   "trade.quickBuy": "Ctrl+B",
   "trade.quickSell": "Ctrl+Shift+B",

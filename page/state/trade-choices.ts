@@ -25,7 +25,7 @@ export function readTradeChoices(): Record<string, Record<string, string>> {
 export const loadTradeChoices = (panelId: string): TradeChoices =>
   new Map(Object.entries(readTradeChoices())).get(panelId) ?? {};
 
-/** Stores the user's answer for a symbol in a panel. Null deletes the stored answer. */
+/** Stores the user's answer to "which account?" for a symbol in a panel. Null deletes the stored answer. */
 export function saveTradeChoice(panelId: string, symbol: string, connectionId: string | null): void {
   const choices = new Map(Object.entries(readTradeChoices()));
   const ofPanel = new Map(Object.entries(choices.get(panelId) ?? {}));

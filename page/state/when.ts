@@ -41,7 +41,7 @@ export class ForeignClock {
     return Number.isFinite(this._difference);
   }
 
-  /** Returns how long ago a message was written, in ms. Call `hear` at least once before. */
+  /** Returns the age in ms of a message that the server wrote at `time`. Call `hear` at least once before. */
   ageOf(time: number): number {
     return wallNow() - time - this._difference;
   }

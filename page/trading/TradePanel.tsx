@@ -17,7 +17,7 @@ import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
 import styles from "./TradePanel.module.css";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 
-/** Shows the ticket of the account that trades the symbol. If several accounts are possible, asks the user first. */
+/** Shows the order ticket for the panel's symbol. If several accounts are possible, first asks the user for one. */
 export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const t = useT();
   const link = useLinkedSymbol(panelId, "XAUUSD");
@@ -68,7 +68,8 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
       {connection.platform === "crypto" ? (
         <CryptoTradePanel {...ticket} connection={connection} />
       ) : (
-        // The key resets the ticket for another account, whose rules could make the order many times as large.
+        // The key makes React create a new ticket for another account. With the previous account's data, such as the
+        // value of a price move, the new account's order could become many times too large.
         <MtTradePanel key={account} {...ticket} targetConnection={connection} />
       )}
     </div>
@@ -77,7 +78,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
 
 /**
  * A panel without a ticket. The link group's button is in the same place as in a ticket, so that the user can leave a
- * group whose symbol no account trades.
+ * group whose symbol no account offers.
  */
 const WithoutTicket = ({ panelId, children }: { panelId: string; children: ReactNode }) => (
   <Panel>
@@ -86,7 +87,7 @@ const WithoutTicket = ({ panelId, children }: { panelId: string; children: React
   </Panel>
 );
 
-/** Asks the user to sign in again, because an account that only the server can reach may trade the symbol. */
+/** Asks the user to sign in again. Until then, the server's accounts are missing, and one may offer the symbol. */
 function SessionEnded() {
   const t = useT();
   const signIn = <Button onClick={() => void AuthStore.getState().login()}>{t("news.relogin")}</Button>;
@@ -95,13 +96,13 @@ function SessionEnded() {
 
 interface NoConnectionProps {
   link: LinkedSymbol;
-  /** True if it is certain that no connected account trades the symbol. */
+  /** True if it is certain that no connected account offers the symbol. */
   isSure: boolean;
 }
 
 /**
- * Tells the user that no account trades the symbol. If an account has it under another name, such as XAUUSD.m, a button
- * switches the panel to that name, because orders need the account's own name.
+ * Tells the user that no account offers the symbol. If an account has the symbol under another name, such as XAUUSD.m,
+ * a button switches the panel to that name, because orders need the account's own name.
  */
 function NoConnection({ link: { symbol, setSymbol }, isSure }: NoConnectionProps) {
   const t = useT();

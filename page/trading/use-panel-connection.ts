@@ -30,25 +30,28 @@ interface PanelConnection {
   choice: TradeConnectionChoice;
   /** The connection that gets the panel's orders. Null if the panel has none. */
   connection: Connection | null;
-  /** True if the user chose this account when the panel asked, so the user can choose again. */
+  /** True if the user chose this account when the panel asked which one to use. Then the user can choose again. */
   isPicked: boolean;
-  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
+  /** True if the panel keeps this account although other accounts now offer the symbol, too. */
   isHeld: boolean;
-  /** Saves the account that the user chose when the panel asked. With null, the panel asks again. */
+  /** Saves which account the user chose for the panel's orders. With null, the panel asks the user again. */
   answer: (connectionId: string | null) => void;
 }
 
 /** Returns true for the main trade panel. Only this panel changes the page's active broker. */
 export const isMainTradePanel = (panelId: string) => panelId === "trade";
 
-/** For each panel, the symbol and account that were used without a question, because no other account was possible. */
+/** For each panel, the symbol and account that were used without asking, because only one account was possible. */
 const soleAccounts = createPanelForms<{ symbol: string | null; id: string | null }>({ symbol: null, id: null });
 
 interface Answer {
   connectionId: string;
   /** The account's `accountKey`. If another account uses the connection later, the answer doesn't count for it. */
   account: string;
-  /** The account that was chosen for the symbol when the user answered. Any later choice overrides the answer. */
+  /**
+   * The account that was already chosen for the symbol when the user answered. If the user later chooses another
+   * account for the symbol, that choice overrides the answer.
+   */
   choice: SymbolBinding | undefined;
   marks: readonly string[];
 }
@@ -136,7 +139,8 @@ function useActiveBrokerFollowing(
     const last = followed.current;
     followed.current = connectionId;
     if (connection && shouldFollowTradeChoice(connection.id, activeBroker?.id ?? null, grund)) {
-      // Tell the user why the panel keeps its account, or the choice that the user has just made would look broken.
+      // If the user has just chosen another account but the panel keeps its own, say so. Otherwise, the choice would
+      // seem to have no effect.
       const isUndone = grund === "wahl" && activeBroker?.id !== connection.id && last === connection.id;
       if (isUndone && activeBroker) tellAccountKept(panelId, symbol, connection, activeBroker);
       setActiveBrokerAuto(connection, "chart");
@@ -146,9 +150,9 @@ function useActiveBrokerFollowing(
 }
 
 /**
- * Before the page was loaded, the user answered the panel's question with another account than the one chosen for the
- * symbol, for example because the chosen account was disconnected. When the panel uses the chosen account again, this
- * hook deletes the old answer and tells the user.
+ * Handles an answer to the question "which account?" from before the page was loaded. The answer may name another
+ * account than the one chosen for the symbol, for example because the chosen account was disconnected. When the panel
+ * uses the chosen account again, this hook deletes the old answer and tells the user.
  */
 function useStandInLeaving(panelId: string, symbol: string, chosenId?: string, standInId?: string): void {
   useEffect(() => {

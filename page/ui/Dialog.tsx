@@ -35,7 +35,10 @@ export const Dialog = (props: DialogProps) => <Frame {...props} />;
 export interface MovableDialogProps extends DialogProps {
   /** The tooltip of the title bar. Should say that the dialog can be moved. */
   dragHint?: string;
-  /** Stores the dialog's position under this id, also over restarts. Without an id, the dialog opens in the middle. */
+  /**
+   * The id under which the dialog's position is stored, so that the dialog opens there again, even after a restart.
+   * Without an id, the dialog opens in the middle.
+   */
   positionId?: string;
 }
 
@@ -106,8 +109,8 @@ function useFocusReturn(open: boolean) {
   return (event: Event) => {
     event.preventDefault();
     const { focused } = former.current;
-    // The element that had the focus may be gone, because it was in another dialog that is closed now. Then focus the
-    // element that had the focus before the first dialog opened.
+    // If the element that had the focus is gone, for example because it was in another dialog that has closed, focus
+    // the element that had the focus before the first dialog opened.
     const target = focused?.isConnected ? focused : behindDialogs;
     if (target instanceof HTMLElement) target.focus({ preventScroll: true });
   };

@@ -11,7 +11,7 @@ export interface MenuItem {
   icon?: ReactNode;
   /** A text at the right end, usually the keyboard shortcut. */
   shortcut?: ReactNode;
-  /** Shows the item as a checkbox. True if the checkbox is ticked. */
+  /** If set, the item has a checkbox: ticked for true, empty for false. */
   checked?: boolean;
   disabled?: boolean;
   danger?: boolean;
@@ -103,7 +103,8 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
           onCloseAutoFocus={(event) => {
             event.preventDefault();
             const { open, focused, pressedOutside } = last.current;
-            // After a press outside the menu, leave the focus there. The press may also have opened the menu again.
+            // Don't move the focus if the user pressed outside the menu, because the press has already set the focus.
+            // Also don't move it if the menu has opened again at another point.
             if (!open && !pressedOutside && focused instanceof HTMLElement) focused.focus({ preventScroll: true });
           }}
         >

@@ -2,15 +2,16 @@ import { type RefObject, useEffect } from "react";
 import { type Box, boxesMeet } from "./box";
 
 /**
- * Give this attribute to every button that can cost money: the press guard is stricter with it, and messages don't
- * cover it. If another button with the same label can take its place, write `data-money={id}` instead, with the id of
- * what the button acts on. Otherwise, the press guard would take both for the same button.
+ * Give this attribute to every button that can cost money: `guardPresses` then checks presses more strictly, and
+ * messages don't cover the button. If another button with the same label can take its place, write `data-money={id}`
+ * instead, with the id of what the button acts on. Otherwise, `guardPresses` would take both for the same button.
  */
 export const MONEY = { "data-money": "" };
 
 /**
- * Give this attribute to a `MONEY` button while the button itself asks a question, such as "Close?", that the next
- * press answers. The press guard then refuses only the second click of a double click, and takes the click after it.
+ * Give this attribute to a `MONEY` button while the button itself asks a question, such as "Close?". Normally,
+ * `guardPresses` ignores all clicks of a quick series except the first. With this attribute, it refuses only the second
+ * click, so that the user can answer the question with the next one.
  */
 export const ASKS = { "data-asks": "" };
 

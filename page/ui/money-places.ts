@@ -15,13 +15,16 @@ export class MoneyPlaces {
     setInterval(() => isWindowSeen() && this._look(), LOOK_MS);
     onWindowSight(() => {
       if (!isWindowSeen()) return;
-      // Forget everything, because the positions weren't recorded while the window was hidden.
+      // Forget where the buttons were, because this wasn't recorded while the window was hidden.
       this._seen = new WeakMap();
       this.settle();
     });
   }
 
-  /** Forgets earlier positions, because the user's own action has moved the buttons to where they are now. */
+  /**
+   * Forgets where the buttons were before. Call when the user knows where they are now, for example because the user's
+   * own action has moved the buttons.
+   */
   settle(): void {
     this._looks = [{ at: Number.NEGATIVE_INFINITY, places: this._placesOfNow() }];
   }
@@ -43,7 +46,7 @@ export class MoneyPlaces {
 
   private _look(): void {
     const at = performance.now();
-    // Delete old records of the buttons' positions. Of those older than `_pastMs`, `goneFrom` needs only the latest.
+    // Delete old records of where the buttons were. Of those older than `_pastMs`, `goneFrom` needs only the latest.
     while (this._looks[1] && this._looks[1].at <= at - this._pastMs) this._looks.shift();
     this._looks.push({ at, places: this._placesOfNow() });
   }

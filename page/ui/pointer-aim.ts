@@ -45,8 +45,8 @@ export class PointerAim {
     const isNew = button !== this._under;
     const hasMoved = Math.hypot(x - this._place.x, y - this._place.y) > TREMBLE_PX;
     if (hasMoved && buttons > 0) this.userMovesPage();
-    // The user has moved the pointer, either a clear distance or just across the edge of a button. In the other cases
-    // below, the button has moved under the pointer.
+    // In the first case, the user has moved the pointer, either a clear distance or just across the edge of a button.
+    // In the other two cases, the button has moved under the pointer.
     if (hasMoved || (isNew && button !== this._buttonAtPlace())) {
       this._place = { x, y };
       this.pointAt(button);
@@ -58,13 +58,17 @@ export class PointerAim {
   }
 
   /**
-   * Call after a click or a key press. The page may then show new buttons, which the user must first have time to read.
+   * Call after a click or a key press. If this puts a button that can cost money under the pointer, the button accepts
+   * no press until the user has had time to read it.
    */
   userActs(): void {
     this._pageMoves(0, REACTION_MS);
   }
 
-  /** Call when the user turns the wheel or drags. The user watches the buttons move, so a press counts at once. */
+  /**
+   * Call when the user turns the wheel or drags. The user then watches the buttons move, so the button that gets under
+   * the pointer accepts a press at once.
+   */
   userMovesPage(): void {
     this._pageMoves(COMES_TO_REST_MS, 0);
   }

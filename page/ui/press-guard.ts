@@ -101,7 +101,8 @@ export function guardPresses(why: () => string): void {
  */
 function judgeNextClick(last: Click, button: Element, at: number): "take" | "refuse" | "drop" {
   if (!isMoney(button) && at - last.at >= REACTION_MS) return "take";
-  // The last click has put another button or a question under the pointer, and the user can't have read it yet.
+  // If the last click has put another button or a question under the pointer, refuse this click, because the user can't
+  // have read the new text yet.
   if (!button.contains(last.button) || button.matches("[data-asks]")) return "refuse";
   return isMoney(button) ? "drop" : "take";
 }

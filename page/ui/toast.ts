@@ -21,7 +21,8 @@ export interface ToastOptions {
    */
   place?: string;
   /**
-   * True if the message must never be shown over the page, for example because it asks about something in its panel.
+   * True if the message may be shown only in its panel (`place`). While the panel is hidden, the message is hidden,
+   * too.
    */
   onlyThere?: boolean;
 }

@@ -20,7 +20,10 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let pressed: Element | null = null;
 /** The text from `sayAt`, which is shown instead of the element's own tooltip. */
 let givenText: string | null = null;
-/** True if the user moves the focus with a key. If the focus only returns from a closed menu, show no tooltip. */
+/**
+ * True while the user moves the focus with the keyboard, so that a focused element shows its tooltip. False when the
+ * focus only returns from a closed menu.
+ */
 let isFocusMoving = false;
 
 if (typeof document !== "undefined") {
@@ -71,7 +74,10 @@ function aim(target: EventTarget | null, delay: number) {
   if (next && textOf(next)) timer = setTimeout(show, delay);
 }
 
-/** Returns the tooltip's text. If a `data-cut` text isn't cut off, returns the tooltip of an element around it. */
+/**
+ * Returns the tooltip's text. For an element with `data-cut`, this is the element's own text if that text is cut off,
+ * otherwise the tooltip of an element around it.
+ */
 function textOf(element: Element): string | null {
   if (givenText) return givenText;
   if (element.hasAttribute("data-tooltip")) return element.getAttribute("data-tooltip");

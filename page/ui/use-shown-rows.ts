@@ -4,7 +4,10 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "re
 /** If a table has no more rows than this, all rows are rendered. */
 const FEW = 60;
 
-/** Returns which rows of a table to render, and the total height of all rows before and after them. */
+/**
+ * Returns which rows of a table to render, and how much space in px to leave for the other rows: `before` above the
+ * rendered rows, and `after` below them.
+ */
 export function useShownRows<R>(
   rows: readonly R[],
   rowKey: (row: R) => string,

@@ -16,7 +16,9 @@ import type { WatchRow } from "./watch-rows";
 export interface ColumnOptions {
   t: Lookup;
   book: FigureBook;
-  /** True in a narrow list. The text is smaller then, and the source of a price is shown only if there is no price. */
+  /**
+   * True in a narrow list. The text is smaller then, and the rows don't name the account or exchange of their prices.
+   */
   isCompact: boolean;
   /** The minimum width of a button, in pixels at normal text size. */
   press: number;

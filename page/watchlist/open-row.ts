@@ -34,7 +34,8 @@ function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, 
   const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
   const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);
   if (!account || !connection) return [symbol];
-  // The row's account only provides the price. Keep another account that the user has chosen in an order ticket.
+  // If the user has chosen another account for this symbol in an order ticket, don't replace that choice, because the
+  // row's account only provides the price in the watchlist.
   const answered = [symbol, account.name].find((name) => isAnsweredOtherwise(place, name, account.connectionId));
   if (answered !== undefined) return [answered];
   const chosen = bindingForConnection(connection);

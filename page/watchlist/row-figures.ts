@@ -29,7 +29,7 @@ export interface DayOpen {
 export interface RowQuote extends Pick<RowFigures, "bid" | "ask" | "source"> {
   symbol: string;
   at: number;
-  /** True if the age of the price is unknown. */
+  /** True if the price must be shown as old, because its age is unknown. */
   isOld?: boolean;
   rests?: boolean;
 }
@@ -63,7 +63,7 @@ export function withQuotes(rows: FiguresBySymbol, quotes: readonly RowQuote[]): 
   return next;
 }
 
-/** Returns the rows with outdated prices marked as old. Returns the same map if no price has become old. */
+/** Returns all rows, and marks those with an outdated price as old. Returns the same map if no price has become old. */
 export function withAges(rows: FiguresBySymbol, now: number): FiguresBySymbol {
   const aged = [...rows].filter(
     ([, figures]) => !figures.isOld && isLive(figures) && now - figures.at > patience(figures),

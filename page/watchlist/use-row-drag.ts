@@ -9,7 +9,8 @@ interface Drag {
   symbol: string;
   startY: number;
   /**
-   * The row under the pointer. If the user releases the mouse button now, the symbol moves before or after this row.
+   * The row under the pointer. If the user releases the mouse button now, the symbol is placed directly before this
+   * row, or after this row if the pointer is in the row's lower half.
    */
   over: HTMLElement | null;
 }

@@ -26,7 +26,10 @@ import { terminalUpdater } from "./updates/updater";
 import { whaleFetch } from "./whale/whale-http";
 import * as whaleStore from "./whale/whale-store";
 
-/** The services that the handlers use. If a service is missing, its handlers still answer. */
+/**
+ * The services that the handlers use. If an optional service is missing, its handlers return an error or a default
+ * value, such as null.
+ */
 export interface IpcServices {
   window: { get(): BrowserWindow | null };
   showWindow?: () => void;

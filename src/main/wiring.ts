@@ -173,7 +173,7 @@ function takeFirstAuthStatus(): Promise<AuthStatus> | null {
   return status;
 }
 
-/** Checks the sign-in status, and passes the result on to the bridge's keys, because each key belongs to one user. */
+/** Checks the sign-in status, and tells `keys` which user is signed in, because each bridge key belongs to one user. */
 async function checkAuth(): Promise<AuthStatus> {
   const status = await checkAuthStatus();
   keys.noteAuthStatus(status);

@@ -1,7 +1,7 @@
 /** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
-/** The exchanges whose public market data the page requests directly. The page can reach only the hosts listed here. */
+/** The exchanges whose public market data the page requests directly. The page can't connect to any other exchange. */
 const FEED_EXCHANGES = ["binance", "bitget", "okx"] as const;
 export type FeedExchange = (typeof FEED_EXCHANGES)[number];
 

@@ -17,5 +17,5 @@ function placeOf(address: string): string | null {
   return url && `${url.protocol}//${url.host}${url.pathname}`;
 }
 
-/** The id of the HTML element in which the page finds the main process's copy of the storage. */
+/** The id of the HTML element through which the main process gives the page its copy of the page's stored data. */
 export const KEPT_ELEMENT = "kept";

@@ -16,7 +16,10 @@ export function steadyNow(): number {
   return running + slept;
 }
 
-/** Converts a `Date.now()` time to a `steadyNow` time. A future time counts as old, because the clock was set back. */
+/**
+ * Converts a `Date.now()` time to a `steadyNow` time. If the time is in the future, the computer's clock was set back
+ * since, so the time counts as old.
+ */
 export const steadyTimeOf = (stamp: number): number => steadyNow() - Math.abs(Date.now() - stamp);
 
 /** Converts a `steadyNow` time to a `Date.now()` time, by the computer's current clock. */

@@ -73,7 +73,10 @@ export interface Tick {
   symbol: string;
   bid: number;
   ask: number;
-  /** The time of the price, as the bridge reports it. Null for a price that came through the server. */
+  /**
+   * Null for a price that came through the server. Otherwise, the time that the bridge reports. The page only checks
+   * for null.
+   */
   time: number | null;
 }
 

@@ -14,7 +14,7 @@ export interface CompassRow {
 }
 
 export interface Compass {
-  /** The time of these market facts, as an ISO string. Null if the server didn't send it. */
+  /** When the server determined the values in `zeilen`, as an ISO string. Null if the server didn't send this time. */
   standIso: string | null;
   zeilen: readonly CompassRow[];
   hinweise: readonly Words[];

@@ -1,8 +1,8 @@
 import type { PriceVolume } from "./footprint-candle";
 
 /**
- * The most different prices that are stored for a bar. If there are more, prices are rounded. This hardly changes the
- * footprint, because a footprint has far fewer price bands.
+ * The maximum number of different prices that are stored for a bar. If there are more, prices are rounded. This hardly
+ * changes the footprint, because a footprint has far fewer price bands.
  */
 const MOST_PRICES = 2000;
 

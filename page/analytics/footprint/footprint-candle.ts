@@ -13,9 +13,9 @@ export interface FootprintBucket {
   priceLow: number;
   priceHigh: number;
   priceMid: number;
-  /** Volume of the trades that a buyer started, by accepting an offer. */
+  /** What buyers bought by accepting offers. Despite the field's name, these trades happen at the ask price. */
   bidVol: number;
-  /** Volume of the trades that a seller started, by accepting a bid. */
+  /** What sellers sold by accepting bids. Despite the field's name, these trades happen at the bid price. */
   askVol: number;
   /** `bidVol` minus `askVol`. */
   delta: number;
@@ -32,14 +32,14 @@ export interface FootprintAnalysis {
   /** The largest volume of one side in one band. */
   maxSideVol: number;
   totalDelta: number;
-  /** True for the bands with far more buys (`bidImb`) or far more sells (`askImb`). In the same order as `buckets`. */
+  /** For each price band in `buckets`, in the same order: true if far more was bought (`bidImb`) or sold (`askImb`). */
   bidImb: readonly boolean[];
   askImb: readonly boolean[];
 }
 
 /**
- * An imbalance needs at least this share of `maxSideVol`. Otherwise, a tiny volume would count if the other side has
- * none.
+ * One side of a price band counts as an imbalance only if its volume is at least this share of `maxSideVol`. Otherwise,
+ * even a tiny volume would be an imbalance if the other side has none.
  */
 const IMBALANCE_FLOOR_SHARE = 0.15;
 const USUAL_RATIO = 3;
@@ -92,7 +92,7 @@ export function analyzeFootprint(all: readonly FootprintBucket[], imbalanceRatio
   const floor = maxSideVol * IMBALANCE_FLOOR_SHARE;
   const standsOut = (side: number, other: number) => side >= floor && (other <= 0 || side / other >= ratio);
   // Sellers trade at the bid price, and buyers at the ask price, one step higher. So compare the sells of each band
-  // with the buys of the next band above.
+  // (`askVol`) with the buys of the next band above (`bidVol`).
   for (let at = 1; at < buckets.length; at++) {
     const [lower, upper] = [buckets[at - 1] as FootprintBucket, buckets[at] as FootprintBucket];
     if (upper.index !== lower.index + 1) continue;

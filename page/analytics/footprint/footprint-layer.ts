@@ -52,8 +52,8 @@ export function createFootprintLayer() {
   const settled = new KeptPicture();
   return new SeriesLayer<ShownFootprints>({
     paint: { normal: (pane, shown) => paint(pane, shown, settled) },
-    // Texts of the rank "trades", which describe large trades, are placed before those of the rank "patterns". They
-    // need the same space as this text but are more important, so this text has the later rank.
+    // Texts about large trades (rank "trades") are more important and need the same space. So this text has a later
+    // rank, because texts with an earlier rank are placed first.
     texts: { rank: "patterns", write: writeMissing },
   });
 }

@@ -50,8 +50,8 @@ export class Footprints {
   }
 
   /**
-   * Lets `of` include the trades added since the last call. Call this at intervals instead of after each trade, because
-   * the user can't read numbers that change all the time.
+   * Makes the trades that were added since the last call visible in the results of `of` and `wholeOf`. Call this at
+   * intervals instead of after each trade, because the user can't read numbers that change all the time.
    */
   publish(): void {
     if (!this._hasNews) return;

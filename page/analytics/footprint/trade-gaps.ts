@@ -97,8 +97,8 @@ export class TradeGaps {
   }
 
   /**
-   * Closes the part of a gap that `records` covers. Returns the new trades, and the older part of the gap if the source
-   * has more trades.
+   * Fills the part of a gap that `records` covers. Returns the trades that were missing, and as `rest` the older part
+   * of the gap that must still be requested. `rest` is null if there is nothing more to request.
    */
   fill(gap: TradeGap, records: TradeRecords): { trades: MarketTrade[]; rest: TradeGap | null } {
     const place = this._gaps.indexOf(gap);
@@ -108,8 +108,10 @@ export class TradeGaps {
     const isWithin = (trade: MarketTrade) => secondOf(trade) >= from && secondOf(trade) < gap.to;
     const liveTrades = gap.liveTrades.filter(isWithin);
     const { unheard, known } = compare(records.trades.filter(isWithin), liveTrades);
-    // The whole gap is closed if the recorded trades contain all its live trades, up to its last second. If the gap is
-    // old (`isLate`), all its trades have been recorded by now, so a recorded trade in its last second is enough.
+    // The first and the last second of a gap also contain live trades. If the records contain all of these trades,
+    // including one in the last second, the records reach the end of the gap, so the whole gap is filled. For an old
+    // gap (`isLate`), any recorded trade in the last second is enough, because by now all trades of the gap have been
+    // recorded.
     const knowsHeard = known === liveTrades.length && liveTrades.some((trade) => secondOf(trade) === gap.to - 1);
     const isCaughtUp = knowsHeard || (gap.isLate && records.to === gap.to - 1);
     const reached = isCaughtUp ? gap.to : Math.min(records.to, gap.to);

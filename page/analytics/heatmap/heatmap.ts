@@ -192,7 +192,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
     return { from: t0 - this.view.spanMs, to: t1 + this.view.spanMs };
   }
 
-  /** Call after new data or a change of the view. Repaints, and notifies the panel if its facts have changed. */
+  /** Call when data or view have changed. Repaints, and notifies the panel if the `HeatmapFacts` are different now. */
   protected changed(): void {
     this.redraw();
     const facts = this._readFacts();

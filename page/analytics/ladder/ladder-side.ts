@@ -36,7 +36,7 @@ export class LadderSide {
     return this._now;
   }
 
-  /** Forgets the current levels, so that none of the next levels counts as grown. */
+  /** Removes all buckets. The next buckets then have nothing to be compared with, so none is marked as grown. */
   clear(): void {
     this._now.count = 0;
   }

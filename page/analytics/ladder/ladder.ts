@@ -13,7 +13,7 @@ import { clampOffset, DOM_AGGREGATION_STEPS, DOM_ROW_HEIGHTS, ladderWindow } fro
 import { paintLadder } from "./paint-ladder";
 import { detectTickSize } from "./tick-size";
 
-/** The state of the ladder that the panel shows outside of the canvas. */
+/** The part of the ladder's state that the controls around the canvas display. */
 export interface LadderFacts {
   /** "empty" means that an order book was received, but contains no orders. */
   state: "loading" | "ready" | "empty";
@@ -34,7 +34,7 @@ export interface LadderTexts {
 
 const DOM_RENDER_COALESCE_MS = 150;
 const DOM_INTERACTION_HOLD_MS = 5000;
-/** An older order book is marked as old. Every exchange sends at least one book per second. */
+/** If an order book is older than this, the panel shows its age. Every exchange sends at least one book per second. */
 const OLD_MS = 5000;
 const AGE_MS = 1000;
 /** The ladder scrolls back to the spread smoothly. After each `GLIDE_MS`, this share of the distance is left. */
@@ -269,7 +269,7 @@ export class Ladder {
     else if (isFlashing) this._redrawSoon();
   }
 
-  /** Moves the ladder back to the spread if the user hasn't moved it for a while. Returns true until it has arrived. */
+  /** Moves the ladder back to the spread if the user hasn't moved it for a while. Returns true while it still moves. */
   private _glide(now: number): boolean {
     const passed = Math.min(GLIDE_MS, now - this._paintedAt);
     this._paintedAt = now;

@@ -27,7 +27,7 @@ const TOTAL_PX = 2;
 const TEXT_GAP = 8;
 const LEAST_BAR = 0.0075;
 const FLASH_MS = 300;
-/** Dark flashes on a light background are easier to see, so their opacity is lower. */
+/** In the light theme, flashes are dark and easier to see, so their opacity is lower. */
 const FLASH_OPACITY = { dark: 0.22, light: 0.1 };
 /** The font size for each row height, at the normal text size. */
 const FONT_PX: Readonly<Record<number, number>> = { 16: 10, 20: 11, 26: 13 };

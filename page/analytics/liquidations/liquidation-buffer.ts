@@ -3,7 +3,10 @@ import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stre
 export const KEPT_MS = 6 * 3_600_000;
 const MOST_EVENTS = 2000;
 export const HOUR_MS = 3_600_000;
-/** Until the newest event is this old, the sums of the last hour keep changing, because old events leave that hour. */
+/**
+ * If the newest liquidation is older than this, the sums of the last hour are 0 and no longer change. The 2 s after
+ * that hour give the panel time to show the last change.
+ */
 const SETTLED_MS = HOUR_MS + 2000;
 
 export interface BufferedLiquidation extends LiquidationEvent {
@@ -24,7 +27,10 @@ export class LiquidationBuffer {
     this._hasChanged = true;
   }
 
-  /** Returns a copy of the events. Returns null if neither the events nor the sums of the last hour have changed. */
+  /**
+   * Returns a copy of the events, or null if the panel needn't be updated. The panel also shows sums of the last hour.
+   * They can change without a new event, because old events leave that hour.
+   */
   read(now: number): readonly BufferedLiquidation[] | null {
     const first = this._events.findIndex(({ ts }) => ts >= now - KEPT_MS);
     const from = Math.max(first < 0 ? this._events.length : first, this._events.length - MOST_EVENTS);

@@ -6,7 +6,7 @@ import type { OrderFlowInsight } from "../source/OrderFlowExplainer";
 import { HOUR_MS } from "./liquidation-buffer";
 
 const BIG_WINDOW_MS = 300_000;
-/** If longs or shorts make up more than this share of the last hour's liquidations, the text names that side. */
+/** If longs or shorts make up more than this share of the last hour's liquidations, the panel points this out. */
 const DOMINANCE = 0.7;
 
 export interface LiquidationSummary {

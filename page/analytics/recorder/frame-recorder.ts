@@ -16,7 +16,7 @@ export interface FrameRecorderHandle {
   start(signal?: AbortSignal): void;
   /** Stops this handle. When the last handle of a market stops, the recording is deleted. */
   stop(): void;
-  /** Returns the recorded order books, oldest first. The array stays the same object until the next recording. */
+  /** Returns the recorded order books, oldest first. Returns the same array until another order book is recorded. */
   getFrames(): readonly BookFrame[];
   getLatestBook(): BookSnapshot | null;
   /** When the recording started, in ms by `steadyNow`. Null before the start. */

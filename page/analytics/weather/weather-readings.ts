@@ -8,8 +8,9 @@ type Figure = number | null;
 const isKnown = (figure: Figure): figure is number => figure !== null && Number.isFinite(figure);
 
 /**
- * Interprets the funding rate, in percent. If the holders of long positions pay a high rate (above 0), most traders are
- * long, and the price is expected to fall. If the holders of short positions pay, the price is expected to rise.
+ * Interprets the funding rate, in percent. If the rate is above 0, the holders of long positions pay the holders of
+ * short positions. A high rate means that most traders are long, so the price is expected to fall. A rate far below 0
+ * means the opposite.
  */
 export function fundingReading(pct: Figure): WeatherReading {
   if (!isKnown(pct)) return null;

@@ -92,8 +92,8 @@ registerServerCopy(
     replace: (alerts) => AlertsStore.getState().setAll(alerts),
     isValid: isValidPriceAlert,
     idOf: (alert) => alert.id,
-    // An alert can fire here at its old price after the user has moved it on another computer. So keep the active
-    // version.
+    // If an alert has fired on one computer at its old price, but was moved on another one, keep the moved alert,
+    // because it is still active.
     choose: (ours, theirs) => (ours.active ? ours : theirs),
     route: { load: loadAlerts, save: (alerts) => alertsApi.put(alerts as PriceAlert[]) },
     delayMs: 2_000,

@@ -38,7 +38,8 @@ interface DrawingsState {
   selectDrawing(id: string | null): void;
   toggleLockAll(): void;
   /**
-   * Removes the drawings for which `isMeant` returns true. Each chart calls this to remove the drawings that it shows.
+   * Removes the drawings for which `isMeant` returns true. When the user clears the drawings from the menu, each open
+   * chart calls this for the drawings that it shows.
    */
   clear(isMeant: (drawing: Drawing) => boolean): void;
   clearAll(): void;

@@ -17,11 +17,14 @@ const UNSURE_AGAIN_MS = 60_000;
 const BARS_AGAIN_MS = 60_000;
 /** How often to read the account's bars while no prices come. */
 const SILENT_AGAIN_MS = 5 * 60_000;
-/** How often to read the bars of an account on another machine, if the server has no new bars. */
+/**
+ * The bars of an account on another machine are read from the server. If the server has no new bars, they are read
+ * again only after this time.
+ */
 const REMOTE_AGAIN_MS = 30 * 60_000;
 /**
- * How long after the first price of a new bar to read the previous bar, because the account may still change it until
- * then.
+ * When a new bar begins, the account may still change the previous bar for a moment. So the previous bar is read again
+ * after this time.
  */
 const SOON_MS = 1000;
 
@@ -30,8 +33,8 @@ const SOON_MS = 1000;
  */
 const SILENCE_MS = 60_000;
 /**
- * If the server's price changes for the first time in this long, ignore the change, because the server may have sent an
- * old price.
+ * If the server's price hasn't changed for this long, ignore its next change, because the server may have sent an old
+ * price.
  */
 const DOUBT_MS = 15 * 60_000;
 
@@ -43,9 +46,10 @@ export interface BrokerPrices extends BarSource {
  * Updates the newest bar with the live prices of a MetaTrader account, and begins new bars. Returns a function that
  * stops the updates.
  *
- * The account's clock decides which bar a price belongs to. After a pause without prices, the clock may have changed,
- * so prices wait until the account's clock and bars have been read. Bars that are built from live prices are only
- * estimates (means of bid and ask, without a volume), so the account's own bars replace them about once a minute.
+ * An account's bars use the account's own clock, so this clock decides which bar a price belongs to. After a pause
+ * without prices, the clock may have changed, so prices wait until the account's clock and bars have been read. Bars
+ * that are built from live prices are only estimates (means of bid and ask, without a volume), so the account's own
+ * bars replace them about once a minute.
  */
 export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => void {
   const { connectionId, symbol, timeframe, panelId, isElsewhere } = source;
@@ -98,7 +102,10 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (!isElsewhere) barsDueAt = Math.min(barsDueAt, steadyNow() + SOON_MS);
   }
 
-  /** Reads the account's clock and bars if they are due. Then shows the last price if prices were waiting for this. */
+  /**
+   * Reads the account's clock and its newest bars, if either is due. Prices may have to wait for the clock, because it
+   * decides which bar they belong to. If so, the last of these prices is shown at the end.
+   */
   async function readIfDue(): Promise<void> {
     const now = steadyNow();
     const clockAgainMs = account.isClockSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS;
@@ -114,8 +121,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     isReading = false;
 
     if (isStopped) return;
-    // If prices arrived while only the bars were being read, they still need the account's clock, so read the clock
-    // now.
+    // Prices may be waiting for the account's clock, because it decides which bar they belong to. If only the bars were
+    // read above, read the clock now.
     if (waiting > 0 && !isClockDue) return readIfDue();
     // While the market is closed, ignore a single price, because MetaTrader repeats its last price when it connects
     // again.

@@ -59,9 +59,9 @@ export class FeedClock {
 
   /**
    * Returns the start of the running bar while it is unknown how far the account's clock is ahead of UTC. The
-   * difference is always whole hours, so bars of up to one hour begin at the same moments on every clock, and UTC shows
-   * when the next bar begins. But UTC doesn't show whether the newest loaded bar is old, so this bar counts as the
-   * running one.
+   * difference is a whole number of hours. So bars of up to one hour begin at the same minutes on both clocks, and it
+   * is known when the next bar begins. Until then, the newest loaded bar counts as the running one. It may be old, but
+   * this can't be detected without the difference.
    */
   private _barByPhase(newest: number, now: number): number {
     const { length } = this;
@@ -82,10 +82,10 @@ export class FeedClock {
 const SOON = 10 * MINUTE;
 
 /**
- * The clock of an account whose bridge runs on another machine. `offset` is found from the times of the account's bars.
- * The server has only finished bars, and they may be old. No finished bar ends in the future, so every bar gives a
- * minimum for the offset. If a new M1 bar appears between two reads, this bar has just ended, so its minimum is the
- * exact offset.
+ * The clock of an account whose bridge runs on another machine. `offset` says how far this clock is ahead of UTC. It is
+ * calculated from the account's bars on the server, which are all finished, and may be old. A finished bar can't end in
+ * the future. So if it ends two hours after the current UTC time, the account's clock is at least two hours ahead. If a
+ * new M1 bar has appeared since the last read, this bar has just ended, so the clock is exactly that far ahead.
  */
 export class RemoteClock extends FeedClock {
   private _newestMinute = 0;

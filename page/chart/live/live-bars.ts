@@ -23,7 +23,7 @@ export interface LivePanel {
   autoScroll(): boolean;
   /** When the user last pressed on the chart or turned the wheel, by `steadyNow`. */
   lastInputMs(): number;
-  /** The start of the first bar whose values come from live prices, which are less exact. See `PanelRefs`. */
+  /** The start of the first bar that live prices (means of bid and ask) have changed, in seconds. */
   meansSinceRef: RefObject<number>;
   setStatus(status: StreamStatus): void;
   /** Called after bars were added or replaced. */
@@ -45,9 +45,9 @@ export class LiveBars {
   private _isDirty = false;
   private _drawnPrice = 0;
   /**
-   * For a few seconds after the user has clicked or scrolled on the chart, new bars don't scroll it. `steps` is by how
-   * many bars to scroll later. `end` is the right end of the visible range, which shows whether the user has scrolled
-   * in the meantime.
+   * For a few seconds after the user has clicked or scrolled on the chart, new bars don't scroll it. `steps` is the
+   * number of bars by which the chart must be scrolled afterwards. `end` is the right end of the visible range. If this
+   * end changes in the meantime, the user has scrolled, so `steps` is ignored.
    */
   private _dueSteps = NO_DUE_STEPS;
 
@@ -85,7 +85,8 @@ export class LiveBars {
   }
 
   /**
-   * Call when a live price changes the bar that begins at `time`. `renew` later replaces this bar and all newer ones.
+   * Call when a live price changes the bar that begins at `time`. Live prices give only an estimate of the bar, so
+   * `renew` later replaces this bar and all newer ones with the account's own bars.
    */
   noteMeansFrom(time: number): void {
     const { meansSinceRef } = this._panel;
@@ -108,13 +109,16 @@ export class LiveBars {
   }
 
   /**
-   * Replaces the bars that live prices have changed with the account's own bars. The replaced bars lack everything that
-   * was traded while no prices arrived, for example while the computer slept. Bars that the account doesn't have are
-   * removed, unless they are newer than the account's newest bar.
+   * Replaces the bars that live prices have changed with `own`, the account's own bars. The replaced bars lack
+   * everything that was traded while no prices arrived, for example while the computer slept.
    *
-   * `now` is the time on the account's clock. Bars after `now` are removed too, because they were added before the
-   * clock was set back. After the computer has slept for days, `own` may not reach back to the older bars. Then the
-   * older bars are removed, because a chart must not have a gap. They are loaded again when the user scrolls back.
+   * Replaced bars that are missing in `own` are removed, unless they are newer than the last bar of `own`. `now` is the
+   * time on the account's clock. Bars after `now` are removed, too, because they were added before the clock was set
+   * back.
+   *
+   * After the computer has slept for days, there can be a gap between the chart's older bars and the first bar of
+   * `own`. Then the older bars are removed, because a chart must not have a gap. They are loaded again when the user
+   * scrolls back.
    */
   renew(own: readonly Candle[], now: number): void {
     const bars = this._panel.bars();

@@ -26,7 +26,7 @@ export interface PanelRefs {
    * newer ones.
    */
   readonly meansSinceRef: RefObject<number>;
-  /** How many earlier bars are needed by everything that is drawn on the chart, such as indicators. */
+  /** Knows how much history must be loaded for the indicators on the chart. */
   readonly needs: BarNeeds;
   /** True if the user has scaled the price axis. */
   readonly userScaledRef: RefObject<boolean>;

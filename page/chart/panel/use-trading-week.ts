@@ -29,7 +29,7 @@ interface Inputs extends Omit<Market, "connectionId"> {
   connectionId: string | null;
 }
 
-/** Removes the times when the account's market is closed from the empty space after the last candle. */
+/** Makes the future part of the time axis skip the times when the account's market is closed. */
 export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
   const { chartVersion, timeframe, connectionId, symbol, isElsewhere } = inputs;
   const ahead = AccountClockStore((state) => state.ahead[connectionId ?? ""] ?? "newYorkClose");

@@ -12,7 +12,7 @@ export class ChartFrames {
   private _redraw: (() => void) | null = null;
   private _isDue = false;
 
-  /** From now on, calls the listeners when this chart is drawn, instead of the previous chart. */
+  /** From now on, calls the listeners when `chart` is drawn, and no longer when the previous chart is drawn. */
   follow(chart: ChartApi): void {
     this._chart = chart;
     const primitive: IPanePrimitive = {

@@ -14,8 +14,8 @@ const SPARE = 60;
 const weeks = new WeakMap<TimeScale, { week: TradingWeek; seconds: number }>();
 
 /**
- * Returns the weekly trading hours of a chart's market, and the mean trading time in a bar, in seconds. Both are needed
- * to calculate positions before the first bar and after the last empty bar.
+ * Returns the weekly trading hours of a chart's market, and the mean trading time in a bar, in seconds. Drawings need
+ * both to find the x coordinates of times before the first bar and after the last empty bar.
  */
 export const weekOn = (scale: TimeScale) => weeks.get(scale);
 
@@ -48,7 +48,9 @@ export class FutureSlots {
     });
   }
 
-  /** Removes the empty bars at times when the market is closed, because no candles will come then. */
+  /**
+   * Sets the market's trading hours. Removes the empty bars outside these hours, because no candles will replace them.
+   */
   setWeek(week: TradingWeek): void {
     this._week = week;
     const { _last: last, _count: count } = this;

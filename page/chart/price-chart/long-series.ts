@@ -9,7 +9,10 @@ import type { ChartApi } from "../kit";
 
 type Kind = "Candlestick" | "Line" | "Area";
 
-/** The newest part of a long series has at least this many points, and at most twice as many. */
+/**
+ * A series with more than twice this many points is split into an older and a newest part. The newest part then has at
+ * least this many points, and at most twice as many.
+ */
 const NEWEST = 1000;
 /** Hides the line and the axis label that the chart library shows for the last value of a series. */
 export const QUIET = { priceLineVisible: false, lastValueVisible: false } as const;
@@ -59,8 +62,8 @@ export function addLongSeries<K extends Kind>(
   const whole: Partial<ISeriesApi<K>> = {
     setData(points) {
       const at = splitAt(points.length);
-      // Write the newest part first, because it is short: when a part brings new times, the chart library renumbers all
-      // points that it already has.
+      // Each write of new times makes the chart library renumber all points that it already has. So write the short
+      // newest part first: the second write then renumbers only these few points.
       setNewest(at > 0 ? points.slice(at) : points);
       setOlder(at > 0 ? points.slice(0, at + shared) : []);
     },

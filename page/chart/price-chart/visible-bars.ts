@@ -8,8 +8,8 @@ export interface BarRange {
 }
 
 /**
- * Returns the indexes of the first and last visible bar in `bars`, or null if none is visible. Compares the times,
- * because the time scale can begin before the list, and always continues after it.
+ * Returns the indexes of the first and last visible bar in `bars`, or null if none is visible. Finds the bars by their
+ * times, because the chart's time scale can begin before the first bar, so its indexes differ from those in `bars`.
  */
 export function visibleBars(chart: ChartApi | null, bars: readonly Candle[]): BarRange | null {
   const times = chart && quietly(() => chart.timeScale().getVisibleRange());

@@ -33,8 +33,8 @@ export class ChartControls {
   };
 
   /**
-   * Keeps the controls at the lower edge above the panes of indicators. `height` is the height of everything below the
-   * candles.
+   * Moves the controls at the chart's lower edge up, so that they don't cover the time axis or the panes of indicators.
+   * `height` is the height of everything below the candles, in px.
    */
   keepAbove(height: number): void {
     if (height === this._below) return;

@@ -8,11 +8,11 @@ export interface PillDragChart {
   /** Returns the line's current data. Updates can replace the `PriceLine` object during a drag, so don't keep it. */
   lineOf(id: string): PriceLine | undefined;
   onDraggingChange(dragging: boolean): void;
-  /** Makes the chart call `deliver` in the next frame. */
+  /** Redraws the chart in the next frame. `PriceLinePills` then calls `PillDrag.deliver`. */
   requestFrame(): void;
 }
 
-/** A pointer, with its y coordinate on the chart. */
+/** The pointer that presses or drags a pill. `y` is its distance from the top of the chart, in px. */
 export interface PillPress {
   pointerId: number;
   y: number;

@@ -38,7 +38,8 @@ export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private readonly _sizes: ResizeObserver;
   /**
-   * Keep the pills at each edge of the chart in the order of their prices. Created again each time the chart is drawn.
+   * Two objects that keep the pills at the left and right edge of the chart in the order of their prices. They are
+   * created again each time the chart is drawn.
    */
   private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
@@ -66,8 +67,8 @@ export class PillPlacer {
   place(rank: PillRank, room: TextRoom, { lines, yOf, dragged }: PillScene): void {
     if (this._orders?.room !== room) {
       this._orders = { room, left: new PriceOrder(), right: new PriceOrder() };
-      // Measure the pills now, because their texts may have changed with the price. If the observer found the new size
-      // later, the chart would be drawn a second time.
+      // Measure the pills now, because their texts may have changed with the price. If only the ResizeObserver noticed
+      // their new sizes, the chart would be drawn a second time.
       this._measure();
     }
     const shown = lines.flatMap((line) => {
@@ -162,8 +163,8 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
   function placesNear(pill: Pill, y: number): Box[] {
     const half = pill.height / 2;
     const wanted = Math.min(Math.max(y, band.top + half), band.bottom - half);
-    // `aboveOrBelow` avoids only other pills and controls, but the newest candles can be in the way, too. So also try
-    // places above and below, in steps of half a pill.
+    // The places from `aboveOrBelow` avoid only other texts and controls, but the newest candles can be in the way,
+    // too. So also try places above and below the line, in steps of half a pill's height.
     const steps = [1, -1, 2, -2, 3, -3, 4, -4, 5, -5, 6, -6];
     return [
       ...room.aboveOrBelow(boxOf(pill, wanted, room, isRight), PILL_GAP_PX),

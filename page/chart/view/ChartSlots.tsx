@@ -21,7 +21,10 @@ export const ChartSlots = memo(function ChartSlots({ place, chart }: Props) {
   ));
 });
 
-/** An error boundary for an overlay. Errors on the chart itself are shown at the top, where they cover no candles. */
+/**
+ * An error boundary for an overlay. `overChart` is true if the overlay lies on the chart. Errors are then shown among
+ * the notices at the top of the chart.
+ */
 export function ChartNet({ overChart, children }: { overChart: boolean; children: ReactNode }) {
   return <SafetyNet fallback={overChart ? failedOverChart : failedLine}>{children}</SafetyNet>;
 }

@@ -16,7 +16,10 @@ export class BookChecksum {
   private readonly _asks = new Map<number, string>();
   private _disagreements = 0;
 
-  /** Forgets the stored strings. Call before `disagrees` if the push contains the whole book instead of changes. */
+  /**
+   * Forgets the prices and quantities that are stored to calculate the checksum. Call before `disagrees` if the push
+   * contains the whole book instead of changes.
+   */
   begin(): void {
     this._bids.clear();
     this._asks.clear();

@@ -20,7 +20,10 @@ export class WholeBookRequest {
 
   constructor(
     private readonly _url: string,
-    /** Uses the received book. Returns true if the changes that came before it continue from this book. */
+    /**
+     * Uses the received book, and applies the changes that had to wait for this book. Returns false if the book is
+     * invalid or a change is missing.
+     */
     private readonly _take: (answer: unknown) => boolean,
   ) {}
 

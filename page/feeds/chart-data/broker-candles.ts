@@ -15,8 +15,8 @@ import type { ChartHistory } from "./chart-history";
 const MIN_CHART_BARS = 100;
 
 /**
- * Shows the account's newest bars. Until these have loaded, shows bars from the cache. Returns a function that ends the
- * retries.
+ * Shows the account's newest bars. Until these have loaded, shows bars from the cache. If no bars can be loaded, keeps
+ * trying until the returned function is called.
  */
 export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, connectionId: string): () => void {
   const { symbol: chartSymbol, brokerSymbol, timeframe, setDataSource, needs } = panel.options();

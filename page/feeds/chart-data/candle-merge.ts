@@ -5,9 +5,9 @@ import type { Candle } from "../../state/types";
 export const MAX_CHART_BARS = 50_000;
 
 /**
- * Replaces the chart's bars with the exchange's candles. Only the running bar is combined from both: it keeps the
- * highest and lowest price of either side. With `keepLocalClose`, it also keeps the last live price, which is newer
- * than the exchange's answer. Both lists must be sorted by time.
+ * Replaces the chart's bars with the exchange's candles. Only the running bar is combined from both: it gets the higher
+ * high and the lower low of the two. With `keepLocalClose`, it also keeps the last live price, which is newer than the
+ * exchange's answer. Both lists must be sorted by time.
  */
 export function mergeRecoveredCandles(
   bars: readonly Candle[],
@@ -43,7 +43,7 @@ function joined(own: Candle, fetched: Candle, keepLocalClose: boolean): Candle {
 
 /**
  * Returns the index of the first bar in `next` that differs from `before`, or the length of `next` if all are the same.
- * Bars that were dropped from the start of a full list don't count as a difference.
+ * A chart with too many bars drops its oldest ones. This doesn't count as a difference.
  */
 export function firstChangedBar(before: readonly Candle[], next: readonly Candle[]): number {
   const start = next[0]?.time;

@@ -6,7 +6,7 @@ import { hasCandleGap, recoveryFetchCount, withoutLostPast } from "./candle-gaps
 import { firstChangedBar, mergeRecoveredCandles } from "./candle-merge";
 import type { RecoveryStatus } from "./types";
 
-/** For this long after a new candle has begun, the exchange may not send this candle yet. */
+/** A new candle counts as missing only this long after its start, because the exchange may send the candle late. */
 export const NEW_BUCKET_GRACE_MS = 30_000;
 const PERIOD_MS = 15_000;
 const MIN_SPACING_MS = 3000;

@@ -10,7 +10,7 @@ import { ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars"
 
 const OLDER_BROKER_PAGE_BARS = 1000;
 const OLDER_HISTORY_TRIGGER_BARS = 10;
-/** The page sizes for the exchange's recent candles, and for its archive. */
+/** The most candles that the exchange returns per request: first for recent candles, then for its archive. */
 const [RECENT_PAGE_BARS, ARCHIVE_PAGE_BARS] = [1000, 200];
 const SETTLE_MS = 120;
 
@@ -23,8 +23,8 @@ export interface HistoryCursor {
   /** How many bars the bridge has sent, including invalid ones that the chart doesn't show. */
   consumed: number;
   /**
-   * The time of the newest bar that `consumed` includes. Each newer bar raises the bridge's numbers of these bars by
-   * one.
+   * The time of the newest bar that `consumed` includes. To request older bars, add the number of newer bars to
+   * `consumed`, because the bridge counts from its newest bar.
    */
   newestTime: number;
 }
@@ -34,7 +34,9 @@ export interface ChartHistory {
   source: HistorySource | null;
   cursor: HistoryCursor | null;
   loading: boolean;
-  /** True if the exchange has no more recent candles, so older ones must come from its archive. */
+  /**
+   * True if older candles must be requested from the exchange's archive, because the normal request returns no more.
+   */
   isInArchive: boolean;
   /** The earliest time for the next request, by `steadyNow`. */
   notBefore: number;
@@ -192,7 +194,8 @@ async function brokerPage(
   const { barsRef, timeframe } = panel.options();
   const bars = barsRef.current;
   const [first, newest] = [bars[0]?.time ?? 0, bars.at(-1)?.time ?? 0];
-  // After the computer has slept, all bars may be newer than those that the bridge had sent, so count them again.
+  // After the computer has slept, the chart may have only new bars, and none of those counted so far. If so, start the
+  // count again with the chart's bars.
   if (first > history.cursor.newestTime) history.cursor = { consumed: bars.length, newestTime: newest };
   const position = olderPageOffset(history.cursor, bars);
   const page = await fetchHistoryPage(
@@ -219,7 +222,7 @@ async function bitgetPage(
   const answer = await fetchBitgetCandlesStrict(symbol, timeframe, marketType, count, signal, isInArchive, beforeMs);
   const { status, candles, exhausted, retryAfterMs } = answer;
   if (status === "error") history.notBefore = steadyNow() + retryAfterMs;
-  // If the recent candles are used up or can't be loaded, use the archive.
+  // If the normal request fails or returns no candles, request older candles from the exchange's archive from now on.
   history.isInArchive ||= candles.length === 0;
   if (status === "ok" && !isInArchive && history.isInArchive)
     return bitgetPage(panel, history, marketType, beforeMs, signal);

@@ -10,7 +10,10 @@ export interface FeedOptions {
   signal?: AbortSignal | undefined;
   /** Called when the stream no longer receives data, so the last data may be outdated. */
   onSilent?: (() => void) | undefined;
-  /** Called every 30 s, to retry what else the stream needs, such as a table that could not be loaded. */
+  /**
+   * Called every 30 s. Should load the other data that the stream needs, such as contract sizes, if an earlier attempt
+   * has failed.
+   */
   upkeep?: (() => void) | undefined;
 }
 

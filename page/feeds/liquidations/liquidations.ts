@@ -16,7 +16,7 @@ export interface LiquidationPoint {
   notionalUsdt: number | null;
 }
 
-/** The liquidation zones are calculated from the liquidations of this last period. */
+/** Liquidations that are older than this aren't included in the liquidation zones. */
 export const LIQUIDATION_ZONE_WINDOW_MS = 6 * 3_600_000;
 const REMEMBERED = 10_000;
 

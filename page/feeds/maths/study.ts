@@ -60,7 +60,10 @@ export class Study {
     this.reach.bars += bars;
   }
 
-  /** Call if the newest values depend on all trades since `time`, by the bars' clock. */
+  /**
+   * Call if the newest values depend on all trades since `time`, so that the chart loads its bars back to this time.
+   * `time` is in the same time zone as the bars' times.
+   */
   reachBackTo(time: number): void {
     this.reach.since = Math.min(this.reach.since, time);
   }

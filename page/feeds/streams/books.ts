@@ -99,7 +99,10 @@ abstract class IncrementalBookStream extends BookStream {
     else this.renewBook();
   }
 
-  /** Replaces the book. Returns true if the changes that came in the meantime continue from the new book. */
+  /**
+   * Replaces the book by the whole book in `entry`, and applies the changes that had to wait for this book. Returns
+   * false if a change is missing.
+   */
   protected takeWhole(entry: Record<string, unknown>): boolean {
     const { u: lastUpdateId, b: bids, a: asks } = parseChannelDiff(entry);
     this.book.clear();

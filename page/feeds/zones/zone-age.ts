@@ -59,8 +59,8 @@ export function mergeFramesPerMinute(lists: readonly (readonly MinuteFrame[])[])
 }
 
 /**
- * Returns only the books that include the most exchanges. Without an exchange, a wall would look too small and
- * therefore newer than it is.
+ * Returns only the books that include the most exchanges. In a book that lacks an exchange, a wall would look too
+ * small, so the wall's age would be underestimated.
  */
 export function framesWithMostSources<F extends { ts: number }>(
   frames: readonly F[],

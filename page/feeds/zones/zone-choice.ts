@@ -5,7 +5,8 @@ const ZONE_DEFAULT_RANK = 5;
 const ZONE_EMPHASIS_WINDOW_PCT = 1.5;
 
 /**
- * Returns the largest zones, the largest first. If `minNotionalUsd` is null, returns at most `ZONE_DEFAULT_RANK` zones.
+ * Returns at most `maxZones` zones, the largest first. Leaves out zones that are smaller than `minNotionalUsd`. Without
+ * such a minimum, returns only the `ZONE_DEFAULT_RANK` largest zones.
  */
 export function selectTopZones<Z extends LiquidityZone>(
   zones: readonly Z[],

@@ -88,7 +88,8 @@ function strongestPart(piece: readonly Bucket[], bucket: number): Omit<Liquidity
   const notionalUsd = sumOf(run);
   return {
     priceLow: run[0]?.[0] ?? 0,
-    // Round the price like the start of a bucket, so that a level exactly at the edge counts for the next zone.
+    // The zone ends where the next bucket starts. Add 1.5 buckets and round down, so that the result is exactly the
+    // number that the next bucket has as its start, without a rounding error.
     priceHigh: floorToBucket((run.at(-1)?.[0] ?? 0) + 1.5 * bucket, bucket),
     price: run.reduce((sum, [start, usd]) => sum + (start + bucket / 2) * usd, 0) / notionalUsd,
     notionalUsd,

@@ -28,11 +28,11 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
   const [submitting, setSubmitting] = useState(false);
   const [error, setError] = useState<{ text: ReturnType<typeof connectErrorText>; wasLinked: boolean } | null>(null);
   /**
-   * The list of linked exchanges from the moment when this form linked the exchange. The exchange isn't in this old
-   * list yet, but counts as linked until a newer list is loaded.
+   * The list of linked exchanges as it was when this form linked the exchange, so the exchange is still missing in it.
+   * As long as `cloud` still has this list, the exchange counts as linked.
    */
   const [listWhenLinked, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
-  // The list can be loaded again while a request is running, so read the newest list from this ref.
+  // `cloud` can change while a request is running, so read the newest list of linked exchanges from this ref.
   const known = useRef(cloud.connectedExchanges);
   known.current = cloud.connectedExchanges;
   const [nurLesen, setNurLesen] = useState(false);

@@ -23,12 +23,12 @@ const PLATFORMS: readonly (readonly [TerminalPlatform, string])[] = [
 ];
 
 interface Props {
-  /** The state of the bridge, which searches for the terminals. */
+  /** The state of the bridge program, which searches this computer for MetaTrader terminals. */
   state: DerivedBridgeState;
   connections: readonly BridgeConnection[];
   /**
-   * The keys of the terminals that were linked in this view. They are shown as linked immediately, because the bridge
-   * may report them late or with another path.
+   * The keys of the MetaTrader terminals that were linked in this view. They are shown as linked immediately, because
+   * the bridge program may report them late or with another path.
    */
   linked: ReadonlySet<string>;
   tasks: Tasks;

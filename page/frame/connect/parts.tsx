@@ -16,7 +16,8 @@ export const Tile = ({ color, initials }: { color?: string; initials: string }) 
 export const Footer = ({ children }: { children: ReactNode }) => <footer className={styles.footer}>{children}</footer>;
 
 /**
- * Says that the exchanges couldn't be loaded, because exchanges that are missing from the lists may still be linked.
+ * Says that the exchanges couldn't be loaded. Otherwise, the user could think that an exchange missing from the lists
+ * isn't linked.
  */
 export function UnreadExchanges({ cloud, onRetry }: { cloud: CloudState; onRetry(): void }) {
   const t = useT();

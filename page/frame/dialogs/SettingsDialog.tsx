@@ -217,7 +217,8 @@ const SYSTEMS = new Map([
 ]);
 
 /**
- * The operating system manages the autostart. So show the state that the system reports, not what the user has clicked.
+ * The section with the autostart switch. The operating system manages the autostart and may not apply a change, so the
+ * switch shows what the system reports.
  */
 function Advanced({ open }: { open: boolean }) {
   const t = useT();
@@ -227,7 +228,7 @@ function Advanced({ open }: { open: boolean }) {
       (on) => typeof on === "boolean" && setAutostart(on),
       () => {},
     );
-  // Load the state whenever the dialog opens, because it can also be changed in the system's settings.
+  // Read the autostart setting whenever the dialog opens, because the user can also change it in the system's settings.
   useEffect(() => void (open && read()), [open]);
   const change = async (on: boolean) => {
     setAutostart(on);

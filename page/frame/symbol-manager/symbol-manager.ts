@@ -39,7 +39,7 @@ const searchTexts = new WeakMap<CatalogueSymbol, string>();
 export function matchesSymbolSearch(symbol: CatalogueSymbol, search: string): boolean {
   let text = searchTexts.get(symbol);
   if (text === undefined) {
-    // The user can't type a line feed, so a search can't match across two fields.
+    // Join the fields with line feeds. The user can't type a line feed, so a search can't match across two fields.
     text = [symbol.name, symbol.description, symbol.category, symbol.sub].join("\n").toUpperCase();
     searchTexts.set(symbol, text);
   }

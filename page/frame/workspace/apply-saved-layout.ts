@@ -22,9 +22,9 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
-  // The automatically stored layout may just have lost its place in the list to the layout that was on the screen
-  // before. So don't call `noteBuilt` for it: a layout that counts as unchanged isn't stored when another one replaces
-  // it, so this layout would be lost.
+  // `noteBuilt` marks the layout as unchanged. Unchanged layouts aren't stored before another layout replaces them,
+  // because they are in the list of saved layouts anyway. Exception: the entry `FORMER_ID`. `keepFormerArrangement` may
+  // just have overwritten this entry, so its layout must be stored again later.
   if (layoutId !== FORMER_ID) noteBuilt();
 }
 

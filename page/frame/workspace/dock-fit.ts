@@ -144,8 +144,7 @@ function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf:
     if (group.minimumWidth !== minimumWidth || group.minimumHeight !== minimumHeight)
       group.api.setConstraints({ minimumWidth, minimumHeight });
   }
-  // To get its size, a group can also take space from groups that have their right size already. So resize all groups a
-  // second time.
+  // Resizing a group can change the size of groups that were resized before it. So resize all groups a second time.
   for (let round = 0; round < 2; round++)
     for (const { group, size } of groups)
       if (group.width !== size.width || group.height !== size.height) group.api.setSize(size);

@@ -72,7 +72,8 @@ const shownCharts = (api: DockviewApi): string[] =>
 
 /**
  * Sets the widths of a preset's columns from left to right. This is needed because each new column has taken its space
- * from the column before it. In a small window, each column gets at least 40 % of the space that is left.
+ * from the column before it. In a small window, each column gets at least 40 % of the width that the columns to its
+ * left have left free.
  */
 function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildStep[]): void {
   const columns = others.filter((step) => step.initialWidth);
@@ -114,8 +115,8 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
 }
 
 /**
- * Returns the height for a panel that is added above or below another one. In a low window, the other panel keeps a
- * part of its height: a chart half, an order ticket the larger part, and other panels at least some lines.
+ * Returns the height for a panel that is added above or below the panel `beside`. In a low window, this is less than
+ * `wanted`, so that `beside` keeps a part of its height (see `SHARE_BESIDE`).
  */
 function heightBeside(beside: IDockviewPanel | undefined, component: string, wanted: number): number {
   const height = beside?.group.height ?? 0;
@@ -124,6 +125,7 @@ function heightBeside(beside: IDockviewPanel | undefined, component: string, wan
   return Math.min(Math.max(wanted, comfort), room);
 }
 
+/** The largest share of the other panel's height that the new panel may get, by the role of the other panel. */
 const SHARE_BESIDE: Record<Role, number> = { gives: 0.5, keeps: 0.7, last: 0.3 };
 
 /** A new panel gets more than its initial height only if the panel above or below it keeps at least this height. */
@@ -135,8 +137,8 @@ function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: s
 }
 
 /**
- * Brings the panel with this id to the front, or the first additional panel of this kind. If there is neither, opens
- * the panel.
+ * Brings the panel `id` to the front. If that panel is closed, brings the first additional panel of the same kind to
+ * the front, such as "trade-1" for "trade". If that one is closed, too, opens the panel `id`.
  */
 export function openDockPanel(api: DockviewApi, id: string, symbol?: string, account?: ChosenAccount): void {
   const open = findPanel(api, id);
@@ -152,7 +154,7 @@ export function openDockPanel(api: DockviewApi, id: string, symbol?: string, acc
 }
 
 /**
- * Adds a panel at the place where the presets have it. If the panel needs a new column or row, only the chart becomes
+ * Adds a panel at its usual place (see `placeFor`). If the panel needs a new column or row, only the chart becomes
  * smaller.
  */
 function addInPlace(api: DockviewApi, kind: PanelId, panel: Pick<AddPanelOptions, "id" | "title" | "params">): void {
@@ -179,8 +181,8 @@ interface Place extends Pick<AddPanelOptions, "position" | "initialHeight" | "in
 }
 
 /**
- * Returns the place where the presets have this kind of panel. Without a place, the dock library would cover the panel
- * that the user has just used.
+ * Returns the usual place for this kind of panel, which depends on `beside` and `side` in `PANELS`. Without a place,
+ * the dock library would put the new panel in front of the panel that the user has just used.
  */
 function placeFor(api: DockviewApi, kind: PanelId): Place {
   const docked = api.panels.filter((panel) => panel.api.location.type === "grid");

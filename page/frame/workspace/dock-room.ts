@@ -35,8 +35,8 @@ export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): 
 }
 
 /**
- * Gives the order ticket the whole height if the dock isn't high enough for the ticket and a full-width row below it.
- * The row is then only below the chart. Otherwise returns the same grid.
+ * Shortens a full-width row to the width of the chart if the dock isn't high enough for the order ticket and the row
+ * below it. The ticket then gets the whole height. Otherwise returns the same grid.
  */
 export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
   const bare = withoutWrapping(grid);
@@ -87,15 +87,18 @@ const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? no
 /**
  * Returns the user's own arrangement after a change on the screen. The dock showed `fitted`, which is `arranged`
  * adapted to the window, and the user has changed it to `changed`. If only tabs have changed, the sizes and the order
- * of `arranged` stay. A row that was moved below the chart only because the window is too low extends across the whole
- * dock again.
+ * of `arranged` stay.
+ *
+ * In a low window, `withRowBelowChart` may have shortened a row to the width of the chart. In the result, this row
+ * extends across the whole dock again.
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
   if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
   const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
   const userGrid = rowId === undefined ? changed : withRowAcross(changed, rowId);
-  // The layout must not jump during a change. So use `userGrid` only if it looks like `changed` in this window.
+  // The dock adapts the result to the window and shows it. Return `userGrid` only if that looks like `changed`.
+  // Otherwise, panels would jump right after the user's change.
   return orderOf(withRowBelowChart(userGrid, size, needsOf)) === orderOf(changed) ? userGrid : changed;
 }
 
@@ -191,16 +194,16 @@ export interface Share {
   /** The size that is kept if there isn't enough space for all minimum sizes. */
   bare: number;
   /**
-   * Until `size` has reached this value, in px, it gets free space before all others. 0 means that it is never
-   * preferred.
+   * The preferred size in px. Until `size` has reached this value, the panel gets free space before all others. 0 if
+   * the panel has no preferred size.
    */
   comfort: number;
   role: Role;
 }
 
 /**
- * The part of the minimum size that is kept in a very small window. A list shrinks almost to its tab before an order
- * ticket gets smaller.
+ * The share of its minimum size that a panel keeps in a very small window, by role. Lists ("keeps") shrink almost to
+ * their tab before order tickets ("last") get smaller.
  */
 const BARE: Record<Role, number> = { gives: 0.4, keeps: 0.2, last: 1 };
 

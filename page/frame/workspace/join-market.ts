@@ -46,8 +46,8 @@ function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined
     SymbolGroupStore.getState();
   if (group && group !== "none") {
     setPanelGroup(id, group);
-    // Two charts with the same group and timeframe would show the same candles. So if the preset names another
-    // timeframe than the group's, the chart gets its own.
+    // If the preset names another timeframe than the group's, set it for this chart only. Otherwise, this chart would
+    // use the group's timeframe and show the same candles as the group's other chart.
     const timeframe = params?.timeframe;
     if (timeframe === groupTimeframes[group]) panelTimeframeLoesen(id);
     else if (typeof timeframe === "string") setPanelTimeframe(id, timeframe);

@@ -41,8 +41,8 @@ function withMore(nodes: readonly Node[], axis: Axis, place: number, more: numbe
       Array.isArray(child.data)
         ? { ...child, data: withMore(child.data, axis, index < place ? child.data.length : -1, more, needsOf) }
         : child;
-    // Panels above each other all get wider with their column, but of panels beside each other, only one gets the
-    // space. The same applies to the heights in a row.
+    // If a column gets wider, all panels above each other in this column get wider. But where panels are beside each
+    // other in the column, only one of them gets wider. In a row, the same applies to heights.
     const data = Array.isArray(node.data) ? node.data.map(inner) : node.data;
     return { ...node, data, size: (node.size ?? 0) + more } as Node;
   });

@@ -26,8 +26,8 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
   useEffect(() => {
     if (isMadeFromUnchanged) noteBuilt();
   }, [isMadeFromUnchanged]);
-  // The preset has already replaced all layouts in the store, but not on the screen. So pass the previous state of the
-  // store.
+  // When the user chooses a preset, store the former layout in the list of saved layouts. The screen still shows the
+  // former layout, but the store already contains the preset, so pass the previous state of the store.
   useEffect(
     () =>
       WorkspaceStore.subscribe((now, before) => {

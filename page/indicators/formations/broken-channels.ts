@@ -36,6 +36,6 @@ function readChannel(tf: string, raw: Record<string, unknown>): BrokenChannel | 
 
 const isWhole = (value: unknown): value is number => Number.isInteger(value);
 
-/** Returns true if the id can be part of a selection. The keys in a selection are joined by "|". */
+/** Returns true if the id is valid. It must not contain "|", which separates the keys in a `FormationSelection`. */
 const isPlainId = (id: string) =>
   id.length >= 1 && id.length <= 80 && !id.includes("|") && [...id].every((letter) => letter >= " ");

@@ -104,8 +104,9 @@ function readTargets(ziele: unknown): Pick<FormationTarget, "preis" | "aktiv" | 
 }
 
 /**
- * Returns the lines of a pattern: a zigzag, the letters at its turning points, and the two boundaries. Unless `targets`
- * is null, the boundaries continue to the right.
+ * Returns the lines of a pattern: a zigzag, the letters at its turning points, and the two boundaries. The boundaries
+ * are extended to the right, until they reach one of the prices in `targets` or meet each other. If `targets` is null,
+ * because the pattern is no longer valid, the boundaries aren't extended.
  */
 function formationLines(
   id: string,

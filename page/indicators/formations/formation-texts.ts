@@ -36,7 +36,10 @@ function utcMinute(seconds: number, timeframe: string, barsAhead: BarsAhead | nu
 export const brokenChannelName = ({ tf, typ, bruch }: BrokenChannel, barsAhead: BarsAhead | null, t: Lookup): string =>
   `${tf}: ${formationTypeName(typ, t)} ${ARROWS[bruch.richtung]}${utcMinute(bruch.time, tf, barsAhead)}`;
 
-/** Returns the letter of a swing point or the description of a break, or undefined for a line without text. */
+/**
+ * Returns the text that belongs to a line: the label of a turning point (one or two letters), or the description of a
+ * break. Returns undefined for a line without text.
+ */
 export function lineText(
   { label, timeframe, broken, labelTfs }: FormationLine,
   barsAhead: BarsAhead | null,

@@ -44,7 +44,7 @@ export interface Break {
   richtung: Richtung;
 }
 
-/** A price that a pattern is expected to reach. */
+/** A price that the market is expected to reach because of a pattern. */
 export interface FormationTarget {
   formKey: string;
   timeframe: string;

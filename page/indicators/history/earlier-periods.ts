@@ -25,7 +25,7 @@ const NONE: readonly Candle[] = [];
 const LONGEST_REST = 5 * TIMEFRAME_SECONDS.D1;
 
 const known = new BackgroundValues<readonly Candle[]>();
-/** For each source and start time: the time of the chart's newest bar when candles were last requested. */
+/** For each source and start of the requested candles: the time of the chart's newest bar at the last request. */
 const askedUntil = new Map<string, number>();
 
 /**
@@ -41,7 +41,8 @@ export function earlierPeriods(study: Study, period: Period, { begin }: Periods,
   const beginOf = (time: number) => periodBegin(time, period, barsAhead, timeframe);
 
   const here = beginOf(first.time);
-  // Always request candles since two periods before the newest one, so that more bars on the chart need no new request.
+  // The request always begins two periods before the newest period, no matter how many bars the chart has. So no new
+  // request is needed when the chart loads older bars.
   const longer = longerCandles(study, beginOf(beginOf(begin() - 1) - 1) - LONGEST_REST);
   if (!longer) return UNKNOWN;
   const older = longer.filter(({ time }) => time < first.time);

@@ -28,7 +28,7 @@ export async function candlesBefore(
   return candles.sort((a, b) => a.time - b.time);
 }
 
-/** Returns all candles since `from` (in seconds). A source may return fewer candles than asked, so ask repeatedly. */
+/** Returns all candles since `from` (in seconds). Sends several requests if one answer doesn't contain them all. */
 export async function candlesSince(market: Market, timeframe: string, from: number): Promise<Candle[]> {
   let candles: Candle[] = [];
   let reached = worldTime() / 1000;

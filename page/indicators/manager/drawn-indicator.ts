@@ -181,8 +181,9 @@ export class DrawnIndicator {
     if (name !== this._name) this._need(this._name, null);
     this._name = name;
     const { bars = 0 } = reach;
-    // An average over too few bars would be wrong, so don't draw it. But if only the bars since `reach.since` are
-    // missing, draw the indicator, because it leaves out incomplete periods by itself.
+    // If the chart has fewer bars than an average needs (`reach.bars`), don't draw the indicator, because its values
+    // would be wrong. If the bars only don't reach back to `reach.since`, draw the indicator, because it leaves out
+    // incomplete periods by itself.
     this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
   }
 

@@ -4,8 +4,9 @@ import type { Candle } from "../../state/types";
 import { UNSETTLED_BARS } from "../engine/run-indicator";
 
 /**
- * How many bars may stay in the list after the chart has dropped them. A full chart drops its oldest bar with each new
- * one. Without these extra bars, all indicators would have to be calculated again every minute.
+ * How many bars `FollowedBars` may keep after the chart has dropped them. A full chart drops its oldest bar with each
+ * new bar. If the list of bars began with another bar each time, all values of all indicators would have to be
+ * calculated again.
  */
 const MAX_SURPLUS = 1000;
 

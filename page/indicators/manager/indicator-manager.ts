@@ -55,7 +55,8 @@ export class IndicatorManager implements ChartIndicators {
     // Add all new panes before their heights are set, because each new pane changes the heights of the others.
     for (const instance of instances) if (!this._entries.has(instance.id)) attempt(instance, () => this._add(instance));
     this._orderPanes(instances);
-    // Set the heights again if the panes may have changed. An indicator that moved to another pane has another anchor.
+    // Set the heights again if the panes may have changed. To find out, compare the anchors: each indicator below the
+    // candles has one, and gets a new one when it moves to another pane.
     const anchors = this._anchors();
     if (anchors.length !== before.length || anchors.some((anchor, at) => anchor !== before[at]))
       this._shares.share(this._panes());

@@ -5,8 +5,8 @@ import type { ValueRange } from "./value-range";
 import { valueText } from "./value-text";
 
 /**
- * The anchor's series is cleared after this many points, because the chart's time scale would keep the bars of old
- * points even after the chart has dropped them.
+ * The series of a `PaneAnchor` gets a point for each new bar, and is cleared after this many points. Otherwise, the
+ * chart's time scale would keep the times of old points, even after the chart has dropped the bars of these times.
  */
 const MAX_POINTS = 500;
 

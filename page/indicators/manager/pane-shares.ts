@@ -1,6 +1,6 @@
 import type { ChartApi } from "../../chart/kit";
 
-/** The usual height of a pane, as a share of the candles' height. */
+/** The usual height of a pane, as a share of the height of the candles' pane. */
 const USUAL_SHARE = 0.3;
 const MIN_CHANGE = 1e-6;
 
@@ -46,8 +46,9 @@ export class PaneShares {
 }
 
 /**
- * Returns the heights of the panes, as shares of the candles' height. `chosen` contains the shares that the user has
- * set, and null for all other panes. The other panes become smaller if all together would be higher than the candles.
+ * Returns the heights of the panes, as shares of the height of the candles' pane. `chosen` contains the shares that the
+ * user has set, and null for all other panes. These other panes become smaller if all panes together would be higher
+ * than the candles' pane.
  */
 export function paneShares(chosen: readonly (number | null)[]): number[] {
   const taken = chosen.reduce<number>((sum, share) => sum + (share ?? 0), 0);

@@ -12,7 +12,10 @@ export interface ShownPositions {
   background: string;
 }
 
-/** The id of the line under the pointer consists of this prefix and the text of the tooltip. */
+/**
+ * The chart reports the id of the object under the pointer. The id of a position's line is this prefix and the text of
+ * its tooltip, so the tooltip can be read from the id.
+ */
 export const SCHILD_ID_PREFIX = "ktv-schild:";
 
 const RGB: Readonly<Record<Side, string>> = { long: "34,197,94", short: "239,68,68" };
@@ -97,7 +100,10 @@ function writeLabels(room: TextRoom, pane: Pane, { lines, background }: ShownPos
 
 const REACH = 4;
 
-/** Returns the nearest line within reach of the pointer. If two lines are equally near, a real position comes first. */
+/**
+ * Returns the nearest line within reach of the pointer. If a line of a real position and a line of an estimated
+ * position are equally near, returns the line of the real position.
+ */
 export function hitPositionLine(segments: readonly Segment[], x: number, y: number): PositionLine | null {
   let best: { line: PositionLine; distance: number } | null = null;
   for (const { x1, x2, y: lineY, line } of segments) {

@@ -8,7 +8,7 @@ export interface ShownPressure {
   marks: ReadonlyMap<number, Pressure>;
   /** The chart's own list of bars. Read `current` at each repaint, because live prices change the newest candle. */
   bars: { readonly current: readonly Candle[] };
-  /** The colours of rising and falling candles, for the outlines. */
+  /** The colours of the candles' outlines: `bull` for rising candles, and `bear` for falling ones. */
   bull: string;
   bear: string;
 }

@@ -26,7 +26,7 @@ interface CacheEntry {
   byTime: ReadonlyMap<number, TakerVolume>;
   /** The same data for charts whose bar times aren't in UTC. The key is how far the bar times are ahead of UTC. */
   shifted: Map<BarsAhead, TakerMap>;
-  /** How many of the exchange's coins are one unit on the chart, for example 1000. */
+  /** How many coins one unit on the chart stands for: 1000 if the chart shows 1000BONK and the exchange trades BONK. */
   coinsPerUnit: number;
   isLoading: boolean;
   /** When to load the newest candles again. */

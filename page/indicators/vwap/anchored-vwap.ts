@@ -20,8 +20,9 @@ export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
   const anchor = params.choice("anker") as VwapAnchor;
   if (anchor === "tag" || anchor === "woche" || anchor === "monat") {
     const { begins, cutFrom, begin } = periodsOf(study, anchor);
-    // If the newest day, week or month began before the first bar, load the sums (price and volume) of its missing
-    // part. If an older one did, leave out its bars, because the VWAP would be wrong without the missing part.
+    // The period (day, week or month) of the chart's first bar may have begun before that bar. If this is the newest
+    // period, load the sums (price and volume) of its missing part. If it is an older period, leave out its VWAP, which
+    // would be wrong without the missing part.
     const before = study.ask(() =>
       cutFrom === null ? NO_SUMS : cutFrom < begin() ? null : sumsBeforeBars(study, cutFrom),
     );
@@ -36,7 +37,7 @@ export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
 
 const BARS_WITHOUT_PICK = 100;
 
-/** Returns when the VWAP starts, in seconds by the bars' clock, or null while that is unknown. */
+/** Returns when the VWAP starts, in seconds and in the time zone of the bars' times. Null while this is unknown. */
 function anchorTime({ bars, context }: Study, anchor: "ath" | "atl" | "manuell" | "gesamt", picked: unknown) {
   if (anchor === "gesamt") return bars[0]?.time ?? null;
   if (anchor === "manuell") {
@@ -48,7 +49,7 @@ function anchorTime({ bars, context }: Study, anchor: "ath" | "atl" | "manuell" 
   return extremes && (anchor === "ath" ? extremes.high : extremes.low);
 }
 
-/** Converts the picked time to the bars' clock. The pick is stored in UTC, so it fits the charts of all accounts. */
+/** Converts the picked time to the bars' time zone. It is stored in UTC, so it fits the charts of all accounts. */
 function barTimeOfPick(picked: number, context: Study["context"]): number {
   const { barsAhead = 0, timeframe = "" } = context ?? {};
   return barTimeOf(picked, aheadOfNames(barsAhead, timeframe));

@@ -19,8 +19,9 @@ const askedUntil = new Map<string, number>();
 const lastUsed = new Map<string, { to: number; sums: VwapSums; next: readonly Candle[] }>();
 
 /**
- * How many bars `next` may contain. When a chart drops its oldest bars, these bars are added to the stored sums, so
- * `next` must contain all of them. A chart can drop up to `MAX_SURPLUS` bars at once (see followed-bars.ts).
+ * The maximum number of bars in `next` (see `lastUsed`). When the oldest bars are dropped, they are added to the stored
+ * sums, so `next` must contain all of them. About 1000 bars are dropped at once (see `MAX_SURPLUS` in
+ * followed-bars.ts).
  */
 const REMEMBERED_BARS = 2000;
 /** If there are more anchors, the least recently used one is removed. A daily VWAP adds a new one every day. */
@@ -35,10 +36,11 @@ export function historySums(market: Market, from: number, bars: readonly Candle[
   const askedFor = (end: number) => known.get(keyOf(end), () => loadHistorySums(market, from, end));
   const last = lastUsed.get(anchor);
   if (last?.to === to) return last.sums;
-  // When a full chart drops its first bars, add these bars to the last sums instead of loading them.
+  // If the oldest bars were dropped since the last call, add these bars to the last sums instead of loading new sums.
   const dropped = last ? last.next.findIndex(({ time }) => time === to) : -1;
   if (last && dropped > 0) known.set(keyOf(to), last.next.slice(0, dropped).reduce(plusBar, last.sums));
-  // If older bars were added to the chart, subtract them from the sums already requested, to save a new request.
+  // If the chart has loaded older bars since the sums were requested, the requested sums include these bars. So
+  // subtract the bars from the sums instead of requesting new sums.
   const asked = askedUntil.get(anchor) ?? to;
   const inFront = asked > to && !known.hasFailed(keyOf(asked)) ? bars.findIndex(({ time }) => time === asked) : -1;
   if (inFront < 0) askedUntil.set(anchor, to);

@@ -65,7 +65,8 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
       const minutesOfBooks = books
         .filter(({ length }) => length > 0)
         .map((frames) => new Set(frames.map(({ ts }) => minuteOf(ts))));
-      // Use only minutes that all books contain. A minute without one of the books would make every wall look younger.
+      // Use only minutes for which all books were recorded. If a book is missing in a minute, its walls would seem to
+      // be gone in that minute, and would therefore look newer than they are.
       sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) =>
         minutesOfBooks.every((minutes) => minutes.has(ts)),
       );

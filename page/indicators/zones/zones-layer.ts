@@ -148,7 +148,10 @@ export function writeLabels(
   return written;
 }
 
-/** Returns the label's last place if `wanted`, the place at the zone's price, is taken. Else returns an empty list. */
+/**
+ * Returns the place where the zone's label was written last, so that the label doesn't jump. Returns an empty list if
+ * that place is unknown or too far away, or if `wanted`, the place at the zone's price, is free.
+ */
 function keptPlace(room: TextRoom, wanted: Box, side: ZoneSide, before: readonly PlacedLabel[]): Box[] {
   // Zones have no ids, and their prices change. So the nearest earlier label of the same side counts as this zone's.
   const away = ({ y }: PlacedLabel) => Math.abs(y - (wanted.top + wanted.bottom) / 2);

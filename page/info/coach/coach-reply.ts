@@ -59,7 +59,10 @@ function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
   return { text: line.before, actions: [...new Set(allowed)].slice(0, MAX_ACTIONS) };
 }
 
-/** Returns null if the review is plain text. */
+/**
+ * Reads the grade and the texts of the coach's review. Returns null if the grade or the summary is missing, for example
+ * because the reply is plain text.
+ */
 export function readGradeCard(reply: string): GradeCard | null {
   const json = reply.replace(/^\s*```(?:json)?\s*/i, "").replace(/\s*```\s*$/, "");
   const card = parseJson(json);

@@ -27,7 +27,7 @@ const SHORTEST_PAUSE_S = 60;
 const ABORTED: EventFailure = { ok: false, reason: "aborted" };
 const INVALID: EventFailure = { ok: false, reason: "invalid" };
 
-// No requests are sent before these times, because the server has reported too many requests. Panels, banner and
+// After the server has reported too many requests, no further requests are sent before these times. Panels, banner and
 // explanations share the two limits. The times are measured by `steadyNow`, so changing the computer's clock has no
 // effect.
 let calendarGateUntil = 0;

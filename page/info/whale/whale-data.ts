@@ -18,7 +18,7 @@ export interface WhaleCluster {
   anzahl: number;
   von: string;
   bis: string;
-  /** How many traders took part. */
+  /** How many traders made these purchases or sales. */
   adressen: number;
 }
 

@@ -20,7 +20,10 @@ interface CloseAllState {
 
 const IDLE: CloseAllState = { step: "idle", total: 0, isHidden: false };
 
-/** The dialog's state. If the user chooses the menu command again before the result, the same dialog reappears. */
+/**
+ * The state of the dialog for closing all positions. If the user opens the dialog again while positions are still being
+ * closed, it shows the same progress again.
+ */
 export const CloseAllStore = createStore<CloseAllState>(() => IDLE);
 const { getState, setState: go } = CloseAllStore;
 
@@ -35,7 +38,8 @@ export async function askToCloseAll(): Promise<void> {
   const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
   if (tradeable.length > 0) return go({ step: "confirm" });
   go(IDLE);
-  // If any position is open, its account isn't in the list of accounts now, so the position can't be closed.
+  // No position can be closed now. But positions may still be open whose account or ticket the terminal doesn't know at
+  // the moment, so don't say that there are none.
   const isAnyOpen = openMtPositions(news).length > 0;
   if (isAnyOpen || !hasHeardOfPositions(news) || ServerAccountsStore.getState().known !== "known")
     show({ text: t("closeAll.loadFailed"), tone: "warning" });
@@ -99,7 +103,7 @@ function resultOf(all: readonly ClosedPosition[]): ToastOptions {
       .flat()
       .join("\n"),
     tone: isAllClosed ? "success" : "warning",
-    // Keep the message until the user closes it, because otherwise the user may think that all positions are closed.
+    // Keep the message until the user closes it, because it may name positions that are still open.
     duration: null,
   };
 }

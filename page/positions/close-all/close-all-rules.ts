@@ -8,7 +8,7 @@ export type CloseAllPosition = Pick<MtPosition, "connectionId" | "symbol" | "pro
 /** The outcome for one position. "gone" means that something else had already closed the position. */
 export interface ClosedPosition {
   position: CloseAllPosition;
-  /** The account's name. It is stored here because the account may leave the list. */
+  /** The account's name, stored because the account may be removed from the terminal before the message is shown. */
   account: string;
   result: CommandResult | "gone";
   /** Why the position wasn't closed, or why the outcome is unclear. */

@@ -28,9 +28,9 @@ let rounds = 0;
 let leaveAccounts = () => {};
 
 /**
- * Closes all these positions at the same time, each by its ticket. If it is unclear whether an earlier command has
- * closed a position, another close is sent. But if another close of the position is still running, none is sent. `tell`
- * is called when all answers have arrived, and again whenever a later outcome becomes known.
+ * Closes all these positions at the same time, each by its ticket. Skips a position while an earlier command to close
+ * it waits for its answer. If the outcome of an earlier command is unclear, sends a new command. `tell` is called when
+ * all answers have arrived, and again whenever a later outcome becomes known.
  */
 export async function closePositionsBulk(positions: readonly CloseAllPosition[], tell: Tell): Promise<void> {
   const note = noteFor(tell);
@@ -43,7 +43,10 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   tell([...outcomes.values()]);
 }
 
-/** Reports a close from before the page's reload as unclear. Call the returned function once its outcome is known. */
+/**
+ * Reports that it is unclear whether a position was closed, because the page was reloaded before the answer arrived.
+ * Call the returned function once the outcome is known.
+ */
 export function resumeClosing({ sent, accountName = sent.account }: OpenCommand, tell: Tell): (found: Learned) => void {
   const { account, ticket = "", symbol, action } = sent;
   const one = {

@@ -12,13 +12,13 @@ const DEAL_SYNC_FULL_DAYS = 90;
 const DEAL_SYNC_RECENT_DAYS = 1;
 const DEAL_SYNC_PART_SIZE = 400;
 /**
- * If an account's last copy is more recent than this, only the last day of deals is read. One day covers the time since
- * then, even if the broker's clock is hours ahead.
+ * If an account's deals were copied to the journal less than this long ago, only the deals of the last day are read.
+ * One day covers the time since then, even if the broker's clock is hours ahead.
  */
 const RECENT_ENOUGH_MS = 20 * 3_600_000;
 
 export interface JournalSyncReport {
-  /** The number of accounts that were tried. */
+  /** The number of accounts whose deals the terminal has tried to copy. */
   konten: number;
   deals: number;
   /** The number of deals that the server didn't know yet. */
@@ -26,7 +26,7 @@ export interface JournalSyncReport {
   fehler: string[];
 }
 
-/** For each account key: when the last copy of its deals without an error began, in ms by `steadyNow`. */
+/** For each account key: the start of the last copying that ended without an error, in ms by `steadyNow`. */
 const cleanSince = new Map<string, number>();
 let isRunning = false;
 
@@ -50,7 +50,8 @@ function lineOf({ konten, deals, abgelegt, fehler }: JournalSyncReport): string 
 }
 
 /**
- * Copies the deals to the journal once, unless a copy is already running. Never rejects: the report contains errors.
+ * Copies the deals to the journal once, unless they are already being copied. Never rejects: the report contains
+ * errors.
  */
 export async function syncMtDealsToJournal(): Promise<JournalSyncReport> {
   const report: JournalSyncReport = { konten: 0, deals: 0, abgelegt: 0, fehler: [] };

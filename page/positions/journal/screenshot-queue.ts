@@ -5,7 +5,7 @@ import { journalApi } from "../../state/server/journal-routes";
 import { steadyNow, worldTime } from "../../state/when";
 import type { JournalPositionEvent } from "./position-events";
 
-/** How long after a position was opened or closed the screenshot is taken, so that the chart shows the change. */
+/** The time between the opening or closing of a position and its screenshot. The chart needs it to show the change. */
 const SNAPSHOT_DELAY_MS = 1500;
 const SNAPSHOT_MAX_PER_MINUTE = 12;
 /** How long a screenshot is postponed while a dialog or another window covers the chart. After that, none is taken. */

@@ -57,8 +57,8 @@ export function useJournal(days: number, account: string): Journal {
     },
     reloads,
   );
-  // Load the notes since the opening of the oldest position, because notes are dated with that time. If a position's
-  // note weren't loaded, the user could replace it without having seen it.
+  // The note of a position is dated with the time when the position was opened. So load all notes since the oldest
+  // position was opened. If a note were missing, the user could replace it without having seen it.
   const noteDays = Math.max(days, periodSince(analysis.value?.positionen ?? []));
   const notes = useAnswer(
     `${noteDays} ${account}`,

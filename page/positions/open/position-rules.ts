@@ -29,7 +29,7 @@ export function profitStop(sign: 1 | -1, openPrice: number, current: number, ter
   const half = toPriceStep(openPrice + 0.5 * (current - openPrice), terms);
   const nearest = () => toPriceStep(current - sign * terms.stopDistance, terms, sign === 1 ? Math.floor : Math.ceil);
   const sl = isNearer(current, half, terms.stopDistance) ? nearest() : half;
-  // With coarse price steps or a large minimum distance, the result may not lie between entry price and current price.
+  // Coarse price steps or a large minimum distance may leave no allowed stop between entry price and current price.
   return (sl - openPrice) * sign > 0 && (current - sl) * sign > 0 ? { sl } : { fault: "positions.slProfitTooClose" };
 }
 

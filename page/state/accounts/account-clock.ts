@@ -49,8 +49,8 @@ onOtherAccount((connectionId) =>
 export function tellAccountClock(connectionId: string, seconds: number, isSure = true, now = worldTime() / 1000): void {
   const known = AccountClockStore.getState().ahead[connectionId];
   const isRight = (ahead: BarsAhead) => aheadAt(ahead, now) === seconds;
-  // For most of the year, summer time in New York and in Europe leads to the same difference from UTC. So keep the
-  // stored clock as long as its result is right.
+  // For most of the year, the clocks in `CHANGING` are equally far ahead of UTC, so `seconds` doesn't show which of
+  // them the account uses. So keep the stored clock as long as it fits.
   if (known !== undefined && (isRight(known) || (!isSure && seconds <= aheadAt(known, now)))) return;
   const ahead = CHANGING.find(isRight) ?? seconds;
   AccountClockStore.setState((state) => ({ ahead: { ...state.ahead, [connectionId]: ahead } }));

@@ -7,8 +7,8 @@ import { SymbolListsStore } from "./symbols/symbol-lists";
 
 /**
  * Whether the page knows all accounts of the user and their symbols:
- * - "coming": They will be known in a moment.
- * - "silent": The server hasn't listed its accounts yet.
+ * - "coming": The accounts or their symbols are still being loaded.
+ * - "silent": The server hasn't answered, so nobody knows when its accounts will be known.
  * - "known": Yes. Only now does a missing account mean that the user doesn't have it.
  */
 export type AccountsKnown = "coming" | "silent" | "known";
@@ -16,7 +16,10 @@ export type AccountsKnown = "coming" | "silent" | "known";
 /** Whether the server has listed the user's accounts. */
 export const ServerAccountsStore = createStore<{ known: AccountsKnown }>(() => ({ known: "coming" }));
 
-/** States in which the bridge program or a local account will soon be connected. */
+/**
+ * States after which the bridge program or an account will soon be connected. After a crash, for example, the main
+ * process starts the bridge program again.
+ */
 const COMING: readonly (string | null)[] = ["starting", "crashed", "reconnecting"];
 /**
  * The accounts count as known only after this time, because local accounts and their symbol lists appear a moment after

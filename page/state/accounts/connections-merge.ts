@@ -35,7 +35,8 @@ export function mergeConnectionLists(local: readonly Connection[], server: reado
  * Returns true if both entries have the same id, or the same platform and label. But some accounts are labelled only
  * with their broker's name, so different accounts can have the same label. So the label doesn't count in two cases:
  * - Both entries come from the local bridge program, which lists each account only once.
- * - The server also lists the local account by its own id, and `next` is a connected account with another id.
+ * - The server lists the account `known` under the same id, too. A connected account with another id is then a
+ *   different one.
  */
 function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySet<string>): boolean {
   if (known.id === next.id) return true;

@@ -21,7 +21,7 @@ import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
 const SERVER_PATIENCE_MS = 3000;
 
-/** The accounts in the server's recent answers. They are remembered, so that one bad answer doesn't remove them. */
+/** The MetaTrader accounts and exchanges that the server has listed recently. One bad answer doesn't remove them. */
 let mtMemory: RememberedConnection[] = [];
 let cryptoMemory: RememberedConnection[] = [];
 /** Whether the server has sent its MetaTrader accounts (`mt`) and its exchanges (`crypto`) since the sign-in. */
@@ -35,8 +35,8 @@ let keptId: string | null = null;
 
 /**
  * Loads all accounts and exchanges that the user can trade on. They come from the local bridge program, the server's
- * bridge data and the server's list of exchanges. Never rejects. If a newer call was faster, or the user has changed,
- * resolves to the latest list.
+ * bridge data and the server's list of exchanges. Never rejects. If a newer call was faster, or another user has signed
+ * in, resolves to the latest list.
  */
 export async function loadConnections(): Promise<Connection[]> {
   const started = generation;
@@ -92,7 +92,7 @@ export function setPreferredConnectionId(id: string | null): void {
 /** Compare this number before and after a load. If it differs, another user has signed in. */
 export const connectionMemoryGeneration = (): number => generation;
 
-/** Call when the user changes. Deletes all data about the former user's accounts. */
+/** Call when the user signs out or another user signs in. Deletes all data about the former user's accounts. */
 export function resetConnectionMemory(): void {
   mtMemory = [];
   cryptoMemory = [];

@@ -12,11 +12,14 @@ import { worldTime } from "../when";
 interface Identity {
   /** The number of accounts that used this connection before. */
   former: number;
-  /** When this account replaced the former one, in ms. 0 if the server was the first to report the change. */
+  /**
+   * When this account replaced the former one, in ms. If the server reports the same change a moment later, this time
+   * shows that it isn't another change (see `SERVER_LAG_MS`). 0 if the server was the first to report the change.
+   */
   since: number;
   /**
-   * The broker and currency as the bridge program reports them, and as the server reports them. They may spell them
-   * differently, so each report is compared only with earlier ones of the same source.
+   * The names of the broker and the currency in the last reports. The bridge program and the server can spell the same
+   * name differently, so each report is compared only with earlier reports of the same source.
    */
   marks: Readonly<Record<string, string>>;
   /**
@@ -100,9 +103,9 @@ export function noteMarks(
 
 const DAY_S = 86_400;
 /**
- * If a list of deals lacks the last known deal, an older deal in the list proves that the connection belongs to another
- * account. So the list must begin this many days before the last known deal: almost every account has a deal in this
- * time, at least the first deposit.
+ * If a list contains older deals than the last known deal, but not that deal itself, the list belongs to another
+ * account. To get older deals, request this many more days: almost every account has a deal in this time, at least the
+ * first deposit.
  */
 const EARLIER_DAYS = 90;
 

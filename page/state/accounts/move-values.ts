@@ -41,7 +41,7 @@ export function withShownMoves(known: MoveValues, rows: readonly MtPosition[]): 
       : [{ symbol: row.symbol, value, size: Math.abs(row.profit ?? 0) }];
   });
   if (shown.length === 0) return known;
-  // If there are several positions of a symbol, use the largest profit, because it is the most accurate.
+  // If a symbol has several positions, use the one with the largest profit or loss: rounding changes it the least.
   shown.sort((a, b) => a.size - b.size);
   return new Map([...known, ...shown.map(({ symbol, value }) => [symbol, value] as const)]);
 }

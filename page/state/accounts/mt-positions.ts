@@ -109,8 +109,8 @@ export function withChangedPosition(
 }
 
 /**
- * Returns true if the server's list contains the stop and target that the user has set. If so, the server's row can be
- * shown again: only the server knows the profits at the new levels.
+ * Returns true if the server's row contains the stop and target that the user has set. The server's row then replaces
+ * the user's own change, because it also contains the profits at the new levels.
  */
 const hasLevels = (rows: readonly MtPosition[], ticket: string, { sl, tp }: Partial<MtPosition>): boolean =>
   rows.some((row) => row.ticket === ticket && (sl ?? row.sl) === row.sl && (tp ?? row.tp) === row.tp);

@@ -21,7 +21,7 @@ const BRIDGE_CHANGE_MS = 150;
 /** How long the first automatic choice waits for a local account, so that every start chooses the same account. */
 const FIRST_CHOICE_MS = 3000;
 
-/** Clears all data about the user's accounts when the user changes, signs out, or the component unmounts. */
+/** Clears all data about the user's accounts when the user signs out, when another user signs in, and on unmount. */
 export function useResetBrokerOnUserChange(authenticated: boolean, userId: string | null, reset: () => void): void {
   const key = sessionKey(authenticated, userId);
   useEffect(

@@ -2,8 +2,11 @@ import type { BrokerReason } from "../accounts/broker-store";
 import type { Connection } from "../types";
 
 /**
- * How a poll of the connections changes the active broker. "wahl" makes `conn` the active broker, "keine" changes
- * nothing, and "notnagel" leaves the user without a broker until the preferred one is listed again.
+ * How a poll of the connections changes the active broker:
+ * - "wahl" makes `conn` the active broker.
+ * - "notnagel" does the same, but only until the preferred broker is listed again. If `conn` is null, the user has no
+ *   broker until then.
+ * - "keine" changes nothing.
  */
 type ChoiceStep =
   { typ: "wahl"; conn: Connection } | { typ: "notnagel"; conn: Connection | null } | { typ: "keine"; conn?: null };

@@ -14,7 +14,10 @@ const PREFETCH_PAUSE_MS = 1000;
 
 const prefetched = new Set<string>();
 
-/** Slowly uploads the favourites' price history to the server. Later calls for the same account do nothing. */
+/**
+ * Loads the price history of the user's favourites from the account, and uploads it to the server. Pauses between the
+ * requests, because charts need the same bridge program. Later calls for the same account do nothing.
+ */
 export function prefetchHistory(
   connectionId: string,
   broker: string,

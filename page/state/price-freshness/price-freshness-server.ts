@@ -1,19 +1,22 @@
 /** Reads the server's report on whether prices are up to date. A report that contradicts itself isn't trusted. */
 
+/**
+ * "frisch": The price is up to date. "still": There are no new prices, although the market is open. "markt_zu": The
+ * market is closed. "unbekannt": The state is unknown.
+ */
 export const FRESHNESS_STATES = ["frisch", "still", "markt_zu", "unbekannt"] as const;
 export type FreshnessState = (typeof FRESHNESS_STATES)[number];
 
 export interface FreshnessEntry {
   symbol: string;
   /**
-   * Why the server checks the price of this symbol. The "default" symbols don't affect the state of the whole
-   * connection. Null means that the server doesn't know the reason. Then the connection's state is "unbekannt"
-   * (unknown), or "still" if another symbol's price is outdated.
+   * Why the server checks the price of this symbol. Null if the reason is unknown. The "default" symbols don't affect
+   * the state of the whole connection (see `aggregateFreshness`).
    */
   klasse: null | "terminal" | "position" | "ea" | "default";
   zustand: FreshnessState;
   markt: "offen" | "geschlossen" | "unbekannt";
-  /** Seconds since the time stamp of the price last advanced. */
+  /** Seconds since the price's time stamp last changed. Null if the market is closed or the state is unknown. */
   alterS: number | null;
 }
 
@@ -36,7 +39,7 @@ const CLASSES: readonly unknown[] = [null, "terminal", "position", "ea", "defaul
 const MARKETS: readonly unknown[] = ["offen", "geschlossen", "unbekannt"];
 const MAX_ROSTER = 300;
 const MAX_REASON_LENGTH = 128;
-/** A price whose time stamp hasn't advanced for this long is no longer fresh. */
+/** A price whose time stamp hasn't changed for this long is no longer up to date. */
 export const STILL_AFTER_S = 120;
 
 /** Returns null if the report is missing or has a format that this version doesn't know. */
@@ -90,8 +93,8 @@ export function validateFreshnessEntry(value: unknown): FreshnessEntry | null {
 }
 
 /**
- * Returns the state of a connection. If one price is outdated while its market is open, the connection's state is
- * "still" (outdated).
+ * Returns the state of a connection from the prices of its symbols. One outdated price is enough for "still".
+ * Otherwise, one price in an unknown state is enough for "unbekannt". Prices of "default" symbols don't count.
  */
 export function aggregateFreshness(entries: readonly FreshnessEntry[]): FreshnessState {
   const deciding = decidingOf(entries);

@@ -15,11 +15,11 @@ const ROSTER_MAX_AGE_MS = 120_000;
 /** Whether an account's prices are up to date. */
 export interface PriceFreshness {
   zustand: FreshnessState;
-  /** Seconds since the time stamp of the price last advanced. */
+  /** Seconds since the price's time stamp last changed. Null if the market is closed or the state is unknown. */
   alterS: number | null;
   /**
-   * Why the state is "unbekannt" (unknown). For other states, "teils_zu" if some of the account's markets are closed,
-   * or "".
+   * Why the state is "unbekannt" (unknown), as a code. If the state is "frisch", but some of the account's markets are
+   * closed, this is "teils_zu". In all other cases, this is "".
    */
   grund: string;
   /** The age of the server's report on the prices, in seconds. */

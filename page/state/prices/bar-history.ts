@@ -50,8 +50,8 @@ export async function fetchHistoryPage(
 }
 
 /**
- * Returns `bars` with an older page of the history in front, but only with the part of that page that follows without a
- * gap. `isCut` is true if bars were left out.
+ * Puts an older page of the history in front of `bars`. If there is a gap, leaves out all bars of the page that are
+ * older than the gap. `isCut` is true if bars were left out.
  */
 export function joinOlderPage(
   bars: readonly Candle[],

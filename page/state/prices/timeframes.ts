@@ -74,8 +74,8 @@ export function clampFutureBars(value: unknown): number {
 }
 
 /**
- * Returns the times of `count` empty bars that follow the last bar. If `timeframe` is given, the times follow the
- * calendar, and the result is empty if `lastTime` isn't the start of a bar.
+ * Returns the times of `count` empty bars after the last bar. Without `timeframe`, each bar lasts `seconds`. With
+ * `timeframe`, months have their real lengths, and the result is empty if `lastTime` isn't the start of a bar.
  */
 export function futureTimePoints(
   lastTime: number,

@@ -33,7 +33,8 @@ export const AuthStore = createStore<AuthState>((set, get) => {
     if (isClear(answer)) changes += 1;
     switch (sessionStep(answer, shown, { isNew, owner })) {
       case "keepWaiting":
-        // Don't change `leaving`: after a sign-in, it makes `apiRequest` refuse all requests until the user is known.
+        // Don't reset `leaving`. During a sign-in, it makes `apiRequest` refuse all requests, and this must go on until
+        // the server has said who the user is.
         return set({ loading: false, isUnconfirmed: shown.isUnconfirmed || isNew });
       case "openUnconfirmed":
         set({ ...idle, authenticated: true, userId: owner, isUnconfirmed: true });

@@ -66,7 +66,7 @@ function withReadableNames(data: BridgeData): BridgeData {
 export const bridgeApi = {
   data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data").then(withReadableNames)),
   status: () => apiClient.get("/api/bridge/status"),
-  /** Always fails, because the main process rejects this request: only the main process may read the bridge key. */
+  /** Always fails: the main process rejects this request for a bridge key, because the page must not see the key. */
   issueKey: (label?: string) =>
     apiClient.post("/api/bridge/keys/issue", label ? { label } : {}, { "X-Requested-With": KEY_REQUEST_MARKER }),
 };
@@ -119,7 +119,7 @@ export async function waitForCommandResult(
   intervalMs = 500,
   signal?: AbortSignal,
 ): Promise<BridgeCommandResult | null> {
-  // Use `awakeNow`, because the computer's clock can be changed during the wait.
+  // Use `awakeNow`, because the computer's clock can be changed, and the computer can sleep, during the wait.
   const end = awakeNow() + timeoutMs;
   waiting += 1;
   try {

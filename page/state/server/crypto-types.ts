@@ -67,7 +67,7 @@ export type CryptoOrderRequest = CryptoSpotOrderRequest | CryptoFuturesOrderRequ
 export interface CryptoOrderReply {
   orderId: string;
   clientOid: string;
-  /** True if the server had already carried out a request with the same key. */
+  /** True if the server only repeats its answer to an earlier request with the same `X-Idempotency-Key`. */
   replay: boolean;
 }
 

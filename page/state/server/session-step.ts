@@ -8,7 +8,7 @@ export interface ShownSession {
   userId: string | null;
   /** Set while the user signs in or out. A sign-in lasts until the server has said who is signed in now. */
   leaving: "signIn" | "signOut" | null;
-  /** True if the server hasn't said yet who is signed in. An open terminal belongs to the last known user. */
+  /** True if the server hasn't said who is signed in. Until then, an open terminal shows the last known user's data. */
   isUnconfirmed: boolean;
 }
 
@@ -27,9 +27,12 @@ export type SessionStep =
   | "openUnconfirmed"
   /** The server didn't say who is signed in. The page shows the sign-in screen. */
   | "showSignIn"
-  /** Nobody is signed in. The open terminal or the sign-in screen stays. */
+  /**
+   * Nobody is signed in. The sign-in screen or the open terminal stays. The terminal can stay open because the accounts
+   * on this computer need no server.
+   */
   | "stay"
-  /** Nobody is signed in. The terminal closes, because the server had never confirmed its user. */
+  /** Nobody is signed in, and the server has never confirmed the terminal's user. So the terminal closes. */
   | "closeForNobody"
   /** The open terminal closes, because another user is signed in. */
   | "closeForOther"
@@ -46,14 +49,17 @@ export function sessionStep(answer: AuthStatus | undefined, shown: ShownSession,
     if (isOpen) return "keepWaiting";
     return answer?.hasSession && !stored.isNew && stored.owner !== null ? "openUnconfirmed" : "showSignIn";
   }
-  // A user whose session has expired keeps the terminal, because the accounts on this computer need no server.
+  // If a session has expired, the terminal stays open, because the accounts on this computer need no server. But close
+  // the terminal if the server has never confirmed its user.
   if (!answer?.authenticated) return isOpen && shown.isUnconfirmed && !shown.leaving ? "closeForNobody" : "stay";
   return isOpen && !isSameUser(answer.userId || null, shown, stored) ? "closeForOther" : "open";
 }
 
-/** Returns true if the signed-in user is the user whose terminal is open. An unnamed user has the id null. */
+/**
+ * Returns true if the open terminal belongs to the signed-in user. `userId` is null if the server didn't name the user.
+ */
 function isSameUser(userId: string | null, shown: ShownSession, stored: StoredSession): boolean {
-  // After a new sign-in, an unnamed user may be somebody else.
+  // After a new sign-in, a user whom the server doesn't name may be somebody else.
   if (stored.isNew) return userId !== null && userId === shown.userId;
   const known = shown.userId ?? stored.owner;
   return userId === null || known === null || userId === known;

@@ -16,7 +16,7 @@ export function openBase<T>(source: ServerCopy<T>): T | undefined {
   return first;
 }
 
-/** Returns the stored base of a copy (see `openBase`), or undefined if there is none. */
+/** Returns the value that was last in sync with the server (the base, see `openBase`). Undefined if none is stored. */
 export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefined {
   const record = readJson(markOf(name));
   if (!isRecord(record) || isStored?.() === false) return undefined;
@@ -35,8 +35,8 @@ export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
 const markOf = (name: string) => `terminal.user-mark.${name}` as const;
 
 /**
- * Earlier versions of the program stored no base, but the names of the parts that weren't uploaded yet. Returns the
- * local value without these parts, so that they count as new and are uploaded.
+ * Earlier versions of the program didn't store the base itself, but only the names of the parts that weren't uploaded
+ * yet. Returns the local value without these parts, so that they count as new and are uploaded.
  */
 function withoutUnsaved(value: unknown, parts: unknown): unknown {
   if (!isRecord(value)) return [];

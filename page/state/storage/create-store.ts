@@ -56,10 +56,12 @@ export function flushPersistedStores(): boolean {
 /** Functions that bring a store up to date before its last write, for example with the current panel layout. */
 const lateStorers = new Set<() => void>();
 
-/** Registers a function that brings a store up to date. The function is called before the page may unload. */
+/**
+ * Registers a function that is called each time the page is about to unload, so that it can bring a store up to date.
+ */
 export const storeBeforeEnd = (store: () => void): void => void lateStorers.add(store);
 
-/** Writes everything that is still pending, because the page may unload. Returns true if everything is stored now. */
+/** Writes all pending changes. Call when the page is about to unload. Returns true if everything is stored now. */
 export function flushWrites(): boolean {
   for (const store of lateStorers) store();
   return flushPersistedStores();
@@ -68,7 +70,8 @@ export function flushWrites(): boolean {
 export const defaultTextOf = (key: string): string | undefined => persistedStores.get(key)?.defaultText;
 
 globalThis.window?.addEventListener("pagehide", flushWrites);
-// Run all `pagehide` listeners early: during the real `pagehide`, changes no longer reach the main process's copy.
+// Call all `pagehide` listeners at `beforeunload` already. During the real `pagehide`, changes no longer reach the main
+// process, which stores them on the disk.
 globalThis.window?.addEventListener("beforeunload", () => window.dispatchEvent(new Event("pagehide")));
 
 /** Call after the storage was switched to another user. Every store loads that user's record, or its defaults. */

@@ -5,8 +5,9 @@ import { endStorageFull, tellStorageFull } from "./storage-full";
 type Texts = Record<string, string>;
 
 /**
- * Older versions kept no copy in the main process, and changed this entry on exit. So if the copy has another value, an
- * older version was used after the copy was written, and localStorage is newer.
+ * Earlier versions of the program changed this localStorage entry at each exit, but kept no copy in the main process.
+ * So if the entry has another value in the copy, an earlier version has run since the copy was written, and
+ * localStorage is newer.
  */
 const LAST_WRITE = "terminal.last-write";
 const AGAIN_MS = 5_000;
@@ -27,7 +28,7 @@ export function openHostCopy(put: (...entry: KeptText) => unknown): boolean {
   const here: Texts = { ...localStorage };
   const isNewerHere = !kept || (here[LAST_WRITE] !== undefined && here[LAST_WRITE] !== kept[LAST_WRITE]);
   if (!isNewerHere) for (const entry of changesBetween(here, kept)) put(...entry);
-  // Call this even if nothing changed, because changes of the previous page may not be on the disk yet.
+  // Call this even without changes, because changes from before a reload may not be on the disk yet.
   void handToHost(isNewerHere ? changesBetween(kept ?? {}, here) : []);
   return true;
 }

@@ -38,8 +38,9 @@ export function joinLists<T>(
 }
 
 /**
- * Three-way merge of two values of any type. Records are merged key by key, but only `levels` deep, because a mixture
- * of two deeper records could be invalid. Deeper records are taken from `ours`, plus the keys that only `theirs` added.
+ * Three-way merge of two values of any type. Records are merged key by key, but only `levels` deep. A deeper record is
+ * taken from `ours`, because a mixture of two could be invalid. Only keys that `theirs` has added since `base` are
+ * added to it, so that fields of a later version of the program aren't lost.
  */
 export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels = Number.POSITIVE_INFINITY): unknown {
   if (isSame(ours, base)) return theirs;

@@ -3,7 +3,7 @@
  * - "user": one user, on all computers. The settings sync copies the entry.
  * - "userHere": one user, on this computer. The settings sync doesn't copy the entry.
  * - "computer": everyone who signs in on this computer.
- * - "eachUser": all users together. The settings sync copies only the current user's part of the entry.
+ * - "eachUser": every user has a part of the entry. The settings sync copies only the part of the current user.
  */
 type For = "user" | "userHere" | "computer" | "eachUser";
 
@@ -30,7 +30,7 @@ export const KEPT = {
   "brantel-fensterposition-v1": "user",
   "kestrova-kalenderbanner-mini": "user",
 
-  // The saved layouts aren't synced. Each of the other entries has its own copy on the server.
+  // Each of these entries has its own copy on the server. Exception: the saved layouts, which aren't synced.
   "brantel-drawings-v2": "userHere",
   "brantel-favorites-v1": "userHere",
   "brantel-alerts-v1": "userHere",
@@ -57,7 +57,7 @@ export const KEPT = {
   "terminal.user-mark.open-maker-runs": "userHere",
   "terminal.user-mark.account-names": "userHere",
   "terminal.user-mark.accounts": "userHere",
-  // Mainly the values that were last in sync with the server (see `copy-base.ts`).
+  // All other entries with this prefix, such as the values that were last in sync with the server (see `copy-base.ts`).
   "terminal.user-mark.": "userHere",
 
   "brantel-broker-wahl-v1": "eachUser",

@@ -21,13 +21,14 @@ export function storageOwner(): string | null {
  */
 export function handStorageTo(userId: string): void {
   const owner = storageOwner();
-  // Flush before `hideKeys(null)`: changes that were made while the keys were hidden must not be written.
+  // Flush before `hideKeys(null)`. Afterwards, the flush would write the current user's changes over the hidden data of
+  // another user.
   flushPersistedStores();
   const wasHidden = hideKeys(null);
   const hasOwn = storedKeys().some((key) => key.startsWith(asideOf(userId)));
   if (owner === userId && !hasOwn && !wasHidden) return;
-  // Don't move any data if the storage has no owner yet, or if the server has only now named the owner and there is no
-  // earlier data to merge: the present data already belongs to this user.
+  // Don't move any data if the present data already belongs to this user. That is the case if the storage has no owner
+  // yet, or if the server hadn't named the owner until now and there is no earlier data to merge.
   if (owner === null || (owner === UNNAMED && !hasOwn)) return void writeText(OWNER_KEY, userId);
 
   const bringAlong = owner === UNNAMED ? unnamedWork() : () => {};

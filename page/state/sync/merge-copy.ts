@@ -1,7 +1,7 @@
 import { isSame } from "../storage/join";
 import type { ServerCopy } from "../storage/server-copies";
 
-/** The functions of a server copy that only calculate, and never change the local value or the server's copy. */
+/** Functions of `ServerCopy` that only calculate: they change neither the local value nor the copy on the server. */
 type MergeRules<T> = Pick<ServerCopy<T>, "accept" | "join" | "isEmpty" | "forUpload" | "withUnknown">;
 
 /** An upload whose arrival isn't known yet: its answer may get lost, or another computer's upload may replace it. */

@@ -33,7 +33,7 @@ export function useOpenTicket({ panelId, symbol, account, market }: OpenTicket):
   }, [panelId, symbol, account, market]);
 }
 
-/** Returns the account of the panel's last order ticket. Undefined if the panel has not shown a ticket yet. */
+/** Returns the account of the panel's last order ticket, or null if the ticket has none. Undefined without a ticket. */
 export const accountInTicket = (panelId: string): string | null | undefined =>
   TicketsStore.getState().tickets.find((one) => one.panelId === panelId)?.account;
 

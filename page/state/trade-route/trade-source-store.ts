@@ -13,7 +13,10 @@ interface TradeSourceState {
   setTradeHere(panelId: string, here: boolean): void;
   markActiveTradePanel(panelId: string): void;
   clearPanel(panelId: string): void;
-  /** Call when the user removes an account. Deletes the choices and "trade here" marks of all panels that use it. */
+  /**
+   * Call when the user removes an account. Deletes the chosen price source and the "trade here" mark of each panel that
+   * uses this account.
+   */
   clearAccount(connectionId: string): void;
 }
 

@@ -109,8 +109,8 @@ function tradeHerePanels(): string[] {
 }
 
 /**
- * Returns true if the account chosen for the panel doesn't trade the panel's symbol. A visible chart then removes its
- * "trade here" mark by itself. A hidden chart can't, so its mark must be ignored.
+ * Returns true if the account chosen for the panel doesn't trade the panel's symbol. A visible chart then switches off
+ * its `tradeHere` setting. A hidden chart can't do that, so `tradeHerePanels` ignores its setting.
  */
 function lacksSymbol(panelId: string): boolean {
   const { connections, symbolsByConnection } = BrokerStore.getState();

@@ -42,7 +42,9 @@ export interface PanelQuestion {
   boundId: string | undefined;
   /** The user's stored answers to this panel's question "which account?", by symbol. */
   remembered: TradeChoices;
-  /** The account that the user began to trade with while no other account traded the symbol. */
+  /**
+   * The account with which the user began to trade while no other account offered the symbol. Null if there is none.
+   */
   heldId: string | null;
 }
 
@@ -69,7 +71,8 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  // Ignore the answer if the user has also chosen the same account for the symbol (`boundId`).
+  // If the user has also chosen the same account for the symbol (`boundId`), that choice counts, not the answer. So the
+  // panel doesn't offer to choose again: without the answer, the panel would still use this account.
   const isAnswered =
     choice.art === "eindeutig" && choice.treffer.connectionId === answeredId && answeredId !== question.boundId;
   const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
@@ -140,8 +143,8 @@ export function chooseTradeConnection(
 }
 
 /**
- * Treats an exchange as connected even if the server can't reach it. So the panel still offers the order ticket for
- * this exchange, because the user can't sell the coins there anywhere else.
+ * Treats an exchange as connected even if the server can't reach it, so that the panel keeps the order ticket of this
+ * exchange. The user can sell coins only on the exchange that holds them.
  */
 const withWayOut = (connection: Connection): Connection =>
   connection.platform === "crypto" && connection.state === "connecting"

@@ -7,7 +7,10 @@ export const FAVORITE_SYMBOL_PATTERN = /^[A-Za-z0-9._/-]{1,32}$/;
 export const DEFAULT_FAVORITES: readonly string[] = ["XAUUSD", "EURUSD", "BTCUSD", "US30", "USOIL"];
 
 interface FavoritesState {
-  /** In the order and letter case in which the user added them. Names that differ only in case count as the same. */
+  /**
+   * In the order that the user has chosen, with new favourites at the end. Names that differ only in upper and lower
+   * case count as the same.
+   */
   symbols: string[];
   add(name: string): void;
   remove(name: string): void;

@@ -21,8 +21,8 @@ const KINDS = {
 } as const;
 
 /**
- * This value is stored under the key `mark` until the workspace has built its first layout. Then a description of that
- * layout replaces it, so that later changes by the user are recognised.
+ * This value is stored under the `mark` key of a workspace (see `KINDS`) until the workspace has built its first
+ * layout. Then a description of that layout replaces it, so that later changes by the user are recognised.
  */
 const NOT_BUILT = "1";
 

@@ -15,8 +15,8 @@ export const usePlace = (panelId: string): string => placeIn(useGroup(panelId), 
 const placeIn = (group: LinkGroup | undefined, panelId: string) => (group && group !== "none" ? group : panelId);
 
 /**
- * The account that the user chose together with a symbol. Passing null to a function deletes the account that the user
- * chose for this symbol before. Passing undefined keeps it.
+ * The account that the user chose together with a symbol. As an argument, null deletes the account that was chosen for
+ * this symbol before, and undefined keeps it.
  */
 export type ChosenAccount = SymbolBinding | null;
 

@@ -11,6 +11,6 @@ export const notePanelUsed = (panelId: string): void =>
 export const forgetPanelUse = (panelId: string): void =>
   UsedPanelsStore.setState(({ ids }) => ({ ids: ids.filter((id) => id !== panelId) }));
 
-/** Returns the panel that the user used last. If none of them was used yet, returns the first one. */
+/** Returns the one of `panels` that the user used last. If none of `panels` was used yet, returns the first one. */
 export const useLastUsed = (panels: readonly string[]): string | null =>
   UsedPanelsStore(({ ids }) => ids.findLast((id) => panels.includes(id))) ?? panels[0] ?? null;

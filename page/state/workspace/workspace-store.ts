@@ -97,7 +97,8 @@ export const WorkspaceStore = createPersistedStore<WorkspaceState>(
         set({ syncStatus: "error", remoteError: messageOf(error, "save_failed") });
         return;
       }
-      // If another workspace was loaded during the save, keep its name. That workspace isn't saved yet.
+      // If another workspace was loaded during the save, `syncStatus` is no longer "syncing". Then that workspace keeps
+      // its name, and isn't marked as synced, because it wasn't saved.
       if (get().syncStatus === "syncing") set({ currentName: name, syncStatus: "synced" });
       await get().loadRemoteList();
     },

@@ -24,8 +24,8 @@ let started = false;
 let session: Session | null = null;
 
 /**
- * Keeps drawings, favourites, settings and layouts in sync with the server, for every user who signs in from now on.
- * Call after a sign-in. Later calls do nothing.
+ * Keeps drawings, favourites, settings and layouts in sync with the server, for the signed-in user and for everyone who
+ * signs in later. Call after a sign-in. Later calls do nothing.
  */
 export function startWorkspaceSync(): void {
   if (started) return;

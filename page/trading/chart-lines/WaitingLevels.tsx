@@ -7,7 +7,7 @@ import { useT } from "../../texts";
 import { ASKS, Button, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
-/** Lists orders and stops where no chart lines can be drawn. The user can type new prices for them, or delete them. */
+/** Lists orders and stops so that the user can change or delete them. Used where no lines can be drawn on a chart. */
 export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
   const { armed, remove } = useArmedRemove((id) => levels.find((level) => level.id === id));
   if (levels.length === 0) return null;
@@ -22,7 +22,7 @@ export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
 
 interface LevelProps {
   level: PriceLine;
-  /** True if the next press on the delete button deletes the level. */
+  /** True if the next press on the delete button deletes the order or stop. */
   isArmed: boolean;
   onRemove(id: string): void;
 }

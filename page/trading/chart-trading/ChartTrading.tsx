@@ -77,7 +77,7 @@ function PairTrading({ chart, exchange, pair }: Props) {
   );
 }
 
-/** Starts and ends the desk with the chart. The exchange's data is only read while the chart is visible. */
+/** Keeps `desk` open as long as the chart exists, but reads the exchange's data only while the chart is visible. */
 function useDeskLife(desk: ChartDesk, { exchangeRecord }: ChartOverlayProps, isShown: boolean): void {
   useEffect(() => desk.open(), [desk]);
   useEffect(() => (isShown ? desk.followMarket() : undefined), [desk, isShown]);

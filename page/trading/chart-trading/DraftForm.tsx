@@ -133,7 +133,10 @@ interface CardProps extends Pick<Props, "desk" | "chart"> {
   side: HoldSide | undefined;
   price: number;
   variant: "buy" | "sell";
-  /** True if the order closes a position. Such an order can be set even if the waiting orders are unknown. */
+  /**
+   * True if the order closes a position. Such an order can be placed even while the pair's open orders are unknown, so
+   * that the user can still get out of the position.
+   */
   isWayOut?: boolean;
   /** Null while the size is missing or invalid. */
   onSet: (() => void) | null;

@@ -28,7 +28,7 @@ interface Props {
 const SIDES = ["long", "short"] as const;
 const WAYS = ["schnell", "guenstig"] as const;
 
-/** Buttons that open a position with one press, and buttons that start the draft of a waiting order. */
+/** Shows buttons that open a position with one press, and buttons that prepare a limit or stop order on the chart. */
 export function QuickTradeBar({ desk, amount, chart }: Props) {
   const t = useT();
   const { leiste } = useChartHandelPrefs(({ e }) => e);
@@ -81,7 +81,7 @@ export function QuickTradeBar({ desk, amount, chart }: Props) {
 }
 
 interface ButtonsProps extends Pick<Props, "desk"> {
-  /** Called after a press. Closes the menu, because the question or message appears on the chart. */
+  /** Called after a press. Closes the menu, because the next step, such as confirming the order, is on the chart. */
   onDone?: () => void;
 }
 

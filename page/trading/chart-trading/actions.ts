@@ -25,7 +25,7 @@ export type ChartTradeAction =
     }
   | Asked;
 
-/** A question about an order that waits at the exchange. The function `ja` then changes or cancels the order. */
+/** Asks the user before an open order is moved or cancelled. If the user agrees, `ja` moves or cancels the order. */
 interface Asked {
   art: "frage";
   frage: string;
@@ -37,13 +37,13 @@ interface Asked {
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
 
 /**
- * The actions that the desk sends itself. A change of a waiting order (`Asked`) isn't included, because its function
- * `ja` sends the change.
+ * The actions that `ChartDesk` sends itself. `Asked` is excluded: if the user agrees to move or cancel an open order,
+ * `ChartDesk` only calls the function `ja`, which sends the command.
  */
 export type SentAction = Exclude<ChartTradeAction, Asked>;
 
 type Unsigned<Action> = Action extends unknown ? Omit<Action, "eGen"> : never;
-/** An action as a form creates it. The desk adds `eGen`. */
+/** An action as a form creates it: without `eGen`, because only `ChartDesk` counts the changes of unit and leverage. */
 export type PlannedAction = Unsigned<OpeningAction>;
 
 /** Returns true if the action opens or increases a position. */
@@ -57,7 +57,7 @@ export const sideText = (seite: HoldSide): string => (seite === "long" ? "Long" 
 export const executionText = (execution: Execution): string =>
   t(execution === "limit" ? "chartOrder.limitAus" : "chartOrder.marktAus");
 
-/** The names and decimals that a question uses for the pair. */
+/** The names and numbers of decimals for the text that asks the user to confirm an action. */
 export interface PairNames {
   symbol: string;
   boerse: string;

@@ -37,7 +37,7 @@ export interface DeskState {
   isBusy: boolean;
   /** How a stop from this chart is executed once its trigger price is reached. */
   ausfuehrung: Execution;
-  /** True after the user has confirmed a trade whose question said that the chart trades futures. */
+  /** True after the user has confirmed a trade. The text to confirm says that the chart trades futures, not spot. */
   isFuturesKnown: boolean;
 }
 
@@ -108,8 +108,8 @@ export class ChartDesk {
   }
 
   /**
-   * Call when the same typed amount means another size, because the unit or the leverage has changed. Withdraws the
-   * questions about the old size.
+   * Call when the unit or the leverage has changed. If an order to open a position still waits for the user's
+   * confirmation, the order is dropped, because the same typed amount now means another size.
    */
   unitChanged(): void {
     this._unitChanges += 1;
@@ -148,7 +148,7 @@ export class ChartDesk {
     this.state.setState({ pending: action });
   }
 
-  /** Call when the user has pressed the X of a waiting order. */
+  /** Call when the user has pressed the X of an open order on the chart. */
   remove(linie: ChartOrderLine | ChartPlanLine): void {
     const { exchange, pair, panelId } = this.place;
     const digits = this.state.getState().market.rule?.pricePrecision;
@@ -281,9 +281,12 @@ export class ChartDesk {
     this.refresh();
   }
 
-  /** Withdraws a question if the account's leverage has changed, because the same margin would now buy another size. */
+  /**
+   * If the account's leverage has changed, drops an order that still waits for the user's confirmation, because the
+   * typed margin would now buy another size.
+   */
   private _noteLeverage({ account }: ChartMarket): void {
-    // If the account couldn't be read this time, keep the question: this doesn't mean that the leverage has changed.
+    // Keep the order if the account couldn't be read this time: this doesn't mean that the leverage has changed.
     if (!account) return;
     const last = this._account;
     this._account = account;
@@ -311,7 +314,7 @@ export class ChartDesk {
     return { art: "handeln", seite, weg, menge, eGen: this._unitChanges };
   }
 
-  /** Returns why the action can't be sent any more, or null. Prices may have changed while the question was open. */
+  /** Returns why the action can't be sent now, or null. The price may have changed before the user confirmed it. */
   private _faultOf(action: SentAction, asked: number): string | null {
     if (!this.state.getState().market.rule) return t("chartHandel.regelFehlt");
     if (!isOpeningAction(action)) return this._hasLostPosition(action) ? t("chartHandel.positionGeaendert") : null;

@@ -13,6 +13,6 @@ export function tradedAccount(exchangeName: string, account: ChartTradeAccount |
   return [`${exchangeName} · Futures`, [...leverages].map((leverage) => `${leverage}×`).join("/")].join(" ").trim();
 }
 
-/** Returns true if a trade panel of the exchange is set to spot. Then the user may expect spot trades here, too. */
+/** Returns true if a trade panel of the exchange trades spot. The user may then expect the chart to trade spot, too. */
 export const useTicketOnSpot = (exchange: string): boolean =>
   useTicketsAt(accountOf(exchange)).some(({ market }) => market === "spot");

@@ -57,7 +57,7 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
   });
   return {
     rule,
-    // The user can't change the prices here, because the question before such a change appears only on the chart.
+    // Don't let the user change the prices here, because only the chart can ask the user to confirm them.
     orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
     isUnknown: market.bestand === "fehler" || market.isPlansUnknown,
     asked,

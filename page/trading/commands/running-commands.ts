@@ -100,7 +100,7 @@ export function leaveOpen(id: string, places: readonly CommandPlace[], warning: 
   CommandsStore.setState(({ open }) => ({ open: new Map(open).set(id, { places: places.map(keyOf), warning }) }));
 }
 
-/** Call when the outcome of the command is known, so the user needn't be asked about it any more. */
+/** Removes the warning that `leaveOpen` stored for a command. Call when the command's outcome is known. */
 export const closeQuestion = (id: string): void =>
   CommandsStore.setState(({ open }) => (open.has(id) ? { open: without(open, id) } : {}));
 

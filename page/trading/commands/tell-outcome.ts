@@ -57,8 +57,8 @@ const goodNews = new Map<string, string[]>();
 const GOOD_NEWS_SHOWN = 2;
 
 /**
- * Shows and logs the outcome of a command that was unclear at first. The message stays until the user closes it, or
- * until newer success messages replace it (see `GOOD_NEWS_SHOWN`).
+ * Shows and logs the outcome of a command whose outcome was unclear at first. The message stays until the user closes
+ * it, but of the success messages, only the latest stay (see `GOOD_NEWS_SHOWN`).
  */
 export function tellLearned({ id, panelId, text, isThere, where }: LearnedCommand): void {
   logProtokoll(isThere ? "order" : "meldung", where, text);

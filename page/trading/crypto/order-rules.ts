@@ -48,9 +48,9 @@ export interface FuturesOrderInput extends OrderInput {
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
 /**
- * Returns why an order for the pair can't be placed now, or null if it can. Orders that close or sell may always be
- * tried. The only exception is a limit order (`waits`) while trading is suspended: if the user moved such an order, the
- * old one would be cancelled and the new one rejected.
+ * Returns why an order for the pair can't be placed now, or null if it can. Orders that close or sell (`isWayOut`) may
+ * always be tried, except limit orders (`waits`) while trading is suspended. The exchange would reject the limit order.
+ * When the user moves an order, the old one is cancelled first, so the user would be left without an order.
  */
 export function restFault(rule: CryptoSymbolRule | null, isWayOut: boolean, waits = false): OrderErrorKey | null {
   const isResting = rule?.online === false;
@@ -60,7 +60,8 @@ export function restFault(rule: CryptoSymbolRule | null, isWayOut: boolean, wait
 
 /**
  * Returns true if a maker run may close a position of the pair. A maker run places limit orders, which the exchange
- * rejects while trading is suspended. So the position is closed at the market price then.
+ * rejects while trading is suspended. So the position is then closed with a market order, which the exchange may still
+ * accept.
  */
 export const mayRunToClose = (rule: CryptoSymbolRule | null): boolean => rule !== null && rule.online !== false;
 

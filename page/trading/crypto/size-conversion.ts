@@ -18,7 +18,7 @@ export type SizeConversion =
   /** `reason` is a German text for developers. Panels show their own error texts. */
   | { ok: false; native: 0; raw: number; reason: string; belowMin?: true };
 
-/** "quote" is the amount of USDT that a market purchase spends. */
+/** The unit of an order's size. "quote" is the amount of USDT to spend, for a spot purchase at the market price. */
 export type SizeTarget = Exclude<SizeUnit, "usd"> | "quote";
 
 interface Factors {

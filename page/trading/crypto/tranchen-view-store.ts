@@ -24,7 +24,7 @@ export const TRANCHEN_VIEW_DEFAULTS: Readonly<TranchenView> = {
 interface TranchenStoreState {
   aktiv: boolean;
   ansicht: TranchenView;
-  /** The increases of each position, by position key. */
+  /** When and by how much each position has grown, by position key. */
   staende: Record<string, TrancheState>;
   setzeAktiv(value: unknown): void;
   setzeAnsicht(patch: Partial<TranchenView>): void;

@@ -1,4 +1,4 @@
-/** An increase of a position, estimated from the position sizes that were reported to the page. */
+/** An increase of a position's size, estimated from the position sizes that were reported to the page. */
 export interface Tranche {
   id: string;
   /** When the increase of the position was reported. */
@@ -10,7 +10,7 @@ export interface Tranche {
 }
 
 export interface TrancheState {
-  /** The increases of the position, oldest first. */
+  /** The increases of the position's size, oldest first. */
   tranchen: readonly Tranche[];
   /** The last reported size of the position; 0 if there is no position. */
   letzteMenge: number;

@@ -54,7 +54,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
     remembers: "page",
   });
 
-  /** Only one question is open at a time, so that the user knows which position it is about. */
+  /** The close that the user is asked to confirm. Only one question is open at a time, to avoid a mix-up. */
   const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
   const [place, room] = useRoom();
   const columns = useMemo(() => {
@@ -114,7 +114,7 @@ interface SummaryProps {
   label: string;
   /** Undefined while the open positions are unknown. */
   positions: typeof NONE | undefined;
-  /** Undefined while the open positions are unknown, or if some of them can't be read. */
+  /** The same as `positions`, but undefined if some positions can't be read, because then their sum is unknown. */
   all: typeof NONE | undefined;
   isLoading: boolean;
 }

@@ -32,8 +32,8 @@ export interface PushOptions {
   /** True to request a new key although a key is known. */
   forceFresh?: boolean;
   /**
-   * True to send the key even if the bridge has it. The bridge gets the server's address together with the key, so this
-   * is how it learns of a new address.
+   * True to send the key even if the bridge already has it. Needed when the bridge must use another address of its
+   * server, because the bridge gets this address only together with the key.
    */
   again?: boolean;
 }
@@ -50,7 +50,7 @@ export interface KeyPush {
   noteEnd(): void;
   /** Stops waiting for a new key from the server, because this wait can take minutes. A late answer is ignored. */
   giveUp(): void;
-  /** Resolves when no push is running. */
+  /** Resolves when no attempt to send the key is running. */
   settled(): Promise<void>;
   /** Forgets the key. Resolves when the key is deleted from the disk, too. */
   forgetKey(): Promise<void>;
@@ -78,15 +78,19 @@ type Step =
   | { act: "resend"; key: BridgeKey }
   | { act: "issue" };
 
-/** Decides what a push does. `known` is the user's key; null if there is none, or if the user asked for a new key. */
+/**
+ * Decides what `pushBridgeKey` does. `known` is the user's key; null if there is none, or if the user asked for a new
+ * key.
+ */
 function nextStep(state: KeyState, known: BridgeKey | null, { forceFresh, again }: PushOptions, now: number): Step {
   const { cached, handed, issuedAt, lostKeys } = state;
   if (known) {
-    // Every page load asks for a push. Don't send the same key again, because the bridge would reload its accounts.
+    // The page asks to send the key each time it loads. If the bridge already has the key, don't send it again, because
+    // the bridge would reload its accounts.
     const hasKey = handed?.key === known.key && handed.isTaken;
     return hasKey && !again ? { act: "return", result: { ok: true, reused: true } } : { act: "reuse", key: known };
   }
-  // The last key is only seconds old, so send that key instead of requesting another one.
+  // If the last key was issued only seconds ago, send that key again instead of requesting another one.
   if (cached && now - issuedAt < ISSUE_THROTTLE_MS) return { act: "resend", key: cached };
   if (lostKeys >= MOST_LOST && !forceFresh) return { act: "return", result: UNANSWERED };
   return { act: "issue" };

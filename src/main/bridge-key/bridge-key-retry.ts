@@ -2,7 +2,9 @@ import type { LifecycleResult } from "../../page-api/types";
 import { messageOf } from "../log/message-of";
 
 export const DEFAULT_DELAYS_MS: readonly number[] = [45_000, 90_000, 180_000, 300_000];
-/** Failures that only the user can end, for example with a sign-in. After such a failure, a retry isn't repeated. */
+/**
+ * Failures that only the user can fix, for example by signing in. After such a failure, there are no further retries.
+ */
 const STOP_REASONS = new Set(["auth_required", "not_authenticated", "csrf_blocked", "key_unanswered"]);
 
 export interface KeyRetryDeps {

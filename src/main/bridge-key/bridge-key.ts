@@ -48,7 +48,7 @@ export interface BridgeKeys {
    */
   renewKey(): Promise<LifecycleResult>;
 
-  // The functions below are for the lifecycle of the bridge.
+  // The functions below are for the code that starts and stops the bridge.
 
   /**
    * Sends the key to the running bridge, and from now on to every bridge that starts. Resolves after the first attempt.
@@ -68,8 +68,9 @@ export interface BridgeKeys {
 }
 
 /**
- * Decides when the bridge gets its key. Each push makes the bridge reload its accounts for a moment, so the key is sent
- * only when necessary: after a start, after a failed push, and after a long loss of the bridge server.
+ * Decides when the bridge gets its key. The bridge reloads its accounts each time it gets the key, so the key is sent
+ * only when necessary: after the bridge has started, after a failed attempt, and when the bridge has been disconnected
+ * from its server for long.
  */
 export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   const { getManager, internalApiFetch, status, log = logger, serverWahl = createBridgeServerWahl() } = options;

@@ -45,7 +45,8 @@ export function createBridgeServerWahl(
         merker = { url, ausweich, bis: steadyNow() + MERK_MS };
         return { url, ausweich, geprueft, quelle: "probe" };
       }
-      // No address can be reached. The bridge keeps trying by itself, and the next push probes again.
+      // No address can be reached, so return the preferred one. The bridge keeps trying to connect, and the addresses
+      // are tested again when the bridge next gets its key.
       return { url: candidates[0] as string, ausweich: false, geprueft, quelle: "notbehelf" };
     },
     vergissBridgeServerWahl() {

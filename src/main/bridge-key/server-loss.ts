@@ -4,7 +4,8 @@ import { steadyNow } from "../../page-api/steady-clock";
 const SERVER_GETRENNT_NEUWAHL_MS = 90_000;
 const SERVER_NEUWAHL_MIN_ABSTAND_MS = 300_000;
 /**
- * The wait after the server has refused the key. Each push makes the bridge reload its accounts, so don't push often.
+ * How long to wait before the next attempt if the server keeps refusing the key. Each attempt sends the bridge its key,
+ * and the bridge then reloads its accounts, so attempts must be rare.
  */
 const REFUSED_NEUWAHL_MS = 3_600_000;
 /** The number of refusals in a row, over about ten minutes, after which the key counts as refused. */

@@ -116,8 +116,8 @@ export class BridgeChild {
   }
 
   /**
-   * Returns the last characters of the unfinished lines. They include the name before a secret, because a secret can be
-   * masked only together with its name.
+   * Returns the end of the program's unfinished lines, for the log. Returns more text than the log shows: a secret is
+   * recognised only by the name before it, so this name must not be cut off.
    */
   unfinished(): { stdout: string; stderr: string } {
     return { stdout: this._stdout.rest().slice(-TAIL_CONTEXT), stderr: this._stderr.rest().slice(-TAIL_CONTEXT) };

@@ -5,8 +5,8 @@ const TASKKILL_LIMIT_MS = 5_000;
 
 /**
  * Starts the bridge so that every signal reaches all its processes. A program that is packed as one file runs as two
- * processes, and the second one reads the orders. If only the first one ended, the second one could still carry out
- * orders after the bridge's end was reported.
+ * processes, and the second one carries out the trading orders. If only the first one ended, the second one could still
+ * carry out orders after the bridge's end was reported.
  */
 export function startBridge(
   command: string,
@@ -31,7 +31,7 @@ export function startBridge(
     noteGroup(pid);
     program.kill = (signal) => signalGroup(pid, signal);
     // After a crash, end the program's child processes, because a part of the bridge may still be running. After a
-    // normal end, leave them alone: the only process left can be a MetaTrader that the user is using.
+    // normal end, leave them alone, because one of them may be a MetaTrader that the user is using.
     program.once("exit", (code) => code !== 0 && signalGroup(pid, "SIGKILL"));
   }
   return program;
@@ -47,14 +47,14 @@ function signalGroup(leader: number, signal?: NodeJS.Signals | number): boolean 
 
 /**
  * Ends the process and all its child processes immediately, because Windows has no signal that asks a process to end.
- * Waits until they have ended, because the bridge must not read any more orders.
+ * Waits until they have ended, so that the bridge can't carry out any more trading orders afterwards.
  */
 function endTree(pid: number): void {
   try {
     const options = { timeout: TASKKILL_LIMIT_MS, windowsHide: true, stdio: "ignore" } as const;
     execFileSync("taskkill", ["/F", "/T", "/PID", String(pid)], options);
   } catch {
-    // Ignore the error: the process has just ended by itself, or the caller's own signal ends at least the first
-    // process.
+    // Ignore the error: the process may have just ended by itself. If not, the caller's own signal ends the process,
+    // but not its child processes.
   }
 }

@@ -96,7 +96,7 @@ export function logSpawnChoice(
 
 const IMAGE_NAMES = ["Brantel-Bridge.exe", "brantel-bridge.exe"];
 
-/** Returns null if `run` throws, so that a failure only excludes one source of the program. */
+/** Returns null if `run` throws, so that an error doesn't end the search for a bridge program. */
 function attempt<T>(run: () => T): T | null {
   try {
     return run();

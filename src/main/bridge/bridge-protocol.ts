@@ -57,7 +57,7 @@ export const answeredId = (line: string): string | undefined =>
 
 /**
  * Splits a stream into lines. Each chunk is searched only once, and the chunks of a line are joined only once. If an
- * unfinished line gets longer than `limit`, only its beginning and its last `keep` characters are kept.
+ * unfinished line gets longer than `limit`, only its first `KEPT_BEGINNING` and its last `keep` characters are kept.
  */
 export class LineSplitter {
   private _pieces: string[] = [];

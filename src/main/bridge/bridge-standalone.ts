@@ -8,7 +8,7 @@ import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions"
 export interface StandaloneOptions {
   versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedBinary" | "copySeed">;
   /**
-   * True if an installer runs next. An installer ends every program in the terminal's folder and replaces the folder.
+   * True if an installer runs next. An installer ends every program in this program's folder and replaces the folder.
    */
   installerFollows: boolean;
   platform: NodeJS.Platform;
@@ -22,14 +22,15 @@ export interface StandaloneOptions {
 const PROGRAM = "BRANTEL_STANDALONE_BRIDGE";
 
 /**
- * Starts the standalone bridge, which uses MetaTrader while the terminal is closed. This bridge exists only on Windows.
+ * Starts the standalone bridge, which keeps MetaTrader connected while this program is closed. This bridge exists only
+ * on Windows.
  */
 export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}): boolean {
   const { platform = process.platform, env = process.env, versions = bridgeVersions } = options;
   const { exists = existsSync, hasConnections = standaloneHatVerbindungen } = options;
   const { log = (line: string) => logger.log("bridge-updater", line) } = options;
-  // A terminal with its own data folder is a second terminal. It must not start the standalone bridge, because
-  // MetaTrader belongs to the first terminal.
+  // Don't start the standalone bridge from a second copy of this program, which has its own data folder, because
+  // MetaTrader belongs to the first copy.
   if (platform !== "win32" || env.BRANTEL_USERDATA) return false;
   try {
     if (!hasConnections(win32.join(env.APPDATA ?? "", "Brantel-Bridge", "config.json"))) {

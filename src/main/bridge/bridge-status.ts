@@ -2,7 +2,8 @@ import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } fro
 import { withoutLife } from "./bridge-snapshot";
 
 /**
- * The time that a new program has to report its accounts. Accounts that are still missing after this time are removed.
+ * After a restart, the bridge reports its accounts one by one. Accounts from before the restart are removed if they are
+ * still missing this long after the first report.
  */
 const NAMED_WITHIN_MS = 30_000;
 
@@ -33,7 +34,10 @@ export class BridgeStatus {
     this._isCurrent = false;
   }
 
-  /** Returns null until a program has sent a status. */
+  /**
+   * Returns the bridge's last status, or null if there has been none yet. If the bridge has ended since, its accounts
+   * are returned as stopped or reconnecting, depending on `state`.
+   */
   read(state: BridgeLifecycleState): BridgeStatusSnapshot | null {
     const known = this._known();
     return known && !this._isCurrent ? withoutLife(known, state) : known;

@@ -143,7 +143,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state === "running";
   }
 
-  /** Returns the version of the last started program, or null if the version is unknown. */
+  /** Returns the version of the bridge that was started last, even if that bridge has ended since. Null if unknown. */
   getSpawnedVersion(): string | null {
     return this._spawnedVersion;
   }

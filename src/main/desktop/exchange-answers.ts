@@ -22,7 +22,10 @@ export function letPageReadExchanges(context: Pick<Session, "webRequest"> = sess
 const READABLE = { "Access-Control-Allow-Origin": ["*"], "Access-Control-Expose-Headers": ["Retry-After"] };
 const REPLACED = new Set(Object.keys(READABLE).map((name) => name.toLowerCase()));
 
-/** Replaces the exchange's own headers, because the browser ignores these headers if they have two values. */
+/**
+ * Replaces the exchange's own values of the headers in `READABLE`. If a response contained both values, the browser
+ * would hide the response from the page.
+ */
 function readable(headers: Record<string, string[]>): Record<string, string[]> {
   const others = Object.entries(headers).filter(([name]) => !REPLACED.has(name.toLowerCase()));
   return { ...Object.fromEntries(others), ...READABLE };

@@ -63,8 +63,8 @@ function quitInOrder(event?: Electron.Event): void {
  */
 export async function carryOldStorage(window: BrowserWindow): Promise<void> {
   if (!hasBrowserStorage() || (await keptStorage.all()) !== null) return;
-  // The old data can be read by any page that is loaded from a file. So create an empty file for this. It must be
-  // outside the program's archive, because the browser can't load a file from inside the archive.
+  // The browser gives the old data only to a page that is loaded from a file. So create an empty file and load it. The
+  // file must be outside the program's archive, because the browser can't load a file from inside the archive.
   const oldPlace = join(app.getPath("userData"), "old-page.html");
   writeFileSync(oldPlace, "<!doctype html>");
   try {

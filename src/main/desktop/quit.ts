@@ -6,25 +6,24 @@ export interface QuitSteps {
   shutDownBridge: () => Promise<void>;
   /** Ends the bridge at once, without a clean stop. */
   killBridge: () => void;
-  /** Returns true if the program is quitting to install an update. */
   isQuittingForUpdate: () => boolean;
   /** Returns true if the installer has been started and waits for the program's end. */
   isInstallerCalled: () => boolean;
   spawnStandalone: () => void;
   quit: () => void;
-  /** Starts the program again after this run has ended. Called only when nothing else is left to do. */
+  /** Starts the program again after it has quit. Called only when nothing else is left to do. */
   relaunch: () => void;
 }
 
 export interface Quit {
   /**
    * Delays the quit until the page's data is stored, the bridge has stopped, and the standalone bridge has started. The
-   * standalone bridge uses MetaTrader while the terminal is closed.
+   * standalone bridge keeps MetaTrader connected while this program is closed.
    */
   hold(event: { preventDefault(): void }): Promise<void>;
   /**
-   * Call when the user starts the program again. Returns false if no quit is in progress, so that this run can show its
-   * window.
+   * Call when the user starts the program although it is still running. If a quit is in progress, returns true, and the
+   * program starts again after the quit. Otherwise returns false, and the caller must show the window.
    */
   takeSecondStart(): boolean;
 }
@@ -55,7 +54,8 @@ export function createQuit(steps: QuitSteps): Quit {
       }
       if (mayEnd) return;
       if (!inProgress && steps.isInstallerCalled()) {
-        // The bridge and the page were already shut down in an orderly way before the installer was started.
+        // Before the installer was started, the page's data was stored and the bridge was told to stop. So only make
+        // sure that the bridge has ended.
         inProgress = mayEnd = true;
         steps.killBridge();
         return;

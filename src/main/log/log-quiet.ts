@@ -11,8 +11,8 @@ const COUNTED_LISTS = new Set(["bars", "deals", "ticks"]);
 const NEEDLES = LEISE_METHODEN.map((method) => [method, `"method":"${method}"`] as const);
 
 /**
- * Returns the frequent notification that a line contains, or null. Doesn't parse the line, because there are many
- * lines.
+ * If the line contains one of the notifications in `LEISE_METHODEN`, returns the notification's method, otherwise null.
+ * Doesn't parse the line, because there are many lines.
  */
 export function leiseMethode(line: unknown): LeiseMethode | null {
   if (typeof line !== "string") return null;

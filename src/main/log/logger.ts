@@ -13,7 +13,7 @@ type Level = "INFO" | "WARN" | "ERROR";
 type Write = (scope: string, ...parts: unknown[]) => unknown;
 
 export interface Logger {
-  /** Creates the log folder. Calling this is optional, because the first line does the same. */
+  /** Creates the log folder. Calling this is optional, because writing the first log line creates the folder, too. */
   init(): void;
   /** Writes strings unchanged, but masks secrets in all other values. So put possible secrets into a record. */
   log: Write;

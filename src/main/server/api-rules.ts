@@ -87,7 +87,8 @@ function capOf(path: string): number {
 }
 
 /**
- * Routes whose answers grow with the user's data: thousands of trades and notes per year, all purchases and sales of a
- * coin (for its average price), and all workspaces in one answer.
+ * Routes whose answers may be larger than those of other routes, because the answers grow with the user's data:
+ * thousands of trades and notes per year, all purchases and sales of a coin (for its average price), and all workspaces
+ * in one answer.
  */
 const GROWING_PATHS = /^\/api\/(personal-journal\/|workspaces$|crypto\/trade\/holdings$)/;

@@ -121,7 +121,10 @@ export async function finishLogout(
   return isSigningOut;
 }
 
-/** Returns true if the user may still be signing in, because the address is a sign-in page or is invalid. */
+/**
+ * Returns true for the address of a sign-in page. Also returns true for an invalid address, because the user may still
+ * be signing in.
+ */
 export function isAuthPath(address: string): boolean {
   const url = URL.parse(address);
   return !url || AUTH_PATH_RE.test(url.pathname);
@@ -174,7 +177,7 @@ async function offerPassword(window: BrowserWindow, insist: () => string): Promi
   const box = { type: "info" as const, title, message, detail, buttons, defaultId: 0, cancelId: 0, noLink: true };
   try {
     const { response } = await dialog.showMessageBox(window, box);
-    // Always load a page, because the page behind the dialog still waits for the provider.
+    // Always load a page, because the page behind the dialog is still waiting for the sign-in at Google.
     await window.loadURL(response === 2 ? insist() : APP_URL + (response === 1 ? NEW_PASSWORD_PATH : LOGIN_PATH));
   } catch {
     // Ignore the error: the window was closed while the dialog was open, or the page didn't load and the user can close

@@ -5,7 +5,9 @@ import { IS_PACKAGED } from "../config";
 /** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
 declare const __LOCAL_WORLD__: boolean;
 
-/** The session cookie of the demo user, as "name=value". A packaged build ignores this variable. */
+/**
+ * The session cookie of the demo user, as "name=value", from an environment variable. Undefined in a packaged build.
+ */
 export const LOCAL_SESSION = __LOCAL_WORLD__ && !IS_PACKAGED ? process.env.KESTROVA_WORLD_SESSION : undefined;
 
 /** Signs in the demo user of the local test servers. */

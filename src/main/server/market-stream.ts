@@ -36,7 +36,7 @@ export class MarketStreams {
     return end !== null;
   }
 
-  /** Ends the stream for this list. Without a list, ends all streams. */
+  /** Ends the stream for this list of instruments. Without a list, ends all streams. */
   stop(instruments?: string): void {
     for (const name of instruments === undefined ? [...this._ends.keys()] : [instruments]) {
       this._ends.get(name)?.();

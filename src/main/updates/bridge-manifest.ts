@@ -23,8 +23,8 @@ export type BridgeUpdateDecision =
   | { update: true; version: string; protocol: unknown; artifact: BridgeArtifact; key: PlatformKey };
 
 /**
- * Downloads the bridge's manifest and checks its signature. Throws an error with a code as its message. If the feed has
- * no manifest, the error's `code` is 404.
+ * Downloads the bridge's manifest and checks its signature. Throws an error whose message is a short code, such as
+ * "manifest_url_not_allowed". If the feed has no manifest, the property `code` of the error is the HTTP status 404.
  */
 export async function fetchManifest(
   base: string = aktiveBasis(),

@@ -25,8 +25,8 @@ export class BridgeRunKey {
   }
 
   /**
-   * Returns the downloaded bridge version that the registry entry starts. Returns null if there is no entry, or if the
-   * entry starts another program. Rejects if the entry can't be read.
+   * Returns the downloaded bridge version that Windows starts at the login. Returns null if the registry has no entry
+   * for the bridge, or if the entry starts another program. Rejects if the entry can't be read.
    */
   async version(managedRoot: string): Promise<string | null> {
     if (this._options.platform !== "win32") return null;
@@ -48,9 +48,9 @@ export class BridgeRunKey {
 }
 
 /**
- * Returns the bridge version that is started by `command`, a command from the Windows registry. Returns null if its
- * program isn't below the folder `root`. Characters of `root` outside ASCII match any text, because reg.exe, which
- * reads the registry, encodes them differently on each computer.
+ * Returns the bridge version that is started by `command`, a command from the Windows registry. Returns null if the
+ * command starts a program outside the folder `root`. Characters of `root` outside ASCII match any text, because
+ * reg.exe, which reads the registry, encodes them differently on each computer.
  */
 function versionBelow(root: string, command: string): string | null {
   const pattern = root

@@ -186,7 +186,10 @@ export class BridgeVersions {
     return dir !== null && isMarkedBad(dir, allow);
   }
 
-  /** Makes the standalone bridge start with this version at the Windows login. Only changes an existing entry. */
+  /**
+   * Changes the entry in the Windows registry that starts the standalone bridge at the login, so that the entry starts
+   * this version. Does nothing if there is no such entry.
+   */
   async syncRunKey(version: string): Promise<void> {
     const root = this.managedRoot();
     if (!root || !isVersionText(version)) return;
@@ -216,7 +219,7 @@ export class BridgeVersions {
     try {
       autostart = await this._options.runKey.version(root);
     } catch (failure) {
-      // The entry for the Windows login may start any version, so keep all versions.
+      // Keep all versions, because it is unknown which of them Windows starts at the login.
       this._options.log(`gc: Run-Key nicht lesbar, alle Versionen bleiben: ${messageOf(failure)}`);
       return;
     }

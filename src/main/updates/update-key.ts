@@ -4,8 +4,8 @@ import { IS_PACKAGED } from "../config";
 declare const __LOCAL_WORLD__: boolean;
 
 /**
- * The public key that checks the signature of every release. Before a release is built, the maker must put their own
- * public key here.
+ * The public key that checks the signature of every release. Whoever builds a release must first replace this key by
+ * the public key that belongs to their own signing key.
  */
 const RELEASE_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAXBzIs396evV5CmgIYxD4IxPpr9d1Rvr9gJh7qE2bVVc=

@@ -49,7 +49,10 @@ export class TerminalUpdater {
   private _repeatMs = FIRST_REPEAT_MS;
   private _repetition: NodeJS.Timeout | undefined;
   private _pending: { version: string | null; releaseNotes: string | null } = { version: null, releaseNotes: null };
-  /** Increases with every offered or downloaded update, so that only the check of the newest file counts. */
+  /**
+   * Increases with every offered or downloaded update. A file may be installed only if this number hasn't changed since
+   * the file was checked, because a newer download may have replaced the file.
+   */
   private _gate = 0;
   private _passedGate = 0;
   private _beforeInstall: BeforeInstall | null = null;
@@ -166,15 +169,15 @@ export class TerminalUpdater {
     this._afterFailedInstall = undo;
   }
 
-  /** Returns true if a normal quit runs the installer, too. */
+  /** Returns true if an update will be installed when the user quits the program. */
   installsAtQuit(): boolean {
     return this._isArmedForQuit;
   }
 
   /**
-   * Call when the user starts the program again during its quit. On Windows, an installer that runs after the quit ends
-   * every program in the terminal's folder, so the installer must start the new version itself. Returns false if there
-   * is no such installer.
+   * Call when the user starts the program again during its quit. On Windows, the installer runs after the quit, and
+   * closes every program in the terminal's folder, even one that was just started. So this function makes the installer
+   * start the new version. Returns false if the caller must start the program itself.
    */
   restartByInstaller(): boolean {
     if (this._options.platform !== "win32" || !this._framework || !this._isArmedForQuit) return false;
@@ -217,7 +220,7 @@ export class TerminalUpdater {
   private async _check(): Promise<void> {
     clearTimeout(this._repetition);
     try {
-      // Wait until electron-updater is ready, because the user may ask for a check before.
+      // Wait until electron-updater is loaded, because the user may ask for a check while it is still loading.
       await this._ready;
       if (this._beginsAnew) this._takeFeed(0);
       await this._framework?.check();

@@ -1,7 +1,10 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** Names of the files that mark a version in its folder. Each file contains the time when it was written. */
+/**
+ * Names of the files that mark a version as bad, or as one that has run successfully. The files are in the version's
+ * folder, and contain the time when they were written.
+ */
 const BAD = ".bad";
 const RAN = ".ran";
 const BAD_MARKER_TTL_MS = 7 * 24 * 60 * 60 * 1000;

@@ -34,8 +34,8 @@ export const storedSides = (): boolean => readText(SIDES_KEY) !== "aus";
 export const storeSides = (seiten: boolean) => void writeText(SIDES_KEY, seiten ? "an" : "aus");
 
 /**
- * Returns the total value of orders from which a price row is fully bright, in dollars. 0 means that brightness depends
- * on the other rows.
+ * Returns how many dollars of orders a price row needs to be shown at full brightness. 0 means that the brightness
+ * depends on the other rows.
  */
 export function storedBrightness(): number {
   const stored = Number(readText(BRIGHTNESS_KEY));

@@ -41,7 +41,7 @@ export interface FullBookFacts extends HeatmapFacts {
   dataMinutes: number;
   /** True while the book is still incomplete far from the price. */
   isLearning: boolean;
-  /** The age of the order book, rounded down to seconds. Null while the book counts as current. */
+  /** The age of the order book in ms, rounded down to whole seconds. Null while the book counts as current. */
   silentMs: number | null;
 }
 
@@ -73,7 +73,10 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
    * The price step of all order books in the heatmap. It is calculated from the price until the server's step is known.
    */
   private _bucket: number | null = null;
-  /** A recent order book from the server. It has prices far from the market that the live book doesn't know yet. */
+  /**
+   * A recent order book from the server. It contains orders far from the market price, which the live book receives
+   * only slowly.
+   */
   private _outer: BandFrame | null = null;
   private _outerPoll: Poll | undefined;
   private readonly _columns = new ColumnPool();

@@ -19,7 +19,10 @@ export interface NearBookFacts extends HeatmapFacts {
   /** The number of order books that this program has recorded. Those from the server don't count. */
   frameCount: number;
   recordedMinutes: number | null;
-  /** True while this program has recorded some order books, but less than the visible period and less than an hour. */
+  /**
+   * True while this program has recorded some order books, but not enough for the visible period. One hour is always
+   * enough, because older order books are deleted.
+   */
   isFilling: boolean;
   silentMs: number | null;
 }

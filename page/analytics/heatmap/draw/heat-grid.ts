@@ -3,11 +3,10 @@ import type { PriceRange } from "../view/price-range";
 
 /**
  * The value in dollars of the orders or liquidations at each price, in one part of the visible period. Painted in the
- * heatmap's columns from `ci` up to `endCi`.
+ * heatmap's columns from `ci` up to, but not including, `endCi`.
  */
 export interface HeatColumn {
   ci: number;
-  /** The column after the last painted one. */
   endCi: number;
   /**
    * The value in dollars of each row, with the lowest price first. The array can be longer than needed. The rest is 0.
@@ -56,7 +55,7 @@ export class ColumnPool {
   private readonly _columns: HeatColumn[] = [];
   private _taken: HeatColumn[] = [];
 
-  /** Makes all columns available again. */
+  /** Call before each repaint, so that `take` can reuse the columns of the previous repaint. */
   begin(): void {
     this._taken = [];
   }

@@ -88,9 +88,9 @@ export function mergeFrames<T extends { ts: number }>(
 }
 
 /**
- * Returns the recorded order books from `t0` to `t1`: the server's until the first one that this program has recorded,
- * then this program's. The last one before `t0` still applies at `t0`, so it is moved to that time, unless it is more
- * than `holdMs` older.
+ * Returns the order books from `t0` to `t1`: first those in `history` that are older than all in `live`, then those in
+ * `live`. The last order book before `t0` was still valid at `t0`. So it is also returned, with its time set to `t0`,
+ * unless it is more than `holdMs` older.
  */
 export function selectWindowFrames<T extends { ts: number }>(
   history: readonly T[],

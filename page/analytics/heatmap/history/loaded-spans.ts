@@ -5,7 +5,7 @@ export interface Span {
 }
 
 export interface LoadedSpan extends Span {
-  /** The time between two recorded items, in ms. A view of a shorter period needs items with a smaller step. */
+  /** The interval between the loaded order books, in ms. When the user zooms in, a shorter interval may be needed. */
   stepMs: number;
 }
 

@@ -46,7 +46,7 @@ interface Shown extends TimeWindow {
 
 /**
  * Returns the price range for the period from `t0` to `t1`. Uses the first of these that is known: the range of the
- * period's candles, the range of its events, the last range, the range of all candles.
+ * period's candles, the range of its events, the range that was shown before (`last`), the range of all candles.
  */
 export function autoPriceRangeForEvents({ candles, events, t0, t1, last }: Shown): PriceRange | null {
   const interval = candleInterval(candles) ?? NEAR_MS;

@@ -10,7 +10,8 @@ export interface ZonesView {
 }
 
 /**
- * The candles and the price range that the user has zoomed to. Null means all candles, or the automatic price range.
+ * The part of the chart that the user has zoomed to. If `time` is null, all candles are shown. If `price` is null, the
+ * price range is chosen automatically.
  */
 export interface ChosenView {
   time: { from: number; to: number } | null;

@@ -8,7 +8,7 @@ const { gold, blue, green, cyan, orange, pink } = INDICATOR_PALETTE;
 
 type Average = (study: Study, source: Column, period: number) => Column;
 
-/** Returns the definition of a moving average. All moving averages have the same parameters, but another formula. */
+/** Returns the definition of a moving average. All have the same parameters, but different `average` functions. */
 function movingAverage(
   id: string,
   average: Average,

@@ -79,8 +79,8 @@ function periodLevels(study: Study, period: Period, count: number) {
   const earlier = earlierPeriods(study, period, periods, 1);
   const periodNumber = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
   /**
-   * Returns the high or low with which a period starts. If the first bar's period began before the first bar, this is
-   * the high or low of the time before that bar.
+   * Returns the initial value for calculating a period's high or low: the high or low of the period's first bar. But if
+   * the period began before the chart's first bar, returns the high or low of the part that the chart lacks.
    */
   const before = (price: "high" | "low") => (at: number) =>
     at === 0 && cutFrom !== null ? (earlier.here?.[price] ?? Number.NaN) : study[price](at);

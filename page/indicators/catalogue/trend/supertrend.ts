@@ -17,7 +17,7 @@ export const superTrend: IndicatorDefinition = {
   slots: [
     slot("up", "Aufwaerts", colour.stUp),
     slot("down", "Abwaerts", colour.stDown),
-    // This slot is invisible. The fills use the middle of the candles as their second edge.
+    // An invisible line through the middle of the candles. The coloured areas lie between this line and the SuperTrend.
     { ...slot("mitte", "Kerzenmitte", "rgba(0,0,0,0)"), colorable: false },
   ],
   params: [number("period", "ATR-Periode", [2, 100], 1, 10), number("mult", "Multiplikator", [0.5, 10], 0.1, 3)],

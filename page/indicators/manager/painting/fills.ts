@@ -1,7 +1,10 @@
 import type { IndicatorFill } from "../../catalogue";
 import type { PaneView } from "./pane-view";
 
-/** The edges of a fill at one bar, in px. `top` belongs to the fill's `oben`, and can lie below `bottom`. */
+/**
+ * The edges of a filled area at one bar, in px. `top` is the y position of the fill's `oben`, and `bottom` that of
+ * `unten`. The two lines can cross, so `top` can lie below `bottom`.
+ */
 interface Edge {
   x: number;
   top: number;

@@ -4,7 +4,10 @@ import type { PaneView } from "./pane-view";
 
 type Context = CanvasRenderingContext2D;
 
-/** If two bars are less than this many px apart, draw only what is visible within each column of pixels. */
+/**
+ * If bars are less than this many px apart, several share a column of pixels. Points that the line already covers in
+ * their column are then skipped.
+ */
 const DENSE = 0.5;
 
 export function valueAt({ value, shift = 0 }: SlotOutput, place: number): number {
@@ -17,7 +20,8 @@ export function paintLine(context: Context, view: PaneView, { values, output }: 
   context.lineJoin = "round";
   context.beginPath();
   let isJoined = false;
-  // If several bars share a pixel, this is the part of the current pixel column that is already drawn.
+  // For bars that share a column of pixels: the position of this column, and the range of y that the line already
+  // covers in it.
   let column = Number.NaN;
   let low = 0;
   let high = 0;

@@ -5,7 +5,7 @@ import { UNSETTLED_BARS } from "../../engine/run-indicator";
 import { valueAt } from "./lines";
 import type { PaneView } from "./pane-view";
 
-/** A section of a line without a gap. `from` and `to` are the indexes of its first and last bar. */
+/** An unbroken section of a line. `from` and `to` are the indexes of its first and last bar. */
 export interface LineRun {
   from: number;
   to: number;
@@ -26,7 +26,7 @@ const STEPS_UP = [0, 1, 2, 3, 4];
 /** If the visible part of a line's section is shorter than this, in px, the section gets no label at its start. */
 const MIN_RUN_PX = 10;
 
-/** Divides a line into sections without gaps. If `known` has the last result, only the newest bars are searched. */
+/** Divides a line into its unbroken sections. If `known` has the last result, only the newest bars are searched. */
 export function lineRuns(
   output: SlotOutput,
   barCount: number,
@@ -67,10 +67,11 @@ export function writeRunLabels(
       const value = valueAt(output, amEnde ? run.to : run.from);
       const x = labelX(view, run, amEnde);
       const y = view.y(value);
-      // `y` can be NaN, because some indicators remove the values of their old sections.
+      // `y` is NaN if the indicator no longer shows this section. For example, pivot points stop showing their oldest
+      // period when a new one begins.
       if (x === null || !(y >= -10 && y <= view.height + 10)) continue;
       const written = ohnePreis ? name : `${name} (${priceText(value)})`;
-      // No text may cover the newest candles, so the last section's label may also be to the right of all candles.
+      // No text may cover the newest candles. So for a line's last section, also try a place to the right of its end.
       const behind = run === runs.at(-1) ? [view.x(run.to) + view.spacing / 2 + 1] : [];
       const places = STEPS_UP.flatMap((steps) =>
         [x - 4, ...behind].map((left) =>

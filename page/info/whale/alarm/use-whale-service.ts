@@ -40,7 +40,7 @@ export type Link =
 interface Alarm {
   client: WhaleClient;
   link: Link;
-  /** The trades of the last successful answer. */
+  /** The trades that the whale service proposed in its last successful answer. */
   intents: readonly WhaleIntent[];
 }
 

@@ -4,7 +4,7 @@ import { hasLoneSurrogate } from "./canonical-json";
 /** A trade that the whale service proposes. The user can only confirm it unchanged. */
 export interface WhaleIntent {
   intent_id: string;
-  /** The trading connection that the service would use. */
+  /** The id of the connection through which the whale service makes the trade once the user has confirmed it. */
   verbindung_id: string;
   symbol: "BTCUSDT" | "ETHUSDT";
   /** The amount in hundredths of a USDT. */

@@ -9,7 +9,7 @@ import { device, fromHost } from "./device";
 import { isIdText, validateWhaleIntent, type WhaleIntent } from "./trade-intent";
 import { messageOf, WhaleError } from "./whale-error";
 
-/** A device that is registered with the service, and the user that it belongs to. */
+/** A device that is registered with the whale service, and the user that it belongs to. */
 export type RegisteredDevice = Pick<WhaleIdentity, "geraetId" | "keyId"> & { userId: string };
 
 export interface WhaleClient {
@@ -74,7 +74,7 @@ export async function isServiceRunning(): Promise<boolean> {
   return isOk(status);
 }
 
-/** Registers the device with the service, for the owner of the one-time code. */
+/** Registers the device with the whale service, for the owner of the one-time code. */
 export async function registerDevice(
   code: string,
   { geraetId, keyId, publicKeyB64 }: { geraetId: string; keyId: string; publicKeyB64: string },
@@ -97,8 +97,8 @@ type Method = "GET" | "POST";
 const pathOf = (route: string) => `/api/whale/${route}`;
 
 /**
- * Sends a request through the main process. Only the main process can reach the service, and it allows only certain
- * requests.
+ * Sends a request to the whale service through the main process. The page can't reach the service itself, and the main
+ * process lets only certain requests through.
  */
 async function ask(
   method: Method,

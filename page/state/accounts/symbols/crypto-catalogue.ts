@@ -50,7 +50,7 @@ export const exchangesWithCatalogue = (): string[] => [...cryptoSymbolCatalogue.
 
 /**
  * Returns the exchange's pairs, or null if they are unknown. Without `exchange`, returns the pairs that were stored
- * without an exchange, or else those of the only exchange.
+ * without an exchange. If there are none, but only one exchange has stored pairs, returns that exchange's pairs.
  */
 export function cryptoCatalogueEntry(exchange?: string | null): CryptoCatalogueEntry | null {
   const entry = cryptoSymbolCatalogue.get(keyOf(exchange));

@@ -1,12 +1,15 @@
 import { finiteOrNull, powerOfTenth } from "../../numbers";
 import type { BrokerSymbol } from "../../types";
 
-/** What a symbol stands for, whichever broker or exchange lists it. Null means unknown. */
+/** What a symbol stands for, whichever broker or exchange lists it. `kind` and `quote` are null if unknown. */
 export interface Instrument {
   /** The terminal's name for the market: XAUUSD for GOLD.m. Gold in another currency is another market. */
   own: string;
   kind: "forex" | "metal" | "index" | "energy" | "coin" | null;
-  /** What is traded against the dollar, as exchanges may name it: BTC, EUR, or 1000BONK for 1000BONKUSDT. */
+  /**
+   * What is traded against the dollar, as exchanges may name it: BTC, EUR, or 1000BONK for 1000BONKUSDT. Null if `own`
+   * doesn't end in USD.
+   */
   coin: string | null;
   quote: string | null;
   /** The number of decimals of a price. If the account doesn't tell it, the usual number for this kind of market. */
@@ -36,7 +39,7 @@ type Row = readonly [
   kind: Instrument["kind"],
   own: string,
   quote: string | null,
-  /** Other names that brokers use, without the characters that a broker adds to all its names. */
+  /** Other names that brokers use, separated by spaces. Leave out the suffixes in `ADDED`: "GOLD" also finds GOLDm. */
   names: string,
   more?: Pick<Market, "pip" | "units">,
 ];
@@ -131,7 +134,8 @@ function described(symbol: string, { path = "", profit = "", digits: told }: Par
 function marketOf(symbol: string): Market {
   const plain = plainName(symbol);
   if (OF_SHARES.test(plain)) return unknown(symbol);
-  // For US30_USD, try the whole name. For US30.IDX, try only the part before the dot.
+  // Try the whole name first, as needed for US30_USD. Then try only the part before the first special character, as
+  // needed for US30.IDX. Try each of them also without a suffix that the broker has added.
   const names = [plain.replace(/[^A-Z0-9]/g, ""), /^[A-Z0-9]*/.exec(plain)?.[0] ?? ""].flatMap((name) => [
     name,
     name.replace(ADDED, ""),

@@ -34,7 +34,7 @@ export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   return known?.error === null ? Promise.resolve(known) : read(connectionId);
 }
 
-/** Loads an account's symbol list that no component needs yet. So all urgent requests are sent first. */
+/** Loads an account's symbol list that no component needs yet. The request waits until urgent ones are answered. */
 export function loadSymbolsInTurn(connectionId: string): Promise<unknown> {
   if (isCryptoConnectionId(connectionId)) return loadSymbols(connectionId);
   const answer = turns.get(connectionId) ?? inTurn(() => takeTurn(connectionId));
@@ -75,7 +75,7 @@ export function cancelSymbolLoad(connectionId: string): boolean {
   return cancel !== undefined;
 }
 
-/** Call when the user changes. Deletes all symbol lists. Returns how many loads were cancelled. */
+/** Call at each sign-in and sign-out. Deletes all symbol lists. Returns how many loads were cancelled. */
 export function cancelAllSymbolLoads(): number {
   const count = running.size;
   for (const id of [...running.keys(), ...polls.keys(), ...SymbolListsStore.getState().lists.keys()]) forget(id);

@@ -92,7 +92,7 @@ export interface SymbolTerms extends PriceGrid {
   volumeMin: number;
   volumeStep: number;
   volumeMax: number;
-  /** The volume step for lots that the terminal calculates, even if the account hasn't sent its own `volumeStep`. */
+  /** The volume step for calculated lots. Equals `volumeStep`, or the usual step for the market if that is unknown. */
   likelyStep: number;
 }
 
@@ -140,9 +140,10 @@ export function symbolTerms(
 
 /**
  * Estimates the price rules of a symbol if the account hasn't sent them. That is the case for an account that only the
- * server can reach: only its symbols' names and prices are known. A stop with too many decimals would be rejected. So
- * the decimals come from the account's own prices. The step comes from other accounts with this symbol, otherwise from
- * the account's own prices. The symbol's name counts only until there are prices.
+ * server can reach: only its symbols' names and prices are known.
+ * - The decimals come from the account's own prices, because the broker would reject a stop with too many decimals.
+ *   Until there are enough different prices, the decimals also depend on other accounts or on the symbol's name.
+ * - The price step comes from other accounts with this symbol, and from the account's own prices.
  */
 function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
   const shown = connectionId === null ? { decimals: 0, isSure: false } : shownDecimals(connectionId, symbol);
@@ -155,7 +156,8 @@ function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
   // Ignore the price step of other accounts if this account's prices have more decimals than the step.
   const lentStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
   // Calculate the step from this account's own prices only after many different ones, because a few gold prices may be
-  // whole numbers by chance. Exception: for an index that no other account lists, a few prices are enough.
+  // whole numbers by chance. Exception: for an index that no other account lists, a few prices are enough, because
+  // there is no better source.
   const { kind, digits } = instrumentOf(symbol);
   const isTold = connectionId !== null && (shown.isSure || (lent === 0 && kind === "index"));
   const byName = lentStep > 0 ? decimalsOf(lentStep) : digits;

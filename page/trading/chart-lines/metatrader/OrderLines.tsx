@@ -11,7 +11,10 @@ import { useTicketOnCharts } from "../../metatrader/ticket/ticket-on-charts";
 import { typedLots } from "../../metatrader/ticket/typed-lots";
 import { type TicketSource, ticketOf } from "../../metatrader/ticket/use-ticket";
 
-/** Draws the stop and target of the order ticket. An order by risk has one stop for each side. */
+/**
+ * Draws the order ticket's stop and target on the chart. If the ticket calculates the lots from the risk, there are two
+ * stop lines: one for a buy order, and one for a sell order.
+ */
 export function OrderLines(chart: ChartOverlayProps) {
   const source = useTicketOnCharts(chart.symbol);
   return source && <TicketLines key={source.panelId} chart={chart} source={source} />;

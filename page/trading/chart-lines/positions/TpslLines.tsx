@@ -43,7 +43,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     setAsking(false);
     setDraft(null);
   };
-  /** Rounds the price as the exchange will get it, so that no other price is shown. */
+  /** Rounds a price in the same way as before sending, so that the user sees the price that the exchange will get. */
   const sendable = (price: number) => Number((rule && formatDecimal(price, rule.pricePrecision)) ?? price);
   const planOf = (id: string) => {
     const plan = plans?.find(({ orderId }) => orderId === id);

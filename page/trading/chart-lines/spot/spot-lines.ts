@@ -4,7 +4,7 @@ import { openSizeOf, type SpotOrder } from "./spot-orders";
 
 export interface SpotLinesInput {
   orders: readonly SpotOrder[];
-  /** The average price that the user's coins have cost. 0 if there are no coins, or if the price is unknown. */
+  /** The average price at which the user bought the coins. 0 if there are no coins, or if the price is unknown. */
   average: number;
   /** `price` and `money` format numbers for the labels. */
   price(value: number): string;
@@ -17,7 +17,7 @@ export interface SpotLinesInput {
   onCancel(order: SpotOrder): void;
 }
 
-/** Returns lines for the average price of the user's coins, and for the limit orders that wait to buy or sell coins. */
+/** Returns the chart lines for open limit orders, and for the average price at which the user bought the coins. */
 export function spotLines(input: SpotLinesInput): PriceLine[] {
   const { orders, average, t } = input;
   const own = { source: "position", draggable: false, exactLabel: true } as const;
@@ -45,7 +45,10 @@ export function spotLines(input: SpotLinesInput): PriceLine[] {
   return [{ ...own, id: "spot-average", price: average, kind: "holding", label }, ...lines];
 }
 
-/** Returns an order's label. It contains the cost of a purchase, or a sale's profit compared with the average price. */
+/**
+ * Returns an order's label. For a purchase, it contains the cost. For a sale, it contains the profit, if the average
+ * price at which the user bought the coins is known.
+ */
 function orderLabel(order: SpotOrder, at: number, { average, price, money, t }: SpotLinesInput): string {
   const { side } = order;
   const size = openSizeOf(order);

@@ -18,7 +18,7 @@ export interface SpotNews {
   /** Why the orders can't be read now. Null if they can be read. */
   fault: OrdersFault | null;
   rule: CryptoSymbolRule | null;
-  /** The average price of the held coins. 0 if there are none, or if the price of some coins is unknown. */
+  /** The average price at which the user bought the coins. 0 if there are no coins, or if some prices are unknown. */
   average: number;
 }
 
@@ -28,7 +28,7 @@ export interface SpotPair {
   pair: string;
 }
 
-/** Returns the open orders and the average price of the coins of a spot pair. */
+/** Returns the open orders of a spot pair, and the average price at which the user bought the pair's coins. */
 export function useSpotNews({ exchange, pair }: SpotPair): SpotNews {
   const place = placeOf({ exchange, pair });
   const { value: answer, askedAt, fault: error } = useKnown(openOrders, place);

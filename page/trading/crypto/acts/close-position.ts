@@ -125,8 +125,8 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     onLeave?.();
     const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
-    // Closing the whole position also stops all maker runs for this pair and side. After a run has ended,
-    // `takeCloseIntent` decides whether more coins must be closed.
+    // Closing the whole position also stops all maker runs (limit orders that follow the price) for this pair and side.
+    // When a run has stopped, `takeCloseIntent` decides whether to close the coins that the run hasn't closed.
     if (isAll) leaveAtOnce(key);
     return sendExchangeCommand(command, press);
   });
@@ -158,8 +158,9 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     terms = closeTerms(position, request);
   }
   if (!terms.ok) return { ok: false, fault: t(terms.fault) };
-  // Closing all of the position also stops its maker runs. So compare with the size of the whole position, not with the
-  // available coins: a run that is closing the other coins must go on.
+  // If `isAll` is true, all maker runs for this position are stopped. So a requested amount (`menge`) only counts as
+  // all if it is as large as the whole position. If it is only as large as the available coins, a maker run may be
+  // closing the other coins, and this run must continue.
   const isAll = menge === undefined || Number(terms.body.size) === withoutDust(position.size ?? 0);
   return { ...terms, position, isAll };
 }

@@ -3,7 +3,7 @@ import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
 
-/** A request to close a futures position at an exchange, or a part of it. */
+/** A request to close all or part of a futures position at an exchange. */
 export interface CloseRequest {
   exchange: string;
   symbol: string;

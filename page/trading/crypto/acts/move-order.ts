@@ -20,17 +20,20 @@ interface Pair {
   pair: string;
 }
 
-/** Added to each new order: the exchange, and the user's confirmation if the exchange wasn't tested individually. */
+/** The fields that every new order gets: the exchange, and the user's consent to trade on an untested exchange. */
 type More = { exchange: string; unverified_acknowledged?: true };
 
 /** An open order that the user wants to move to another price. */
 export interface Move extends Pair {
   cancel: CancelCommand;
-  /** The unfilled number of coins that the user sees. If more coins were filled since, the new order is smaller. */
+  /**
+   * The number of coins that weren't filled yet when the user was asked. If more coins are filled before the order is
+   * moved, the new order is smaller.
+   */
   size: number;
   /** Returns the new order for this number of coins. */
   order(size: number, rule: CryptoSymbolRule, more: More): OrderCheck<ExchangeCommand>;
-  /** Only set for a limit order, because the market may fill it at once at the new price. */
+  /** Only set for a limit order. Used to warn the user if the market would fill the order at once at the new price. */
   limit?: { buys: boolean; price: number };
   /** True if the order opens a leveraged position or enlarges one. */
   isLeveraged: boolean;

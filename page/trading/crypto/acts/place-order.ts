@@ -12,7 +12,7 @@ import { startOrderRun } from "../sending/start-order-run";
 type FuturesRequest = CryptoFuturesOrderRequest & { exchange: string };
 
 interface PlacedOrder extends CommandPress {
-  /** True if a maker run is to fill the order. Only used for market orders on the futures market. */
+  /** True to fill a market order with limit orders that follow the price (a maker run). Only used for futures. */
   isMaker?: boolean;
 }
 
@@ -46,7 +46,10 @@ export async function placeOrder(
   );
 }
 
-/** Starts a maker run for a checked market order. Returns null if another run is active for the same pair and side. */
+/**
+ * Starts a maker run, which fills the size of a market order with limit orders that follow the price. The caller must
+ * have checked the order. Returns null if another run is active for the same pair and side.
+ */
 export function startAsMaker(
   request: FuturesRequest,
   panelId: string,

@@ -10,7 +10,7 @@ import type { WayOut } from "./way-out";
 /** An open order at an exchange that the user can cancel. */
 export interface WaitingOrder {
   cancel: CancelCommand;
-  /** Only set for a futures limit order, because a maker run may have placed it. */
+  /** The details of a futures limit order, to find the maker run that may have placed it. Not set for other orders. */
   line?: ChartOrderLine;
   /** The message after the order was cancelled. */
   done: string;
@@ -69,7 +69,10 @@ export function runOfOrder({ exchange, symbol }: { exchange: string; symbol: str
   );
 }
 
-/** Describes how to cancel a futures order on a chart. `digits` is the number of decimals of the pair's prices. */
+/**
+ * Returns the command that cancels a futures order, with the question and the success message for the user. `digits` is
+ * the number of decimals of the pair's prices.
+ */
 export function futuresOrder(exchange: string, symbol: string, line: ChartOrderLine | ChartPlanLine, digits?: number) {
   const request = { symbol, orderId: line.orderId, exchange };
   if ("trigger" in line) return waitingOrder({ kind: "cancelPlan", request }, line.trigger, line.menge, digits);

@@ -69,7 +69,7 @@ function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) =>
   return { refresh: poll.askNow, end: poll.end };
 }
 
-/** Leaves out invalid entries, so that they don't hide the others. */
+/** Removes invalid entries from the answer, so that the valid ones can still be shown. */
 function readable(answer: CryptoEntriesAnswer): CryptoEntriesAnswer {
   if (!isRecord(answer) || !Array.isArray(answer.seiten)) throw new Error("the entries can't be read");
   return { seiten: (answer.seiten as EntriesOfSide[]).filter(isSide).map(readableSide) };

@@ -7,8 +7,8 @@ export type SideSizes = Record<"long" | "short", number>;
 const TRANCHE_EPSILON = 1e-9;
 
 /**
- * Adjusts the entries to the current size of the position. The server's history is a little behind, so the amount that
- * was closed since is subtracted from the newest entries.
+ * Returns the entries that make up the current position, which has `size` coins. The server's list may not include the
+ * latest closes yet. So if the entries add up to more than `size`, the excess is subtracted from the newest entries.
  */
 export function trimEinstiegeToPosition(entries: readonly Einstieg[], size: number): readonly Einstieg[] {
   if (!(size > TRANCHE_EPSILON) || !Number.isFinite(size)) return [];

@@ -7,7 +7,7 @@ import { subscribeCryptoPositions } from "../positions/positions-feed";
 import { entriesNow, type SideSizes, sideSizes } from "./entries";
 import { type EinstiegeStand, einstiegeFeedKey, LOADING, refreshEinstiege, subscribeEinstiege } from "./entries-feed";
 
-/** Returns the entries of a pair's open positions, adjusted to the current sizes of the positions. */
+/** Returns the fills that opened or enlarged a pair's positions. Coins that have been closed again are subtracted. */
 export function useEinstiege(
   exchange: string | null | undefined,
   symbol: string | null | undefined,

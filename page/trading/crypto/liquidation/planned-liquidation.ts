@@ -27,8 +27,9 @@ export interface PlannedLiquidation {
 }
 
 /**
- * Returns the liquidation price of the planned position. With cross margin, the result is exact if the exchange gives
- * the balance and the liquidation price of an open position of the pair. Otherwise, the result is an estimate.
+ * Returns the liquidation price of the planned position. With cross margin, the price is exact if the exchange reports
+ * the account's balance, and if the pair already has an open position whose liquidation price is known. Otherwise, the
+ * price is an estimate.
  */
 export function plannedLiquidation(plan: PlannedPosition): PlannedLiquidation {
   const { pair, market, action, side, account } = plan;
@@ -69,7 +70,10 @@ export function marginModeOf(mode: string | null | undefined): "crossed" | "isol
   return mode === "isolated" ? "isolated" : null;
 }
 
-/** Calculates the exact liquidation price with cross margin. Null if the exchange's data isn't enough for that. */
+/**
+ * Calculates the exact liquidation price with cross margin. Returns null if the exchange's data isn't enough for that.
+ * If `price` is null, the position has no liquidation price.
+ */
 function crossProjection(plan: PlannedPosition, ofPair: readonly CryptoPosition[]): { price: number | null } | null {
   const balance = finiteOrNull(plan.positions?.konto?.guthabenUsdt);
   const named = ofPair.find(({ liquidationPrice }) => isPositive(liquidationPrice ?? 0))?.liquidationPrice;

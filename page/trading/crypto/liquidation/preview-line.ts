@@ -8,5 +8,8 @@ export interface ChartPreviewLine {
   confidence: "good" | "rough";
 }
 
-/** The preview line of each order panel. The charts that belong to the panel show the line. */
+/**
+ * For each order panel, stores the line at the liquidation price of the position that the user is planning there. The
+ * charts of the same pair show this line.
+ */
 export const previewLines = createPanelForms<{ line: ChartPreviewLine | null }>({ line: null });

@@ -128,7 +128,7 @@ function titleOf(
   const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
   if (art === "teilgefuellt") return t("makerLauf.ausTeilweise", { ...values, gefuellt: gefuellt ?? "—" });
   if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
-  // If it isn't certain that nothing was opened or closed, don't say so.
+  // Only say that nothing was opened or closed if that is certain. Otherwise, use a neutral title.
   if (isUnknownEnd(outcome) || (isClose && left?.state !== "held"))
     return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
   return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);
@@ -162,7 +162,10 @@ function linesOf(t: Lookup, outcome: MakerRunOutcome, left: PositionLeft | null)
   return line ? [line] : [];
 }
 
-/** Returns the number of coins that are still to be closed. A target may have closed a part of them since. */
+/**
+ * Returns the amount that the run hasn't filled. For a close, returns at most the current size of the position, because
+ * a target may have closed a part of the position after the run had ended.
+ */
 function stillToClose({ menge, rest = menge }: MakerRunOutcome, left: PositionLeft | null): string {
   return left?.state === "held" && left.size < Number(rest) ? plainNumber(left.size) : rest;
 }

@@ -12,13 +12,13 @@ import styles from "./RunLines.module.css";
 import { failureText } from "./run-errors";
 import type { MakerAction, MakerRunOutcome, MakerRunProgress } from "./run-types";
 
-/** Shows the maker runs that close the position, no matter where they were started, and how they ended. */
+/** Shows the maker runs (limit orders that follow the price) that are closing the position, and how they ended. */
 export function RunLines({ exchange, position }: { exchange: string; position: CryptoPosition }) {
   const { symbol, holdSide } = position;
   return <Lines symbol={symbol} keys={[makerRunKey(exchange, symbol, holdSide)]} aktion="close" position={position} />;
 }
 
-/** Shows the maker runs that open or enlarge a position of the pair, and how they ended. */
+/** Shows the maker runs (limit orders that follow the price) that open or enlarge a position, and how they ended. */
 export function OpeningRunLines({ exchange, pair }: { exchange: string; pair: string }) {
   const keys = (["long", "short"] as const).map((side) => makerRunKey(exchange, pair, side));
   return <Lines symbol={pair} keys={keys} aktion="open" />;
@@ -40,8 +40,8 @@ function Lines({ symbol, keys, aktion, position }: LinesProps) {
     const side = aktion === "open" ? t(`makerLauf.seite.${key.endsWith("long") ? "long" : "short"}`) : "";
     if (progress) return <Running key={id} {...{ id, symbol, side, progress }} runKey={key} />;
     if (!outcome || isDismissed || (position && !isOpenedWith(outcome, position))) return null;
-    // The notice about the run's end is enough for a failure before the run first moved its order. But a run that may
-    // still be active stays here.
+    // If a run failed before it had moved its order, show no line here, because the pop-up message (`OutcomeToast`) is
+    // enough. But keep the line of a run that couldn't be stopped, because this run may still be active.
     if (outcome.art === "fehler" && outcome.schritte === 0 && !needsOrderCheck(outcome)) return null;
     return (
       <div key={id} className={styles.line}>

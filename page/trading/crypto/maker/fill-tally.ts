@@ -11,12 +11,12 @@ export class FillTally {
     return this._byOver + this._byCurrent;
   }
 
-  /** The amount that the ended orders haven't filled. This is the size of the next order. */
+  /** The run's amount minus what its ended orders have filled. This is the size of the next order. */
   get remaining(): number {
     return this._amount - this._byOver;
   }
 
-  /** The amount that isn't filled yet. */
+  /** The run's amount minus everything that was filled, also by the current order. */
   get rest(): number {
     return Math.max(0, this.remaining - this._byCurrent);
   }

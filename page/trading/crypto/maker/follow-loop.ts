@@ -80,7 +80,10 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     return true;
   }
 
-  /** Cancels the order. Afterwards, either the order is gone or the run has ended. */
+  /**
+   * Cancels the order. If the order may still be in the market after that, ends the run, because the next order could
+   * fill the same amount again.
+   */
   async function cancel(): Promise<void> {
     if (!order) return;
     const { orderId, kennung } = order;

@@ -24,9 +24,9 @@ export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
   });
 
 /**
- * Which data to reload after each order and each cancel. The leverage and the free margin aren't included, because
- * moving an order doesn't change them. A maker run moves its order often, so with many runs, the server would get too
- * many requests and would reject orders, too.
+ * Which data to load again after each order and each cancel. The leverage and the free margin aren't included, because
+ * moving an order doesn't change them. Maker runs move their orders often, and if the server gets too many requests, it
+ * also rejects orders.
  */
 const CHANGED = { byOrder: ["orders", "positions"], byCancel: ["orders"] } as const;
 

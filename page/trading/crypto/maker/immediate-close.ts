@@ -21,10 +21,12 @@ export function restRequest(
 }
 
 /**
- * Returns what must follow after a run has ended, if the user wanted to close the whole position shortly before:
+ * Call when a maker run has ended. If the user had asked to close the whole position shortly before the run's end,
+ * returns what to do now:
  * - "close": close the coins that the run was to close and hasn't closed. This is never returned while an order of the
  *   run may still be in the market.
- * - "tell": tell the user what an opening run has filled since, because the user hasn't seen that amount yet.
+ * - "tell": tell the user how much of the position is still open. The run was opening or enlarging the position, so it
+ *   may have bought or sold more coins after the user had asked to close everything.
  *
  * Later calls for the same run return null.
  */

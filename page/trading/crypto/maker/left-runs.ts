@@ -18,7 +18,7 @@ const ASK_SLOWEST_MS = 60_000;
 /** An order reaches the exchange within a minute or never. So after this many answers without it, it doesn't exist. */
 const MISSING_ORDER_ANSWERS = 12;
 
-/** Continues to watch maker runs of the last page or session that may be active or have an order in the market. */
+/** Continues to check maker runs from before the last reload that may be active or have an order in the market. */
 export function resumeMakerRuns(): undefined {
   for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) {
     if (makerRunStoppers.has(id)) continue;
@@ -67,7 +67,7 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       if (state.art === "unbekannt") return;
       if (state.art === "gibt_es_nicht") missing += 1;
       if (state.art === "gibt_es_nicht" && missing < MISSING_ORDER_ANSWERS) return;
-      // Once this order isn't open any more, the user needn't be asked before the next order.
+      // If this order isn't open any more, remove the warning that `askBeforeNext` shows before the next order.
       if (state.art !== "offen") closeQuestion(id);
       // If the user has stopped the run but the order is still open, the exchange never got the cancel. So send it now.
       if (state.art === "offen" && openRun(id)?.isStopWanted)
@@ -151,7 +151,10 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
   });
 }
 
-/** Tells the user that the run can't be stopped now. The run then no longer prevents other commands. */
+/**
+ * Tells the user that the run can't be stopped now. The run then counts as ended, so that it doesn't block a new run
+ * for the same pair and side. If the server reports the run as active later, the run is shown as active again.
+ */
 function reportStopFailed(id: string, run: OpenRun): void {
   const { progress, outcome } = runOf(id) ?? {};
   if (!progress || outcome?.text === UNDELIVERED_STOP) return;

@@ -23,7 +23,7 @@ export interface MakerRun {
   key: string;
   /** Undefined after the run has ended. */
   progress?: MakerRunProgress | undefined;
-  /** When the user wanted to close the whole position at the market price, as a `steadyNow` time. */
+  /** When the user stopped the run to close the whole position at the market price, as a `steadyNow` time. */
   leftAt?: number | undefined;
   /** How the run has ended, as far as it is known. */
   outcome?: MakerRunOutcome | undefined;
@@ -81,7 +81,7 @@ export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState(
 
 /**
  * Call when the user wants to close the whole position at the market price. Stops all maker runs for this pair and
- * side. After a run has ended, `takeCloseIntent` decides whether the coins that it hasn't closed are closed now.
+ * side. When a run has stopped, `takeCloseIntent` decides whether to close the coins that the run hasn't closed.
  */
 export function leaveAtOnce(key: string): void {
   for (const { id } of runsAt(key)) {

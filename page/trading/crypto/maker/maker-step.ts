@@ -71,5 +71,5 @@ export function formatOrderSize(amount: number): string {
   return plainNumber(Number(amount.toFixed(8)));
 }
 
-/** Returns the client order id of an order that is sent to the server with this key. */
+/** Returns the client order id of the futures order that is sent to the server with the idempotency key `key`. */
 export const makerClientOid = (key: string): string => clientOidOf("futures", key);

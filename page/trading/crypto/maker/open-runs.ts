@@ -13,7 +13,10 @@ export interface OpenRun {
   schritte: number;
   /** The last order that the page placed itself, without a run on the server. */
   order?: PlacedOrder;
-  /** Only set for a run on the server, and already set before the request to start the run is sent. */
+  /**
+   * Identifies a run on the server. Set before the request to start the run is sent, so that the run can be found even
+   * if the answer is lost. Undefined for a run in this page.
+   */
   server?: ServerRunName | undefined;
   /** True if the user has stopped the run. The server may not know this yet. */
   isStopWanted?: boolean;

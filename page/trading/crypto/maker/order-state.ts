@@ -23,7 +23,10 @@ export type OrderState =
 
 const UNKNOWN: OrderState = { art: "unbekannt" };
 
-/** Requests the state of an order by its client order id, even if no answer to the order arrived. Never rejects. */
+/**
+ * Requests the state of an order. The order is found by its client order id, which is known even if the answer to the
+ * order was lost. Never rejects.
+ */
 export async function askOrderState(boerse: MakerBoerse, kennung: string): Promise<OrderState> {
   try {
     return stateOf(await boerse.auskunft(kennung));
@@ -32,7 +35,10 @@ export async function askOrderState(boerse: MakerBoerse, kennung: string): Promi
   }
 }
 
-/** Requests the state of an order that was already seen in the market. Never rejects. */
+/**
+ * Requests the state of an order that certainly exists. So if the exchange can't find the order, the returned state is
+ * "unbekannt" (unknown) and not "gibt_es_nicht" (doesn't exist). Never rejects.
+ */
 export async function lookAtOrder(
   boerse: MakerBoerse,
   { orderId, kennung }: { orderId: string; kennung: string },
@@ -54,7 +60,7 @@ export function stateOf(answer: OrderAnswer | null | undefined): OrderState {
   const { status, gefuellt, orderId, stornoGrund } = answer;
   if (!Number.isFinite(gefuellt) || gefuellt < 0) return UNKNOWN;
   if (status === "live" || status === "partially_filled") return { art: "offen", gefuellt, orderId };
-  // An order can't be filled with an amount of 0. If the run believed this, it would place the same order again.
+  // A filled order can't have a filled amount of 0. If the run used the 0, it would order the same amount again.
   if (status === "filled") return gefuellt > 0 ? { art: "fertig", gefuellt, storniert: false } : UNKNOWN;
   if (status !== "canceled") return UNKNOWN;
   return stornoGrund === "post_only_cancel"

@@ -74,7 +74,7 @@ export type MakerPlace = "server" | "terminal";
 
 export interface MakerRunProgress {
   orderPreis: number | null;
-  /** The price at which the run's order was furthest from the market so far. */
+  /** If the run buys coins: the lowest price of its orders so far. If the run sells coins: the highest price. */
   fernster?: number;
   /** How often the order was moved. */
   schritte: number;

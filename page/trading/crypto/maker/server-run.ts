@@ -96,9 +96,10 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
 }
 
 /**
- * Reports the state of a maker run on the server until the run has ended. If the network delivers the request to start
- * a run twice, the server starts two runs, because this request has no key. The second run is then stopped. Returns a
- * function that stops the run.
+ * Reports the state of a maker run on the server until the run has ended. Returns a function that stops the run.
+ *
+ * Also stops a second run with the same `kennung`. The request to start a run has no idempotency key. So if the network
+ * delivers the request twice, the server starts two runs.
  */
 export function followServerRun(
   { kennung, id }: Required<ServerRunName>,

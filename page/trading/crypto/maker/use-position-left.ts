@@ -20,9 +20,9 @@ const ASKING: PositionLeft = { state: "asking", size: 0 };
 const UNKNOWN: PositionLeft = { state: "unknown", size: 0 };
 
 /**
- * Returns what became of the position that a maker run was to close. The end of the run doesn't show this, because a
+ * Returns what became of the position that a maker run was to close. The run's outcome doesn't show this, because a
  * stop, a liquidation or another order may have closed the position. Returns null if the run was to open a position, or
- * if it has filled its amount, unless `isAsked` is true.
+ * if the run has filled its amount. If `isAsked` is true, returns the position's state after such runs, too.
  */
 export function usePositionLeft(
   runKey: string,

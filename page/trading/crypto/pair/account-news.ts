@@ -15,7 +15,7 @@ interface AccountNews {
   isStreaming: boolean;
   /** What the exchange last reported as changed. */
   event?: Change;
-  /** What a command of this terminal may have changed last. */
+  /** What the last command from this terminal may have changed. */
   written?: Change;
 }
 
@@ -80,7 +80,8 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   // Without the stream, changes are found only by polling.
   const leaveStream = stream?.start ? stream.onEreignis?.(hear) : undefined;
   if (leaveStream) {
-    // The last page's stream may still be open. Open it again, because a stream reports its state only when it opens.
+    // The stream may still be open from before the page was reloaded. Close it and open it again, because a stream
+    // reports its state only when it opens.
     void stream?.stop(name);
     void stream?.start(name);
   }

@@ -35,7 +35,7 @@ export function CloseControls(props: CloseControlsProps) {
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const key = `${exchange}-${pair}-${holdSide}`;
-  // Include the opening time, so that the answer can't close a later position of the same side.
+  // Include the opening time. Otherwise, a "yes" to this question could close a later position of the same side.
   const asksAbout = `${key}-${cTime}`;
   if (asked?.position === asksAbout)
     return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;

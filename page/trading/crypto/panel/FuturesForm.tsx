@@ -15,7 +15,10 @@ import { OrderTypeChoice } from "./OrderTypeChoice";
 import type { DeskNow } from "./order-desk";
 import { TpslSwitchRow } from "./TpslSwitchRow";
 
-/** The form for futures. The order's fields are above the other settings, to be visible together with the button. */
+/**
+ * The form for futures. The fields of the order come before the other settings, so that the user sees them together
+ * with the order button below the form.
+ */
 export function FuturesForm({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const t = useT();
   const { form, exchange, pair } = source;

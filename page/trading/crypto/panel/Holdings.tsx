@@ -7,7 +7,7 @@ import { Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
 import { useHoldings } from "./use-pair-data";
 
-/** Shows how much of the coin the user holds, and its average price. */
+/** Shows how much of the coin the user holds, and the average price at which the user bought it. */
 export function Holdings({ source }: { source: CryptoSource }) {
   const t = useT();
   const { exchange, pair, mid, rule, positions } = useTicket(source);

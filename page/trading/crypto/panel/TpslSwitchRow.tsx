@@ -5,7 +5,10 @@ import { Warning } from "../../Warning";
 import styles from "./CryptoPanel.module.css";
 import { useTpslSwitch } from "./use-tpsl-switch";
 
-/** The switch for stops and targets that grow with the position. They always shrink with it. */
+/**
+ * Lets the user choose whether the server enlarges stops and targets when the position grows. When the position
+ * shrinks, the server always reduces them.
+ */
 export function TpslSwitchRow({ pair }: { pair: string }) {
   const t = useT();
   const { isOn, isBusy, isUnread, hasFailed, toggle } = useTpslSwitch(pair);

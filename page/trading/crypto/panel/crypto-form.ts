@@ -3,7 +3,7 @@ import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalo
 import { readText, writeText } from "../../../state/storage/local-storage";
 import { createPanelForms } from "../../panel-forms";
 
-/** What the user has chosen and typed for the pair and the unit that the panel shows. Typed numbers stay strings. */
+/** The order form as the panel shows it for the current pair and unit (USD or coins). Typed numbers stay strings. */
 export interface CryptoForm {
   orderType: "market" | "limit";
   spotSide: "buy" | "sell";

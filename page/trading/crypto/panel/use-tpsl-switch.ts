@@ -51,8 +51,8 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       isBusy = false;
       tell({ isBusy });
       // Read the setting again after an error, because the server may have changed it anyway. Also read it again if the
-      // panel has shown another pair meanwhile (`latest < 0`). If the panel shows this pair again now, it may have read
-      // the setting before the server changed it.
+      // panel switched to another pair during the request (`latest < 0`). The panel may already have switched back, and
+      // may have read the setting before the server changed it.
       if (!isTaken || latest < 0) current.current.read();
     };
     current.current = { read, toggle: () => void toggle() };

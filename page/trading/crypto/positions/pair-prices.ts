@@ -44,7 +44,10 @@ const feeds = new SharedSources(
 /** Returns the exchange's mark price. If it isn't known, returns the middle price at Bitget as the best estimate. */
 export const priceOf = ({ mark, mid }: Pick<PairPrices, "mark" | "mid">): number | null => mark ?? mid;
 
-/** Removes prices from before the computer slept. Call at each press: the press may come before any timer runs. */
+/**
+ * Removes the prices from before the computer slept. Call this before the prices are used for an order. Right after the
+ * computer wakes up, the user can place an order before a timer has removed the old prices.
+ */
 export function dropOldPrices(): void {
   for (const feed of feeds.sources()) feed.dropOld();
 }
@@ -83,7 +86,10 @@ export function usePairPrices({
   return prices;
 }
 
-/** Returns the market price, at which orders are filled. This is the price of the last trade, if it is known. */
+/**
+ * Returns the price of the last trade, which is closest to the price of the next fill. If that price isn't known,
+ * returns the mark price or the middle price.
+ */
 export const marketOf = (prices: PairPrices): number | null => prices.last ?? priceOf(prices);
 
 /** Follows the market price of a pair for a maker run, no matter which pair the panels show. */
@@ -162,8 +168,8 @@ function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (p
   const look = () => {
     const age = steadyNow() - receivedAt;
     if (age > POSITION_OLD_MS) tell(null);
-    // The new price is only in a new list of positions. This list is rarely requested while the server reports changes
-    // by itself, so request it here.
+    // A newer mark price only comes with a new list of positions. While the server reports changes by itself, this list
+    // is rarely requested, so request it here.
     if (isOpen && age > POSITION_FRESH_MS) refreshCryptoPositions(exchange);
   };
   return { look, end };

@@ -29,7 +29,10 @@ export function livePositionPnl(position: Priced, price: number | null | undefin
   return told + ((price as number) - markPrice) * size * direction;
 }
 
-/** Returns the total profit or loss. Values positions of `symbol` at `price`. Null if it isn't known for a position. */
+/**
+ * Returns the total profit or loss of all positions. `price` is the current price of `symbol`. Returns null if the
+ * profit or loss of any position isn't known.
+ */
 export function totalUnrealizedPnl(
   positions: readonly CryptoPosition[] | null | undefined,
   symbol: string,

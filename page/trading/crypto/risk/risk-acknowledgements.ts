@@ -5,7 +5,10 @@ const communityAcknowledgements = new Set<string>();
 /** Increase this number when the content of the warning changes, so that all users must confirm the warning again. */
 export const LEVERAGE_ACK_VERSION = 1;
 
-/** Returns the key of a confirmation. Null without a user or an exchange: the confirmation can't be remembered then. */
+/**
+ * Returns the key for storing that the user has confirmed the warning about leverage at this exchange. Returns null if
+ * the user or the exchange isn't known. The user must then confirm the warning every time.
+ */
 export function leverageAckKey(userId: unknown, exchange: unknown): string | null {
   const [user, name] = [userId, exchange].map((id) => (typeof id === "string" ? id.trim() : ""));
   return user && name ? `${user}|${name}` : null;
@@ -42,7 +45,10 @@ export function isLeverageAcknowledged(key: string | null | undefined): boolean 
   return Boolean(key) && leverageAcknowledgements.has(key as string);
 }
 
-/** Remembers that the user has confirmed the warning about leverage. If `acknowledged` is false, forgets them all. */
+/**
+ * Remembers that the user has confirmed the warning about leverage for `key` (a user and an exchange). If
+ * `acknowledged` is false, forgets the confirmations for all keys.
+ */
 export function setLeverageAcknowledged(acknowledged: boolean, key?: string): void {
   if (!acknowledged) leverageAcknowledgements.clear();
   else if (key) leverageAcknowledgements.add(key);

@@ -18,8 +18,9 @@ export interface RiskGatesOptions {
   exchangeName: string;
   tier: Connection["tier"] | null;
   /**
-   * How long a confirmation for an untested exchange is valid: "view" means as long as this view exists. "page" means
-   * until the page is reloaded, and all such views share the confirmation.
+   * How long the user's consent to trade on an untested exchange is valid:
+   * - "view": until this view is closed.
+   * - "page": until the page is reloaded. The consent then also counts in all other views that use "page".
    */
   remembers: "view" | "page";
 }

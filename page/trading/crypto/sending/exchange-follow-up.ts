@@ -15,7 +15,10 @@ import { type Before, heldBeside, isNewStop, type LearnedOfExchange, type NewSto
  */
 export interface OpenExchangeCommand extends Before {
   command: ExchangeCommand;
-  /** The `accountKey` of the account. If another account is connected later, its data doesn't show the outcome. */
+  /**
+   * The `accountKey` of the account that got the command. The outcome can't be checked while another account is
+   * connected, because the exchange then sends the data of that account.
+   */
   of?: string | undefined;
   /** The panel that sent the command. */
   panelId: string;
@@ -52,8 +55,9 @@ export const openExchangeCommands = {
 const SETTLED_MS = 75_000;
 
 /**
- * Checks a command until its outcome is known, and then calls `tell`. Doesn't send the command again, except for the
- * cancel of a replaced stop. Returns a function that ends the checks.
+ * Checks a command until its outcome is known, and then calls `tell`. Only one kind of command is sent again: the
+ * cancel of a stop that was replaced, because otherwise the old stop would stay at the exchange. Returns a function
+ * that ends the checks.
  */
 export function followExchangeCommand(key: string, tell: (learned: LearnedOfExchange) => void): () => void {
   let isSettled = false;
@@ -112,9 +116,9 @@ async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<bool
 }
 
 /**
- * Call when the exchange has the stop `next`, which replaces the stop `moved`. An even older stop may still have to be
- * cancelled, because `moved` had replaced it. An old stop is only cancelled while the stop that replaces it exists. So
- * from now on, `next` counts as the replacement of the even older stop, too.
+ * Call when the exchange has the stop `next`, which replaces the stop `moved`. If `moved` had itself replaced an older
+ * stop that isn't cancelled yet, `next` now counts as the replacement of the older stop, too. Otherwise, the older stop
+ * would never be cancelled, because a stop is only cancelled while its replacement exists.
  */
 export function passOnOldStops(moved: CryptoPlanOrder, next: NewStop): void {
   for (const [key, { newStop }] of Object.entries(openExchangeCommands.store.getState().commands))

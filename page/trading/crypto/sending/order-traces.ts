@@ -150,7 +150,10 @@ export const heldBeside = (
   return positions && (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
 };
 
-/** Returns a string that changes with each fill. The held amount can be the same again after a purchase and a sale. */
+/**
+ * Returns a string that changes with each fill. The number of coins in the account isn't enough to notice a fill,
+ * because it can be the same again after a purchase and a sale.
+ */
 const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
   answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 

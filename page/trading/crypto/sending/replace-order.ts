@@ -61,7 +61,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
   const step = newClientId();
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: "modify" }, async () => {
-    // Request the account before the order: a fill between the two requests makes the new order smaller, never larger.
+    // Load the account's data first, and then the old order. A fill between the two requests may then be counted twice,
+    // so the new order is too small. The other way round, the fill could be missed, and the new order be too large.
     const account = cancel.kind === "cancel" ? await accountNow(cancel) : null;
     const waiting = await findWaiting(cancel).catch(() => undefined);
     if (waiting === undefined) return refuse(t("chartOrder.bestandFehler"));
@@ -107,9 +108,12 @@ async function moveStop(
 }
 
 interface Cancelled {
-  /** The new order as planned before the cancel. If more of the old order was filled since, a smaller one is placed. */
+  /**
+   * The new order as planned before the old one was cancelled. If more of the old order was filled in the meantime, a
+   * smaller one is placed.
+   */
   planned: ExchangeCommand;
-  /** The account before the cancel. */
+  /** The account's positions and coins before the old order was cancelled. Null if they couldn't be loaded. */
   account: CryptoPositionsReply | null;
   mayBeFilled: boolean;
 }

@@ -19,9 +19,10 @@ import {
 import { LOOK_LIMIT_MS, soonTraced, traceOf } from "./order-traces";
 
 /**
- * Sends a command, and checks its outcome if the answer isn't enough. While the outcome is unclear, a new order is sent
- * again until a few seconds after the press. An unclear cancel is sent again for `CANCEL_FOR_MS`, or until `isWanted`
- * returns false. All other commands are sent only once.
+ * Sends a command, and checks its outcome if the answer isn't enough. If it isn't clear whether a new order has
+ * arrived, the request is repeated until a few seconds after the press. The order is still placed only once, because
+ * all requests have the same key. An unclear cancel is repeated for `CANCEL_FOR_MS`, or until `isWanted` returns false.
+ * All other commands are sent only once.
  */
 export async function runCommand(
   command: ExchangeCommand,
@@ -93,7 +94,7 @@ async function judgePlanChange(
 
 const RAN = { what: "ran" } as const;
 
-/** Returns the message after a stop or target was moved. Empty after a deletion: its line disappears from the chart. */
+/** Returns the success message. Empty after a deletion, because the user sees the line disappear from the chart. */
 function doneText({ kind, request }: PositionPlanCommand): string {
   if (kind === "deletePlan") return "";
   const { triggerPrice: price } = request;

@@ -174,7 +174,7 @@ function lookAgain(command: OrderCommand, key: string, panelId: string, done: st
   followUps.set(key, end);
 }
 
-/** Shows an outcome that was learned later. Returns true if the command was carried out or its order is open. */
+/** Shows an outcome that wasn't known at first. Returns true if the command was carried out or its order is open. */
 function tellOfLearned(command: ExchangeCommand, id: string, panelId: string, learned: LearnedOfExchange): boolean {
   const isThere = learned.what === "ran" || learned.what === "placed";
   const text = learnedText(learned, nameOfCommand(command));
@@ -190,7 +190,10 @@ const unclearUntilGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
 
 const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNoch") }) as const;
 
-/** The keys of the commands that are being sent now. `resumeExchangeCommands` skips them, to not show them twice. */
+/**
+ * The keys of the commands that are being sent now. `resumeExchangeCommands` doesn't check these commands, because
+ * `sendExchangeCommand` will show their outcomes.
+ */
 const keysBeingSent = new Set<string>();
 
 /**
@@ -226,7 +229,8 @@ function startCheck(key: string): void {
   if (!open || followUps.has(key)) return;
   const { command, panelId, replaces, newStop } = open;
   const name = nameOfCommand(command);
-  // Only new orders need a warning before the next command. A second cancel does no harm.
+  // If it isn't known what became of a new order, warn the user before the next command, because the same order could
+  // be placed twice. Other commands need no warning: a second cancel, for example, does no harm.
   if (command.kind === "order" || command.kind === "plan")
     leaveOpen(key, placesInTheWay(command), t("trade.mayStillRun", { command: name }));
   const end = followExchangeCommand(key, (learned) => {

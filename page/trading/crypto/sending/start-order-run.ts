@@ -9,7 +9,10 @@ import { wakeExchange } from "../pair/account-news";
 import { followRunPrice } from "../positions/pair-prices";
 
 export interface OrderRun {
-  /** A checked market order. The run fills its size with limit orders. */
+  /**
+   * A market order that the caller has checked. The order itself isn't sent. Instead, the run fills the same size with
+   * limit orders.
+   */
   request: CryptoFuturesOrderRequest & { exchange: string };
   pricePrecision: number | undefined;
   /** The opening time of the position that the run closes, as given by the exchange. */
@@ -17,8 +20,8 @@ export interface OrderRun {
 }
 
 /**
- * Starts a maker run that fills the order's size with limit orders, which follow the price of the order's own pair.
- * Returns false if another run is active for the same pair and side.
+ * Starts a maker run, which fills the order's size with limit orders that follow the market price. Returns false if
+ * another run is active for the same pair and side.
  */
 export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun): boolean {
   const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;

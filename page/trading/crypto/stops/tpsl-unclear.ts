@@ -27,7 +27,10 @@ type RecordPlace = Omit<TpslPlace, "position"> & { position: Pick<CryptoPosition
 /** The same records as in the storage. They are also kept in memory, because writing fails if the storage is full. */
 const inMemory = new Map<string, TpslUnclearRecord>();
 
-/** Returns the unclear stop or target of the position. A record for an earlier position is deleted. */
+/**
+ * Returns the position's stop or target that was sent without a clear answer, or null if there is none. If the record
+ * is for an earlier position, deletes the record and returns null.
+ */
 export function readUnclear(place: TpslPlace): TpslUnclearRecord | null {
   const record = recordAt(place);
   if (!record) return null;

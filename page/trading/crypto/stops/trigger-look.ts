@@ -41,7 +41,7 @@ export async function triggerFault(asked: AskedTrigger): Promise<TriggerFault | 
   return isAhead(trigger, waitsForRise, price) ? null : { text: passedText(trigger, price), isPassed: true };
 }
 
-/** Returns true if the position was closed, and false if the positions aren't known. */
+/** Returns true if the position is certainly closed. While the positions aren't known, returns false. */
 const isGone = (position: MeantPosition, symbol: string, account: CryptoPositionsReply | null): boolean =>
   allPositions(account)?.every(
     (one) => one.symbol !== symbol || one.holdSide !== position.holdSide || !isOpenedWith(one, position),

@@ -14,7 +14,10 @@ import { liesAbove } from "./tpsl-plans";
 import { forgetUnclear, noteUnclear, readUnclear, type TpslPlace, type TpslUnclearRecord } from "./tpsl-unclear";
 import { triggerFault } from "./trigger-look";
 
-/** After these errors, the exchange may still have the stop or target, so it may only be sent again unchanged. */
+/**
+ * After these errors, the exchange may have accepted the stop or target anyway. So the user may only send the same
+ * request again. A changed request could create a second stop or target.
+ */
 export const RETRYABLE_TPSL_ERRORS: readonly string[] = [
   "exchangeUnreachable",
   "unknown",
@@ -28,14 +31,14 @@ export interface TpslOrderInput extends TpslPlace {
   position: CryptoPosition;
   /** The trigger price until the user types another one, for example the price to which a line was dragged. */
   triggerPrice: number;
-  /** Null while the pair's rules aren't known. Until then, nothing can be sent. */
+  /** Null while the pair's rules aren't known. Without the rules, nothing can be sent. */
   rule: TpslRule | null;
   onDone: () => void;
 }
 
 export interface TpslOrder {
   draft: TpslDraft;
-  /** The text in the price field. Null while there is no valid price. */
+  /** The text in the price field. Null if the user hasn't typed a price and the pair's rules aren't known yet. */
   priceText: string | null;
   setPriceText: (text: string) => void;
   percentText: string;

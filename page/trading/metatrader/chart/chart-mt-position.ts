@@ -13,9 +13,9 @@ export interface ChartMtPosition {
   sl: number | null;
   tp: number | null;
   volume: number | null;
-  /** "buy" or "sell". A broker may also send other types. */
+  /** Usually "buy" or "sell", but a broker may send other types. */
   side: string | null;
-  /** Also null while the account sends no data, because the user must not act on an old profit. */
+  /** Null if unknown, or if the account sends no data now, because the user must not act on an old profit. */
   profit: number | null;
   /** The profit at the stop-loss and at the take-profit, as the bridge program reports it. */
   slProfit: number | null;

@@ -13,8 +13,8 @@ export interface PriceMoveFacts {
   /** How much one lot wins or loses when the price moves by 1.0, calculated from the account's own trades. */
   shown: number | null;
   /**
-   * The data for an estimate from the usual size of a lot. Null until it is loaded, or if the account's quotes don't
-   * contain the exchange rate to the account's currency.
+   * The data for estimating the value of a price move from the usual size of a lot. Null until the data is loaded, or
+   * if the account's quotes don't contain the exchange rate to the account's currency.
    */
   contract: ContractFacts | null;
 }
@@ -29,8 +29,8 @@ export interface ContractFacts {
 }
 
 /**
- * Returns how much one lot wins or loses with a price move, from the first source that knows it. If no source knows it,
- * the lots of an order can't be calculated from an amount of money.
+ * Returns how much one lot wins or loses when the price moves by 1.0, from the first source that knows it. Returns null
+ * if no source knows it. Then the lots of an order can't be calculated from an amount of money.
  */
 export function priceMoveValue({ record, shown, contract }: PriceMoveFacts): PriceMoveValue | null {
   const told = (from: PriceMoveValue["from"], perLot: number | null) => (perLot === null ? null : { perLot, from });

@@ -44,7 +44,8 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: R
   if (slPrice !== null && !result.blocked && quote && isReached(direction, slPrice, quote, terms))
     return unsendable(result, "slAtMarket");
   const tpPrice = positiveOrNull(levelOf(result.tpPrice));
-  // The price can't fall to 0 or below, so remove such a target of a sale, and the target's reward.
+  // For a sell order, the calculated target can be 0 or less, which the price can't reach. Then leave out the target
+  // and the profit at the target.
   return { ...result, tpPrice, reward: tpPrice === null ? null : result.reward };
 }
 
@@ -71,7 +72,7 @@ export interface RiskLotInputs {
   entryBid: number;
   /** How much one lot loses when the price moves by 1.0. 0 while the value is being loaded, null if it is unknown. */
   perLot: number | null;
-  /** The distance of the take-profit, in multiples of the stop's distance. Null if the text isn't a positive number. */
+  /** The distance of the take-profit, in multiples of the stop's distance. Null if no positive number was typed. */
   rr: number | null;
   /** How much money the order should lose at its stop-loss. */
   riskAmount: number | null;
@@ -125,7 +126,10 @@ const NOTHING = {
   lot: null,
 };
 
-/** Returns the lot that loses the wanted amount at its stop-loss, within the broker's limits and the free margin. */
+/**
+ * Returns the number of lots with which the order loses `riskAmount` at its stop-loss. The broker's smallest and
+ * largest lot and the free margin can change this number.
+ */
 export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs): RiskLotResult {
   const { perLot, rr, riskAmount, vmin, vstep, vmax, freeMargin } = inputs;
   const isLong = direction === "long";

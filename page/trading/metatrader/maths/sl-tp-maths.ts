@@ -9,8 +9,8 @@ import type { PriceMoveValue } from "./price-move-value";
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";
 
 /**
- * Returns the rules for a number that is typed in this unit. The rules for a price contain the market price, to find
- * prices with a wrong or missing decimal mark.
+ * Returns the rules for a number that is typed in the unit `mode`. The rules for a price contain the market price, so
+ * that a wrong or missing decimal mark is noticed.
  */
 export const levelRules = (mode: SlTpInputMode, market: number): NumberRules => ({
   min: 0,
@@ -137,7 +137,7 @@ export function levelDistance(
   return { pips: distance / pip, points: distance / powerOfTenth(digits) };
 }
 
-/** Returns how much money an order that opens at `fill` wins or loses at the level. Null if any value is unknown. */
+/** Returns how much an order that opens at `fill` wins or loses at the price `level`. Null if a value is unknown. */
 export function moneyAtLevel(
   fill: number,
   level: number | null,

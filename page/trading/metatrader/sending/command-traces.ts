@@ -21,16 +21,16 @@ export interface SentCommand {
 }
 
 /**
- * What was found out later about an unclear command. `filled` is in lots. Null if the outcome doesn't matter any more,
- * because the position is gone.
+ * What was found out later about a command whose outcome was unclear. `filled` is in lots. Null if the outcome doesn't
+ * matter any more, because the position is gone.
  */
 export type Learned = { ran: boolean } | { filled: number } | null;
 
 interface Traced {
   sent: SentCommand;
   /**
-   * How many other orders for the same symbol, side and size were carried out. Their positions mustn't be taken for the
-   * result of this order.
+   * How many other orders for the same symbol, side and size have opened positions that aren't in `sent.before`. These
+   * positions mustn't be taken for the result of this order.
    */
   others: number;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */
@@ -70,9 +70,9 @@ export const placeOf = ({ account, symbol, ticket }: Aim): CommandPlace =>
   ticket === undefined ? { account, symbol } : { account, ticket };
 
 /**
- * Returns for which symbol and position the user is asked before the next command, while this command may still run.
- * The symbol is included even if the command is only for a position. Otherwise, the user could send an order against a
- * position that is being closed, and the order would open an unwanted position.
+ * While a command may still run, the user must confirm each further command for the same symbol or position. Returns
+ * this symbol and position. The symbol is included even if the command is only for a position. Otherwise, the user
+ * could send an order against a position that is being closed, and the order would open an unwanted position.
  */
 export const placesInTheWay = (sent: Aim): CommandPlace[] => [
   placeOf(sent),

@@ -25,7 +25,7 @@ const SETTLED_MS = 20_000;
 /** The first and the longest pause between two requests for the deals. Each pause is twice as long as the last one. */
 const [FIRST_PAUSE_MS, SLOWEST_MS] = [500, 5 * 60_000];
 
-/** Checks a command until its outcome is known, in the server's results and in the account's positions and deals. */
+/** Looks for a command's outcome in the server's results and the account's positions and deals, then calls `tell`. */
 export function followUp(id: string, tell: (found: Learned) => void): void {
   if (followUps.has(id) || !openCommand(id)) return;
   const since = steadyNow();
@@ -89,8 +89,8 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       (listed) => {
         const { result } = serverCommandResult(listed, "");
         if (result === "partly") changeCommand(id, { isPartly: true });
-        // If the user has moved this stop or target again since then, only the account shows which of the changes
-        // arrived last.
+        // If the user has moved the stop or target once more after this command, the server's result isn't enough. Only
+        // the account's positions show which of the two changes arrived last.
         else if (result === "done" && openCommand(id)?.movedOnTo !== undefined) return;
         else if (result !== "unclear") learn({ ran: result === "done" });
       },
@@ -137,9 +137,9 @@ const DEAL_SLACK_S = 180;
 const HALF_DAY_S = 43_200;
 
 /**
- * Deal times come from the broker's clock. Returns by how many seconds this clock may be behind UTC, or 0 if it is
- * ahead. If the clock is ahead, an earlier deal can look like the command's result. The terminal then can't report that
- * the command wasn't carried out.
+ * Deal times come from the broker's clock. Returns how many seconds this clock may be behind UTC, so that a deal isn't
+ * missed because its time seems too early. Returns 0 if the clock is ahead of UTC. Then an earlier deal can look like
+ * the command's result, and the terminal can't rule out that the command was carried out.
  */
 function mostBehind(account: string): number {
   const ahead = AccountClockStore.getState().ahead[account];

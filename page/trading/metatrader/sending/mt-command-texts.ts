@@ -9,7 +9,7 @@ export interface MtTradeAnswer {
   error?: string | null;
 }
 
-/** The user's messages for the return codes of MetaTrader 5. */
+/** The texts that the user sees for the return codes of MetaTrader 5. */
 export const MT_RETCODE_TEXTS: ReadonlyMap<number, string> = new Map([
   [10004, "Requote — der Preis hat sich geändert, bitte erneut versuchen"],
   [10006, "Vom Broker abgelehnt"],

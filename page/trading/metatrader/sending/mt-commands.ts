@@ -24,13 +24,16 @@ import {
 /** The account that gets a command. Use `targetOf` or `targetById` to create it from an account in the list. */
 export interface MtCommandTarget {
   connectionId: string;
-  /** True if the bridge program on this computer serves the account. Others are reached through the server. */
+  /** True if the bridge program on this computer serves the account. Other accounts are reached through the server. */
   local: boolean;
   platform: string;
 }
 
 export interface MtCommandOutcome extends CommandOutcome {
-  /** True if the command was sent and its outcome is known, or if the server has taken the command. */
+  /**
+   * True if the outcome is known and the command was sent, or if the server accepted the command but no clear outcome
+   * came in time. `success` says whether the command was carried out completely.
+   */
   ok: boolean;
   success: boolean;
   via: "local" | "server";
@@ -44,7 +47,7 @@ export interface Sending {
   commandId: string;
   /** Ends the wait for the result of a command that goes through the server. The command itself can't be taken back. */
   signal?: AbortSignal | undefined;
-  /** Called when the server has taken the command. `relayId` identifies the result in the server's list. */
+  /** Called when the server has accepted the command. The server lists the command's result under the id `relayId`. */
   onTaken?: ((relayId: string) => void) | undefined;
 }
 

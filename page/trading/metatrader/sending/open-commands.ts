@@ -21,13 +21,13 @@ export interface OpenCommand {
   /** When the command was sent, by the server's clock. */
   at: number;
   /**
-   * How many other orders for the same symbol, side and size were carried out. Their positions mustn't be taken for the
-   * result of this order.
+   * How many other orders for the same symbol, side and size have opened positions that aren't in `sent.before`. These
+   * positions mustn't be taken for the result of this order.
    */
   others: number;
   /** The price to which a later command has moved the same stop or target. */
   movedOnTo?: number | undefined;
-  /** The id of the command's result in the server's list. */
+  /** The id under which the server lists the command's result. Only set if the command was sent through the server. */
   relayId?: string | undefined;
   /** The id of the bridge process that got the command. */
   bridgeRun?: string | undefined;
@@ -43,7 +43,7 @@ const open = storedCommands<OpenCommand>("terminal.user-mark.open-commands", rep
 
 export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
-/** Returns true if a close of this position may still run. A close that was carried out in part has ended. */
+/** Returns true if a command that closes this position may still be running. A partly executed close has ended. */
 export const mayBeClosing = (
   { commands }: { commands: Readonly<Record<string, OpenCommand>> },
   account: string,
@@ -77,7 +77,7 @@ export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
   );
 }
 
-/** Call after a command was carried out, so that its result isn't taken for the result of another, unclear command. */
+/** Call after a command was carried out, so that its result isn't taken for the result of a still unclear command. */
 export function noteCarriedOut(id: string): void {
   const done = openCommand(id);
   forgetCommand(id);
@@ -93,8 +93,8 @@ export function noteCarriedOut(id: string): void {
 }
 
 /**
- * Returns the unclear command `open`, changed so that the effects of `done`, a command that was carried out, aren't
- * taken for the result of `open`.
+ * The outcome of the command `open` is unknown, and the command `done` was carried out. Returns `open` with a note of
+ * what `done` has changed, so that these changes aren't taken for the result of `open`.
  */
 function adjustedFor({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;

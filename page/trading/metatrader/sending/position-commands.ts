@@ -29,13 +29,16 @@ export interface ClosePress {
   panelId: string;
   /** True if the user has read that an earlier close may still run, and wants to close anyway. */
   isWanted?: boolean | undefined;
-  /** Called when the user wants to close despite a warning. Must call the same function again, with `isWanted` true. */
+  /**
+   * Called when the user wants to close despite a warning. Must call `closePosition` or `closePositionPart` again, with
+   * `isWanted` true.
+   */
   onWanted: () => void;
 }
 
 /**
  * Closes a position, and shows the outcome. Resolves to false if this call certainly closed nothing, for example
- * because the user is asked first.
+ * because the user must confirm the close first.
  *
  * Call this function, `closePositionPart` and `movePositionLevel` within `whileFree`. Then the list of positions
  * contains the result before another command for the position can start.
@@ -76,15 +79,15 @@ export const movePositionLevel = (
     level: { kind, price },
     send: (modify) => modifyMtPosition({ ...modify, [kind]: price }),
     done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: formatPrice(price, digits) }),
-    // Change the position only if it is still open. Remove the reported profit at the stop or target, because the
-    // profit was calculated for the old price.
+    // Show the new price in the list of positions, if the position is still open. Remove the reported profit at the
+    // stop or target, because the profit was calculated for the old price.
     settle: () => heldPosition(position) && change(position, { [kind]: price, [`${kind}Profit`]: null }),
   });
 
 /**
  * Closes one of many positions that are closed together. The user has already read which earlier commands may still
- * run, and the caller shows one message for all positions. If the account has just left the list, the command goes
- * through the server, which knows whether the account still exists.
+ * run, and the caller shows one message for all positions. If the position's account is no longer in the list of
+ * accounts, the command goes through the server, which knows whether the account still exists.
  */
 export const closeAmongOthers = (
   position: PositionId,
@@ -104,22 +107,23 @@ export const closeAmongOthers = (
 };
 
 /**
- * Asks first if an earlier close may still run. Closing half of a position twice would close all of it, and on a
- * netting account, closing everything twice can open the opposite position.
+ * Closes a position or a part of it. If an earlier close may still be running, the user must confirm first. Closing
+ * half of a position twice would close all of it, and on a netting account, closing everything twice can open the
+ * opposite position.
  */
 async function close(position: PositionId, press: ClosePress, what: PositionCommand): Promise<boolean> {
   const { panelId, isWanted, onWanted } = press;
   if (hasGone(position)) return false;
   const place = { account: position.connectionId, ticket: position.ticket };
-  // If an earlier command was carried out only in part, ask only before the next partial close. Closing the whole
-  // position must take only one press.
+  // If an earlier close was carried out only in part, the user must confirm the next partial close. But closing the
+  // whole position must take only one press.
   const mayAsk = what.action === "part" || mayBeClosing(OpenCommandsStore.getState(), place.account, place.ticket);
   const warning = mayAsk ? warningAt(place) : null;
   if (warning && !isWanted) {
     const held = heldPosition(position)?.volume;
     const onYes = () => {
       // Close the position only if its size is still the same. Otherwise, the earlier close has probably run while the
-      // question was open.
+      // user was asked to confirm.
       if (heldPosition(position)?.volume === held) onWanted();
       else tellFault(panelId, t("trade.ticketChanged"));
     };

@@ -36,8 +36,9 @@ export interface CommandToSend extends Omit<SentCommand, "before"> {
 type Teller = (found: Learned) => void;
 
 /**
- * Sends a command and shows its outcome. An unclear command is checked until its outcome is known, even after a reload
- * of the page. Until the outcome of an order or close is known, the user is asked before the next order for the symbol.
+ * Sends a command and shows its outcome. If the outcome is unclear, the terminal checks the command until the outcome
+ * is known, even after a reload of the page. While the outcome of an order or close is unclear, the user must confirm
+ * each further order for the same symbol.
  */
 export async function sendCommand(
   { id, panelId, done, onLearned, ...command }: CommandToSend,
@@ -47,8 +48,8 @@ export async function sendCommand(
   const name = commandName(command);
   const accountName = nameOfAccount(account, account);
   noteCommand(id, { sent: command, name, accountName, panelId });
-  // Request the id of the bridge process before the command is sent. The main process answers in the same order, so the
-  // id belongs to the process that gets the command.
+  // Request the id of the bridge process before the command is sent. The main process handles requests in the order in
+  // which they arrive, so the id belongs to the process that gets the command.
   void currentBridge().then(({ run }) => changeCommand(id, { bridgeRun: run }));
   sendingIds.add(id);
   const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) }).finally(() =>
@@ -128,8 +129,9 @@ function startCheck(id: string, onLearned?: Teller): void {
 }
 
 /**
- * Call after a command was carried out only in part. From now on, the user is asked before the next order or partial
- * close. After a close of the whole position, no question is needed, because a new close simply closes what is left.
+ * Call after a command was carried out only in part. From now on, the user must confirm the next order or partial
+ * close. After a close of the whole position, no confirmation is needed, because a new close simply closes what is
+ * left.
  */
 function askAboutRest(id: string, sent: SentCommand, warning: string): void {
   if (sent.action === "order" || sent.action === "part") leaveOpen(id, [placeOf(sent)], warning);

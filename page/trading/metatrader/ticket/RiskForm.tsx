@@ -178,7 +178,7 @@ const noteValues = ({ lot, actualRisk, desiredRisk }: RiskLotResult) => ({
 
 interface RiskSummaryRowProps {
   label: string;
-  /** The stop or target at which the order wins or loses this amount. */
+  /** The name and price of the stop or target at which the order loses or wins `value`. */
   level?: string;
   value: string;
   cls?: string | undefined;

@@ -15,7 +15,7 @@ import { type ContractFacts, priceMoveValue, steadyMoveValue } from "../maths/pr
 import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 
 const RATES_EVERY_MS = 30_000;
-/** The time between two requests until the account's currency is known. No exchange rate can be read before that. */
+/** How long to wait for the account's currency before `moveValue` can be reported as unknown (null). */
 const CURRENCY_WITHIN_MS = 3000;
 /** Older deals aren't used, because exchange rates were different then. */
 const DEALS_DAYS = 30;
@@ -44,8 +44,9 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     const value = steadyMoveValue(last, next);
     if (value === last) return;
     if (last !== null) return store.setState({ moveValue: value });
-    // In an order by risk, the calculated lots now replace the typed lots, and may be much larger. So offer no such
-    // order for a moment: a click that is already under way was meant for the typed lots.
+    // Until now, the value was unknown, so orders had the typed lots. From now on, the lots can be calculated from the
+    // risk, and may be much larger. So allow no such order for a moment: a click that is already under way was meant
+    // for the typed lots.
     store.setState({ moveValue: undefined });
     pause = setTimeout(() => {
       pause = undefined;
@@ -78,8 +79,8 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     },
     take: ({ askedIn, facts }) => {
       contract = facts;
-      // The account's currency may arrive only after the first request. So report the value as unknown only after a
-      // request with the currency, or after the second request.
+      // The account's currency may arrive only after the first request. So report the value of a price move as unknown
+      // only after a request with the currency, or after the second request.
       hasAskedAll = askedIn !== null || ++readings > 1;
       tell();
     },

@@ -27,8 +27,8 @@ export interface OrderPrices {
   marginLong: number | null;
   marginShort: number | null;
   /**
-   * How much one lot wins or loses with a price move. Undefined until all sources were asked, and null if none of them
-   * knows the value.
+   * How much one lot wins or loses when the price moves by 1.0. Undefined until all sources were asked, and null if no
+   * source knows the value.
    */
   moveValue: PriceMoveValue | null | undefined;
 }
@@ -57,7 +57,7 @@ export const moneySign = ({ currency }: OrderPrices): string => (!currency || cu
 export const NO_TICKET_MS = 300;
 /** How many quotes to keep, so that the quote that was shown `NO_TICKET_MS` ago is still known (see `quoteAsRead`). */
 const SHOWN_LATELY = NO_TICKET_MS / BEAT_MS + 1;
-/** Prices in an older answer of the server aren't used. A new ticket first gets the last answer, which may be old. */
+/** Prices in server answers older than this aren't used. A new ticket first gets the last answer, even an old one. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
 /** Returns the newest quote that was visible long enough for the user to read it before the click. */

@@ -69,8 +69,8 @@ function typedFault({ form, terms }: RiskTicket, field: FormNumber | "lot" | nul
 }
 
 /**
- * Returns the level as it is sent, rounded to the price step. A price that would become 0 stays unchanged, so that the
- * broker rejects it.
+ * Returns the stop or target as it is sent, rounded to the price step. A price that would become 0 stays unchanged, so
+ * that the broker rejects it.
  */
 export function draftLevel(text: string, grid: PriceGrid): number | null {
   const price = positiveOrNull(Number(text));
@@ -83,8 +83,8 @@ export function draftText(text: string, grid: PriceGrid): string {
 }
 
 /**
- * Returns the text key of the error if the level is on the wrong side of the price, or if a stop is too close to the
- * price. A target within the spread is on the wrong side, because the position would close with a loss.
+ * Returns the text key of the error if the stop or target is on the wrong side of the price, or if the stop is too
+ * close to the price. A target within the spread is on the wrong side, because the position would close with a loss.
  */
 export function levelFault(
   level: "sl" | "tp",
@@ -104,7 +104,7 @@ export const directionOf = (side: "buy" | "sell"): TradeDirection => (side === "
 
 export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 
-/** Returns the price at which an order opens. */
+/** Returns the price at which a market order would be filled with this quote. */
 export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
   direction === "long" ? ask : bid;
 

@@ -37,13 +37,13 @@ export interface OrderPress {
   source: TicketSource;
   /** True for an order from the menu or the keyboard. Keys that are held down repeat, but must send only one order. */
   isShortcut?: boolean;
-  /** The order that the user has confirmed after a question. */
+  /** The order that the user was asked about, and has confirmed. */
   asked?: PressedOrder;
-  /** Called when the user confirms an order after a question. */
+  /** Called if the user sends `order` despite a warning. Must call `submitMtOrder` again, with `order` as `asked`. */
   onWanted: (order: PressedOrder) => void;
 }
 
-/** Sends the ticket's order for this side, unless another order for this account and symbol is still running. */
+/** Sends the ticket's order for this side, unless another order for this account and symbol is still being sent. */
 export async function submitMtOrder(press: OrderPress): Promise<void> {
   const { side, source, isShortcut, asked, onWanted } = press;
   const { panelId, symbol } = source;
@@ -73,7 +73,8 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const closeAnswered = answerQuestions(place);
   notePress(button);
   await whileFree(place, { action: "order", side }, async () => {
-    // After a question, send the lots that the question showed, but the stop and target that the ticket shows now.
+    // If the user was asked to confirm the order, send the confirmed lots, but the stop and target that the ticket
+    // shows now.
     const isRefused = await send(source, conn, asked ? { ...now, volume: asked.volume } : now);
     if (!isRefused) closeAnswered();
     else if (!isShortcut) forgetPress(button);
@@ -83,9 +84,10 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
 const MANY_MORE = 1.2;
 
 /**
- * Returns the order that the ticket shows now. Near the stop of an order by risk, a small price move can turn one lot
- * into ten. So if the lots have just become much larger, returns the order with the lots of a moment ago, because the
- * user can't have read the new ones yet. If no order was possible a moment ago, returns the reason.
+ * Returns the order that the ticket shows now. If the lots are calculated from the risk and the price is near the stop,
+ * a small price move can turn one lot into ten. So if the lots have just become much larger, returns the order with the
+ * lots of a moment ago, because the user can't have read the new ones yet. If no order was possible a moment ago,
+ * returns the reason.
  */
 function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof checkOrder> {
   const { prices } = ticket;
@@ -124,11 +126,11 @@ async function send(source: TicketSource, conn: MtCommandTarget, order: PressedO
   return result === "refused" || result === "unsent";
 }
 
-/** By what share the price and the lots may change while a question is open. */
+/** By what share the price and the lots may change while the user is asked to confirm the order. */
 const PRICE_MAY_MOVE = 0.002;
 const LOTS_MAY_MOVE = 0.05;
 
-/** Returns true if the ticket still contains the order that the question was about. */
+/** Returns true if the ticket still contains the order that the user was asked to confirm. */
 function isStill(asked: PressedOrder, now: PressedOrder): boolean {
   const isSame = (["account", "symbol", "side", "mode", "sl"] as const).every((field) => asked[field] === now[field]);
   return (

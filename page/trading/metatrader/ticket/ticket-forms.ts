@@ -9,10 +9,13 @@ export type TradeDirection = "long" | "short";
 
 /** The part of the form that belongs to one symbol. */
 interface SymbolForm {
-  /** The stop-loss and take-profit of a classic order, as text. Empty if there is none. */
+  /** The stop-loss and take-profit of an order whose lots the user types. An empty string means none. */
   sl: string;
   tp: string;
-  /** True if the chart shows the stop-loss lines for an order by risk. `longSl` and `shortSl` are their prices. */
+  /**
+   * True if the chart shows the stop-loss lines of an order whose lots are calculated from the risk. `longSl` and
+   * `shortSl` are the prices of these lines.
+   */
   linesShown: boolean;
   longSl: number | null;
   shortSl: number | null;
@@ -74,7 +77,10 @@ const START: KeptForm = { ...PANEL_START, bySymbol: new Map(), lots: new Map(), 
 const forms = createPanelForms(START);
 export const TicketFormsStore = forms.store;
 
-/** Identifies a form. `prices` contains the account's currency, because each currency has its own `riskAmount`. */
+/**
+ * Identifies a ticket's form. `prices` is needed because it contains the account's currency, and the form stores a
+ * separate `riskAmount` for each currency.
+ */
 export interface TicketPlace {
   panelId: string;
   symbol: string;
@@ -128,7 +134,7 @@ export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>)
 }
 
 /**
- * Call when the panel shows another symbol or account. Stores the sizes that are shown now, because the first sizes for
- * the next symbol or account depend on them (see `firstSize`).
+ * Call after the panel has changed to another symbol or account. Marks the sizes that the ticket shows now as the
+ * latest ones, because the first sizes for the next symbol or account depend on the latest ones (see `firstSize`).
  */
 export const showTicketForm = (place: TicketPlace): void => changeTicketForm(place, {});

@@ -12,7 +12,8 @@ export const lotStep = ({ volumeStep }: Pick<LotTerms, "volumeStep">): number =>
 
 /**
  * Returns the lots that an order sends for the typed lots, or null if the account doesn't accept them. Typed lots are
- * rounded to hundredths or to the account's finer step, and rounded down to a coarser step.
+ * rounded to 0.01, or to the account's step if it is smaller. If the account's step is larger than 0.01, the result is
+ * then rounded down to this step.
  */
 export function typedLots(form: LotForm, terms: LotTerms): number | null {
   const typed = readLots(form, terms);

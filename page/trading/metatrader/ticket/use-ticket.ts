@@ -58,7 +58,10 @@ export function useOrderPrices(connectionId: string | null, symbol: string, pane
 /** Read the margins regularly, because brokers change them for weekends and news, and a ticket stays open for weeks. */
 const MARGINS_EVERY_MS = 60_000;
 
-/** Reads the margin for one lot in each direction if `wanted`. Otherwise, the free margin doesn't limit the lots. */
+/**
+ * Reads the margin for one lot in each direction while `wanted` is true. Only an order whose lots are calculated from
+ * the risk needs it, because the free margin limits these lots.
+ */
 export function useMargins(prices: OrderPricesStore, connectionId: string | null, symbol: string, wanted: boolean) {
   useEffect(() => {
     if (!wanted || connectionId === null) return;
@@ -90,7 +93,7 @@ export function useMoveValue(
   );
 }
 
-/** Returns the symbol's record from the order's own account. Null until the record is known. */
+/** Returns the symbol's record from this account's symbol list. Null if it isn't in the list, or not loaded yet. */
 export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
   // Render after each change of a list: the account's own list may arrive late, and the terminal estimates missing
   // rules from other accounts' lists.

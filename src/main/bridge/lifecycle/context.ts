@@ -17,7 +17,9 @@ export interface BridgeLifecycleOptions {
   keys: BridgeKeys;
   checkAuthStatus: () => Promise<AuthStatus>;
   refreshAdminRole: () => void;
-  /** Tells the bridge updater to look for an update after the sign-in. */
+  /**
+   * Call when the bridge was started for a signed-in user. Makes the bridge updater look for a newer bridge version.
+   */
   triggerAfterLogin: () => void;
   log?: BridgeLog;
 }

@@ -24,18 +24,25 @@ async function stopAndForgetKey(context: LifecycleContext, manager: LifecycleMan
   operations.noteEnd();
   await startEnds(context);
   const failure = await manager.stop().then(() => null, messageOf);
-  // Wait for running pushes before the key is deleted, because a late push would store the key again.
+  // Before the key is deleted, wait until no attempt to send it is running, because a late attempt would store the key
+  // again.
   await keysEnd(context);
   keys.forgetKey();
   return failure === null ? { ok: true } : { ok: false, reason: "stop_failed", error: failure };
 }
 
-/** Waits for a running start, but only a few seconds, so that a hanging start can't delay a sign-out or a quit. */
+/**
+ * If the bridge is being started, waits until the start has ended. Waits only a few seconds, so that a start that hangs
+ * can't delay a sign-out or a quit.
+ */
 export async function startEnds({ operations }: LifecycleContext): Promise<void> {
   await within(START_PATIENCE_MS, operations.start.ended());
 }
 
-/** Ends all pushes of the key. Call after the bridge has stopped. */
+/**
+ * Stops waiting for a new key from the server, and then waits until no attempt to send the key to the bridge is
+ * running. Call after the bridge has stopped.
+ */
 export async function keysEnd({ keys, operations }: LifecycleContext): Promise<void> {
   keys.giveUp();
   await operations.start.ended();
