@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
-import { type ReactNode, useRef, useSyncExternalStore } from "react";
+import { type ReactNode, useEffect, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "./Button";
 import { useFreePlace } from "./free-place";
 import styles from "./Toaster.module.css";
@@ -41,6 +41,8 @@ function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string
   const { id, tone, title, text, action } = record;
   const hold = () => toast.hold(id);
   const resume = () => toast.resume(id);
+  // When the message moves to its panel while the pointer is on it, no event says that the pointer has left.
+  useEffect(() => () => toast.resume(id), [id]);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: hovering only keeps the message on screen
     <div

@@ -45,6 +45,19 @@ it("a message with the same id replaces the old one at its place, and gets its o
   expect(texts()).toEqual(["step 2", "other"]);
 });
 
+it("a message that the user is reading stays, even if the window or a panel is hidden and shown again", () => {
+  const id = toast.show({ text: "filled", place: "panel" });
+  toast.hold(id);
+  setWindowSeen(false);
+  setWindowSeen(true);
+  watchPlace("panel", document.body)();
+  vi.advanceTimersByTime(60_000);
+  expect(texts()).toEqual(["filled"]);
+  toast.resume(id);
+  vi.advanceTimersByTime(6000);
+  expect(texts()).toEqual([]);
+});
+
 it("a message is shown in its panel, or over the page while the panel is hidden, where errors stay", () => {
   const overPage = () => toast.overPage(toast.list()).map(({ text }) => text);
   const hide = watchPlace("panel", document.body);

@@ -37,6 +37,8 @@ const SHOWN_MS = 6000;
 let toasts: readonly ToastRecord[] = [];
 let counter = 0;
 const timers = new Map<string, ReturnType<typeof setTimeout>>();
+/** The messages that the user is reading, so their timers must not start. */
+const held = new Set<string>();
 const listeners = new Set<() => void>();
 
 function change(next: readonly ToastRecord[]) {
@@ -44,15 +46,15 @@ function change(next: readonly ToastRecord[]) {
   for (const listener of listeners) listener();
 }
 
-// When a panel appears or disappears, its messages move between the panel and `Toaster`. An error stays while its panel
-// is hidden, even if its time is over (see `expire`). So start the timer of such an error again.
+// When a panel appears or disappears, its messages move between the panel and `Toaster`. An error whose time ended
+// while its panel was hidden is still there (see `expire`), but has no timer any more. So start its timer again.
 onPlacesChange(() => {
   if (!toasts.some(({ place }) => place)) return;
   change([...toasts]);
-  for (const { id, place } of toasts) if (place && !timers.has(id)) toast.resume(id);
+  for (const { id, place } of toasts) if (place && !timers.has(id)) startTimer(id);
 });
 onWindowSight(() => {
-  for (const { id } of toasts) toast.resume(id);
+  for (const { id } of toasts) startTimer(id);
 });
 
 /** Manages the short messages to the user. The components `Toaster` and `ToastsOf` display them. */
@@ -62,29 +64,22 @@ export const toast = {
     const record: ToastRecord = { tone: "info", ...options, id: options.id ?? `toast-${++counter}` };
     const known = toasts.some(({ id }) => id === record.id);
     change(known ? toasts.map((other) => (other.id === record.id ? record : other)) : [...toasts, record]);
-    toast.resume(record.id);
+    startTimer(record.id);
     return record.id;
   },
   dismiss(id: string) {
-    toast.hold(id);
+    stopTimer(id);
+    held.delete(id);
     if (toasts.some((other) => other.id === id)) change(toasts.filter((other) => other.id !== id));
   },
   /** Stops the message's timer, so that the message stays while the user reads it. Call `resume` afterwards. */
   hold(id: string) {
-    clearTimeout(timers.get(id));
-    timers.delete(id);
+    held.add(id);
+    stopTimer(id);
   },
   resume(id: string) {
-    toast.hold(id);
-    const record = toasts.find((other) => other.id === id);
-    // While the window is hidden, start no timer, because the user can't read the message.
-    if (!record || !isWindowSeen()) return;
-    const duration = record.duration === undefined ? (record.tone === "error" ? null : SHOWN_MS) : record.duration;
-    if (duration !== null)
-      timers.set(
-        id,
-        setTimeout(() => expire(record), duration),
-      );
+    held.delete(id);
+    startTimer(id);
   },
   list: () => toasts,
   /** Returns the messages to show over the page: those without a panel, and those whose panel is hidden. */
@@ -96,8 +91,26 @@ export const toast = {
   },
 };
 
+function stopTimer(id: string): void {
+  clearTimeout(timers.get(id));
+  timers.delete(id);
+}
+
+function startTimer(id: string): void {
+  stopTimer(id);
+  const record = toasts.find((other) => other.id === id);
+  // While the window is hidden, start no timer, because the user can't read the message.
+  if (!record || held.has(id) || !isWindowSeen()) return;
+  const duration = record.duration === undefined ? (record.tone === "error" ? null : SHOWN_MS) : record.duration;
+  if (duration !== null)
+    timers.set(
+      id,
+      setTimeout(() => expire(record), duration),
+    );
+}
+
 function expire({ id, tone, place }: ToastRecord): void {
-  toast.hold(id);
+  stopTimer(id);
   // Keep an error while its panel is hidden, because the user may not have read the error yet.
   if (tone !== "error" || !place || isPlaceShown(place)) toast.dismiss(id);
 }
