@@ -74,6 +74,16 @@ test.each([false, true])(
   },
 );
 
+test("a key that was issued while the server named its user isn't used for the next user", async () => {
+  signIn(null);
+  const first = keys.handOver();
+  signIn("anna");
+  await Promise.all([first, keys.handOver()]);
+  signIn("ben");
+  expect(await keys.handOver()).toEqual({ ok: true });
+  expect(fixture.manager.log).toEqual(["key key-1", "key key-2"]);
+});
+
 test("simultaneous pushes share one request to the bridge", async () => {
   const results = await Promise.all([keys.handOver(), keys.handOver()]);
   expect(results).toEqual([{ ok: true }, { ok: true }]);
