@@ -20,7 +20,7 @@ function Lots(props: Partial<NumberFieldProps>) {
 const field = () => screen.getByLabelText<HTMLInputElement>("Lots");
 const type = (value: string) => fireEvent.change(field(), { target: { value } });
 
-it("keeps what is typed while it means the value, and shows how it was read afterwards", () => {
+it("the typed text stays while the user types, and then becomes the number in its usual form", () => {
   render(<Lots />);
   type("0,");
   type("0,50");
@@ -33,7 +33,7 @@ it("keeps what is typed while it means the value, and shows how it was read afte
 it.each([
   ["99", { art: "tooLarge", typed: "99", limit: "5" }],
   ["1x", { art: "unreadable", typed: "1x" }],
-])("tells what %s is, and changes nothing about it", (text, why) => {
+])("the invalid text %s stays in the field, and the field says what is wrong", (text, why) => {
   render(<Lots />);
   type(text);
   fireEvent.blur(field());
@@ -42,7 +42,7 @@ it.each([
   expect(changed).toHaveBeenLastCalledWith({ is: "fault", why });
 });
 
-it("steps by arrow keys, and never by the wheel, which scrolls the panel around it", () => {
+it("the arrow keys change the number, but the mouse wheel only scrolls the panel", () => {
   render(<Lots />);
   fireEvent.keyDown(field(), { key: "ArrowUp", shiftKey: true });
   expect(field().value).toBe("0.20");
@@ -56,7 +56,7 @@ it.each([
   ["0.05", "0.06"],
   ["1.13000", "1.13001"],
   ["25", "26"],
-])("without a step of its own %s becomes %s, and never a size or price many times as large", (from, to) => {
+])("if the field has no step, an arrow key changes the last decimal: %s becomes %s", (from, to) => {
   render(<Lots step={undefined} max={undefined} />);
   type(from);
   fireEvent.keyDown(field(), { key: "ArrowUp" });
@@ -67,7 +67,7 @@ it.each([
   ["80", "tooLarge", { max: 10 }],
   ["0,5", "whole", { decimals: 0 }],
   ["2 min", "unreadable", {}],
-])("a setting that refuses %s keeps its old number, and says why until the field is used again", (text, why, rules) => {
+])("a setting that refuses %s keeps its old number, and shows the reason until the next change", (text, why, rules) => {
   function Setting() {
     const [value, setValue] = useState<number | null>(7);
     return (
@@ -92,4 +92,29 @@ it.each([
   expect(field().value).toBe("8");
   fireEvent.blur(field());
   expect(said()).toBeUndefined();
+});
+
+it("a step from a refused text that is refused, too, doesn't change a setting", () => {
+  const kept: number[] = [];
+  function Setting() {
+    const [value, setValue] = useState(60);
+    return (
+      <NumberField
+        label="Lots"
+        decimals={0}
+        value={value}
+        onChange={(typed) => {
+          if (typed.is !== "number") return;
+          kept.push(typed.value);
+          setValue(typed.value);
+        }}
+      />
+    );
+  }
+  render(<Setting />);
+  type("2.5");
+  fireEvent.keyDown(field(), { key: "ArrowUp" });
+  expect(kept.at(-1)).toBe(60);
+  fireEvent.blur(field());
+  expect(field().value).toBe("60");
 });

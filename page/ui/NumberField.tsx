@@ -10,21 +10,22 @@ type Native = Omit<
   "value" | "onChange" | "min" | "max" | "step" | "className" | "size" | "type"
 >;
 
-/** Says a fault in the user's language. */
+/** Returns the message that explains in the user's language why a typed text was refused. */
 export const NumberFaultText = createContext<(why: NumberFault) => string>(({ art }) => art);
 
 export interface NumberFieldProps extends FieldProps, Native, NumberRules {
   /**
    * - Orders pass a string: the typed text itself, from `typedText`.
-   * - Settings pass a number, or null for a setting that is off. If the user types a text that isn't a number, the field
-   *   first calls `onChange` with the old value, because the beginning of the text may have been taken as a number.
+   * - Settings pass a number, or null for a setting that is off. If the user types "12x", the setting first becomes 12.
+   *   The "x" then makes the text invalid, so the field calls `onChange` twice: first with the value from before the
+   *   typing, to restore the setting, and then with the error.
    */
   value: number | string | null;
   /** Called for every typed character. Numbers are never rounded or limited. */
   onChange: (typed: Typed) => void;
-  /** Without it the number's own last decimal counts. */
+  /** The step of the arrow keys. Default: 1 at the last decimal of the current number, for example 0.01 for "0.05". */
   step?: number;
-  /** Stands behind the number: "USDT", "%", "Lot". */
+  /** The text after the number, for example "USDT", "%" or "Lot". */
   unit?: ReactNode;
   inputRef?: Ref<HTMLInputElement>;
 }
@@ -32,15 +33,24 @@ export interface NumberFieldProps extends FieldProps, Native, NumberRules {
 interface Edit {
   /** The typed text. The field shows it until the field loses the focus. */
   text: string;
-  /** The value from before the typing. */
+  /** The value that the field had before the user began to type. */
   before: string;
-  /** The value that the field got after `onChange`. */
+  /**
+   * The `value` that the caller passed in response to `onChange`. If the caller passes another `value` later, the field
+   * shows the new value instead of the typed text.
+   */
   answer?: string;
-  /** True if the text was refused and the field has lost the focus. The field shows its value, and why it refused the text. */
+  /**
+   * True if the text was refused and the field has lost the focus. The field then shows its last valid value again, and
+   * why the text was refused.
+   */
   isLeft?: boolean;
 }
 
-/** Takes comma and point; arrow keys step, with Shift by ten. The wheel scrolls the page: it must never change an order. */
+/**
+ * A field for a number with a decimal comma or point. The arrow keys change the number by one step, with Shift by ten
+ * steps. The mouse wheel only scrolls the page, so that it can't change an order by accident.
+ */
 export function NumberField(props: NumberFieldProps) {
   const [field, { value, onChange, min, max, decimals, near, step, unit, inputRef, ...input }] = splitFieldProps(props);
   const rules = { min, max, decimals, near };
@@ -56,20 +66,23 @@ export function NumberField(props: NumberFieldProps) {
   const say = useContext(NumberFaultText);
   const why = meaning.is === "fault" ? say(meaning.why) : undefined;
 
-  const change = (text: string, before = current && !current.isLeft ? current.before : given) => {
-    setEdit({ text, before });
+  const change = (text: string, isStep = false) => {
     const typed = readTyped(text, rules);
+    const before = current && !current.isLeft ? current.before : given;
+    // If an arrow key has set a valid number, remember it. If the user then types an invalid text into a setting's
+    // field, the setting gets this number again.
+    setEdit({ text, before: isStep && typed.is === "number" ? text : before });
     if (isSetting && typed.is !== "number") onChange(readTyped(before));
     onChange(typed);
   };
   const move = (count: number) => {
     if (input.disabled || input.readOnly || number === null) return;
-    const next = stepDecimal(number, step ?? lastDecimalStep(number), count, min, max);
-    change(next, next);
+    change(stepDecimal(number, step ?? lastDecimalStep(number), count, min, max), true);
   };
 
   return (
-    // In a row of controls there is no room below the field.
+    // A field with a hidden label is usually in a row of controls, without room for an error below it. So a tooltip
+    // shows the error.
     <Field {...field} error={field.error ?? (field.hideLabel ? undefined : why)}>
       {(control) => (
         <span
@@ -88,10 +101,12 @@ export function NumberField(props: NumberFieldProps) {
             value={shown}
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {
-              // The field now shows the value as it was understood, for example "1.5" for "1,5".
+              // Show a valid number as it was understood, for example "1.5" for "1,5". If the field already shows why
+              // an earlier text was refused, remove this message.
               if (meaning.is !== "fault" || current?.isLeft) setEdit(null);
               else if (isSetting) setEdit(current && { ...current, isLeft: true });
-              // An order's refused text stays, so that the user can correct it.
+              // In an order's field, an invalid text must stay, so that the user can correct it. If `given` is empty,
+              // the caller hasn't stored the text, so keep it in `edit`.
               else if (given !== "") setEdit(null);
               input.onBlur?.(event);
             }}
