@@ -83,7 +83,7 @@ export interface ChartOverlayProps extends ChartHandles {
   dataSource: ChartDataSource | null;
   /** The account or exchange whose prices the chart shows. Null if the chart shows public prices without an account. */
   brokerBinding: SymbolBinding | null;
-  /** The market that a Bitget chart shows. Null on all other charts. */
+  /** Whether a Bitget chart shows spot or futures prices. Null on other charts, and while this isn't decided yet. */
   marketType: BitgetMarket | null;
   crypto: ChartCrypto;
   /** True while the account's market is closed. */

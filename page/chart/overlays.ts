@@ -1,7 +1,7 @@
 import { type ComponentType, createContext, useContext } from "react";
 import type { ChartDialogId, ChartOverlayProps } from "./contract";
 
-/** An overlay: a component that is shown in every chart panel, for example on the chart or in the header. */
+/** An overlay: a component that any chart panel can show, for example on the chart or in the header. */
 export interface ChartSlot {
   id: string;
   /** Loads the component. Called when a chart shows the overlay for the first time. */

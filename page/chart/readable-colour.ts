@@ -32,8 +32,8 @@ export function contrastOf(colour: string, paper: string): number | null {
 type Rgb = readonly number[];
 
 /**
- * Returns the colour, darkened until it has enough contrast. Returns null if the colour can stay as it is, or if the
- * format of a colour isn't supported.
+ * Returns the colour, darkened until it has enough contrast to the light background `paper`. Returns null if the colour
+ * can stay as it is, if the background is dark, or if the format of a colour isn't supported.
  */
 function darkened(paper: Rgb | null, colour: Rgb | null, contrast: number): string | null {
   if (!paper || !colour || luminance(paper) < 0.4) return null;

@@ -15,7 +15,7 @@ const READING = "Wie liest man es";
 const PATTERNS = "Typische Muster";
 const LIMITS = "Grenzen — kein Signal für sich";
 
-/** The built-in help for panels that the dictionaries don't cover yet. */
+/** The German help for panels whose help isn't in the translation files yet. */
 export const PANEL_HELP_FALLBACK: ReadonlyMap<string, PanelHelp> = new Map([
   [
     "dom",
@@ -165,7 +165,6 @@ export const PANEL_HELP_FALLBACK: ReadonlyMap<string, PanelHelp> = new Map([
 const MAX_SECTIONS = 8;
 const MAX_ITEMS = 10;
 
-/** Returns a panel's help from the dictionary. Missing texts are taken from the built-in help. */
 export function resolvePanelHelp(t: Lookup, helpId: string): PanelHelp {
   const base = `panelHelp.${helpId}`;
   const fallback = PANEL_HELP_FALLBACK.get(helpId);

@@ -24,7 +24,7 @@ export function isCoin(symbol: string): boolean {
 /** Returns the name under which the server records the symbol's market data: BTCUSD for BTCUSD.m. */
 export const recordedNameOf = (symbol: string): string => singleOf(instrumentOf(symbol).own);
 
-/** Returns the coin as the server and other exchanges name it: BONK for 1000BONKUSDT. */
+/** Returns the coin's name without a multiplier, as most sources of data use it: BONK for 1000BONKUSDT. */
 export const requestCoinOf = (symbol: string): string => singleOf(tradedCoinOf(symbol));
 
 /** Returns how many coins the symbol's price is for: 1000 for 1000BONKUSDT, and 1 for most other symbols. */

@@ -26,7 +26,8 @@ export const isExchange = ({ platform }: Pick<SymbolBinding, "platform">): boole
  * exchange, unless the user has chosen an exchange for the symbol.
  */
 export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
-  // Exchanges have public prices, so an exchange counts even while the server can't reach the user's account there.
+  // An exchange's prices are public, so the user's account there needn't be connected. But skip an exchange that is
+  // "unavailable", which means that it is missing from the server's list of the user's accounts.
   const exchanges = known.connections.filter((one) => isExchange(one) && one.state !== "unavailable");
   const boundId = bindingOf(symbol, known)?.connectionId;
   const bound = exchanges.find(({ id }) => id === boundId);

@@ -13,7 +13,7 @@ export interface IndicatorDefinition {
   /** How to draw the slots that have no `stil`. */
   style: "line" | "multiline" | "cloud" | "dots" | "histogram";
   multipleAllowed?: boolean;
-  /** The lines, columns and dots of the indicator, in drawing order. */
+  /** The lines, histogram columns and dots of the indicator, in drawing order. */
   slots: readonly IndicatorSlot[];
   /** The parameters, in the order of the settings dialog. */
   params: readonly IndicatorParam[];
@@ -21,7 +21,7 @@ export interface IndicatorDefinition {
   fuellungen?: readonly IndicatorFill[];
   /** The fixed value range of the pane's axis. Default: the range of the values in view. */
   festerBereich?: { min: number; max: number };
-  /** Labels each unbroken section of a line. `true`: labels all lines, with the value at the section's start. */
+  /** Labels each unbroken section of a line. `true`: labels the sections of all lines, each with its first value. */
   beschriftet?: true | RunLabelOptions;
   /**
    * True if the values don't determine the range of the pane's axis. Has no effect on overlays, which never change the
@@ -32,10 +32,10 @@ export interface IndicatorDefinition {
   compute: (study: Study, params: IndicatorParams) => Readonly<Record<string, Column | SlotOutput>>;
 }
 
-/** What a slot (a line, columns or dots) shows. Each function takes the index of a bar. */
+/** What a slot (a line, histogram columns or dots) shows. Each function takes the index of a bar. */
 export interface SlotOutput {
   value: Column;
-  /** The colour of a single column or dot. Default: the colour of the slot. */
+  /** Returns the colour of a single histogram column or dot. Default: the colour of the slot. */
   colour?: (at: number) => string;
   /** Returns true if a new period begins at this bar. The line is interrupted there. */
   starts?: (at: number) => boolean;

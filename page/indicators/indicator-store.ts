@@ -12,9 +12,9 @@ export interface IndicatorInstance {
    * indicator shares a pane with others) and `ankerZeit` (the picked start of a VWAP, in UTC seconds).
    */
   params: Record<string, IndicatorValue>;
-  /** The colours of the indicator's lines, columns and dots, by slot key. */
+  /** The colours of the indicator's lines, histogram columns and dots. The keys are the definition's slot keys. */
   colors: Record<string, string>;
-  /** The line widths in px, by slot key. */
+  /** The line widths in px, with the same keys as `colors`. */
   widths: Record<string, number>;
   displayName?: string;
   /** True if the user has hidden the indicator on the chart. */

@@ -20,18 +20,18 @@ let touchedMs = steadyNow();
 /**
  * A part of the screen that changes by itself, such as a price, a profit or a clock. All these parts are redrawn
  * together, so that the window is repainted only once: in an idle terminal, repainting is most of the work. Don't use
- * this class for alerts, orders and their rules, because they must never wait.
+ * this class for code that checks alerts or sends orders, because that code must never wait.
  */
 export class BeatView {
-  /** The earliest time at which this part is redrawn. Infinity while nothing has changed. */
+  /** The earliest time at which this part of the screen is redrawn. Infinity while its data hasn't changed. */
   dueMs = Number.POSITIVE_INFINITY;
   private _shownMs = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly _show: () => void) {}
 
   /**
-   * Call when the data of this part has changed. The part is redrawn at the next beat, together with all others that
-   * have changed, but at the earliest `afterMs` after it was last redrawn.
+   * Call when the data of this part of the screen has changed. The part is redrawn at the next beat, together with all
+   * others that have changed, but at the earliest `afterMs` after it was last redrawn.
    */
   changed(afterMs = BEAT_MS): void {
     const dueMs = this._shownMs + afterMs;
@@ -41,7 +41,7 @@ export class BeatView {
     plan();
   }
 
-  /** Redraws this part immediately, without waiting for the next beat. */
+  /** Redraws this part of the screen immediately, without waiting for the next beat. */
   show(): void {
     this._forget();
     this._shownMs = steadyNow();
@@ -108,7 +108,10 @@ function beat(): void {
   if (waiting.size > 0) plan();
 }
 
-/** Shows the newest data as soon as the user touches the terminal, so that a price is current before a click on it. */
+/**
+ * Call when the user moves the pointer or presses a key. Shows the newest data without waiting for the next slow
+ * beat, so that a price is current before the user clicks on it.
+ */
 function touched(): void {
   touchedMs = steadyNow();
   if (waiting.size === 0) return;

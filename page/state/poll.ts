@@ -23,7 +23,10 @@ export interface PollSource<T> {
   take?(answer: T): void;
   /** Called after each failure. `failures` counts the failures in a row, including this one. */
   failed?(error: unknown, failures: number): void;
-  /** True if requests are also sent while offline: because they need no network, or because `failed` must be called. */
+  /**
+   * True if requests are also sent while the computer is offline. Set this if the requests need no network, or if the
+   * caller must know that no data arrives: `failed` is called only after a request was sent.
+   */
   worksOffline?: boolean;
   /**
    * True if the poll pauses while the window is hidden. Don't set this for data that orders need, because trading goes

@@ -3,8 +3,8 @@ import { quietly } from "./quietly";
 export type Listener<T> = (value: T) => void;
 
 /**
- * Shares one subscription between all its listeners. Each subscription to the main process copies every value into the
- * page, so one is enough. The subscription exists while there are listeners.
+ * Shares one subscription between all its listeners, because each further subscription to the main process would copy
+ * every value into the page once more. The subscription exists while there are listeners.
  */
 export class SharedPush<T> {
   // Always replace this list instead of changing it, so that a listener can be removed while `send` runs.

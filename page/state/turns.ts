@@ -6,7 +6,10 @@ import { steadyNow } from "./when";
  * for data that isn't shown yet wait until the visible data has arrived.
  */
 
-/** Requests that aren't urgent wait this long after an urgent answer, because another urgent request often follows. */
+/**
+ * Requests that aren't urgent are sent this long after the answer to an urgent request, because another urgent request
+ * often follows.
+ */
 const PAUSE_MS = 150;
 /** The longest time that a request waits for others, because a MetaTrader program that hangs would block them all. */
 const PATIENCE_MS = 3000;

@@ -65,8 +65,8 @@ type Tell<T> = (news: Partial<T>) => void;
 
 /**
  * Returns the fields that `follow` has reported for `key`. All other fields have their values from `nothing`. Reports
- * for an earlier key are dropped. `follow` returns a function that ends it, and is called again when one of the
- * `causes` changes.
+ * for an earlier key are dropped. `follow` starts the reports, and returns a function that stops them. When one of the
+ * `causes` changes, the reports are stopped, and `follow` is called again.
  */
 export function useReports<T extends object>(
   key: string | null,
@@ -74,7 +74,8 @@ export function useReports<T extends object>(
   follow: (tell: Tell<T>) => (() => void) | undefined,
   ...causes: readonly unknown[]
 ): T {
-  // Compare objects instead of keys: a user who returns to an earlier key must not see its old data.
+  // Compare these objects instead of the keys: if the key changes and later changes back, the old data must not be
+  // shown again.
   const subject = useMemo(() => ({ key }), [key]);
   const [reports, setReports] = useState<{ subject: typeof subject; news: T }>();
   useEffect(() => {

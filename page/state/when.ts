@@ -21,16 +21,19 @@ const UNSURE_MS = 2000;
 
 /**
  * Estimates the clock of a server from the times in its messages, because the computer's own clock can be wrong by
- * minutes. Every message is written before it arrives. So the smallest difference seen between the two clocks is the
- * best estimate, and anything above it is the age of a message.
+ * minutes. When a message arrives, the computer's time minus the time in the message is the difference between the two
+ * clocks plus the delay of the message. So the smallest result of all messages is the best estimate of the difference.
  *
- * If the difference grows, either the computer's clock was changed or all messages are late. Only the answer to a
- * request shows which, because an answer can't be older than its request.
+ * If all later results are larger, either the computer's clock was changed, or the messages have a longer delay. Only
+ * the answer to a request shows which of the two is true, because an answer can't be older than its request.
  */
 export class ForeignClock {
   private _difference = Number.POSITIVE_INFINITY;
 
-  /** Call with the time in ms at which a message was written. For an answer, also pass the age of its request. */
+  /**
+   * Call when a message arrives, with the time in ms at which the server wrote it. If the message is an answer, also
+   * pass how many ms ago its request was sent.
+   */
   hear(time: number, questionAgeMs = Number.POSITIVE_INFINITY): void {
     if (!Number.isFinite(time)) return;
     const most = wallNow() - time;

@@ -11,7 +11,7 @@ interface AccountQuestionProps {
   symbol: string;
   choice: Extract<TradeConnectionChoice, { art: "frage" }>;
   onAnswer: (connectionId: string) => void;
-  /** Called if the user always wants to use this account for the symbol, in the whole link group. */
+  /** Called if the user wants to use this account for the symbol from now on, in the whole link group. */
   onAlways: (account: SymbolBinding) => void;
 }
 

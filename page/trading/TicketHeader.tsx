@@ -15,7 +15,7 @@ import { isMainTradePanel } from "./use-panel-connection";
 interface TicketHeaderProps {
   panelId: string;
   connection: Connection | null;
-  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
+  /** True if this account was once the only one for the symbol. The panel keeps it although there are others now. */
   isHeld?: boolean | undefined;
   /** Lets the user choose the account again. Undefined if there is nothing to choose. */
   onAskAgain?: (() => void) | undefined;

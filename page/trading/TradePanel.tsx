@@ -77,8 +77,8 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
 }
 
 /**
- * A panel without a ticket. The link group's button is in the same place as in a ticket, so that the user can leave a
- * group whose symbol no account offers.
+ * A panel without an order ticket. The button of the link group is still shown, so that the user can leave a group
+ * whose symbol no account offers.
  */
 const WithoutTicket = ({ panelId, children }: { panelId: string; children: ReactNode }) => (
   <Panel>
@@ -87,7 +87,7 @@ const WithoutTicket = ({ panelId, children }: { panelId: string; children: React
   </Panel>
 );
 
-/** Asks the user to sign in again. Until then, the server's accounts are missing, and one may offer the symbol. */
+/** Asks the user to sign in again. Until then, it isn't known whether an account from the server offers the symbol. */
 function SessionEnded() {
   const t = useT();
   const signIn = <Button onClick={() => void AuthStore.getState().login()}>{t("news.relogin")}</Button>;

@@ -30,9 +30,11 @@ interface PanelConnection {
   choice: TradeConnectionChoice;
   /** The connection that gets the panel's orders. Null if the panel has none. */
   connection: Connection | null;
-  /** True if the user chose this account when the panel asked which one to use. Then the user can choose again. */
+  /** True if the user chose this account when the panel asked which one to use. The panel then offers to ask again. */
   isPicked: boolean;
-  /** True if the panel keeps this account although other accounts now offer the symbol, too. */
+  /**
+   * True if this account was once the only one for the symbol, and the panel keeps it although there are others now.
+   */
   isHeld: boolean;
   /** Saves which account the user chose for the panel's orders. With null, the panel asks the user again. */
   answer: (connectionId: string | null) => void;
@@ -150,9 +152,11 @@ function useActiveBrokerFollowing(
 }
 
 /**
- * Handles an answer to the question "which account?" from before the page was loaded. The answer may name another
- * account than the one chosen for the symbol, for example because the chosen account was disconnected. When the panel
- * uses the chosen account again, this hook deletes the old answer and tells the user.
+ * Ends the use of a stand-in account after a reload of the page.
+ *
+ * While the account chosen for a symbol is disconnected, the user can answer the panel's question "which account?" with
+ * another account, the stand-in. This answer is stored. When the panel uses the chosen account again, this hook deletes
+ * the answer and tells the user.
  */
 function useStandInLeaving(panelId: string, symbol: string, chosenId?: string, standInId?: string): void {
   useEffect(() => {

@@ -24,7 +24,6 @@ export type MenuEntry = MenuItem | { heading: ReactNode } | "separator" | false 
 export type MenuEntries = readonly MenuEntry[] | (() => readonly MenuEntry[]);
 
 export interface MenuProps {
-  /** The button that opens the menu. */
   trigger: ReactElement;
   items: MenuEntries;
   align?: "start" | "center" | "end";

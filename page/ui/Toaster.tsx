@@ -68,8 +68,9 @@ function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string
 }
 
 /**
- * The button of a message, which may send an order. When the message disappears, the button of the next message can
- * move to the same place. So `data-money` contains the id of the message, to tell the two buttons apart.
+ * The button of a message, which may send an order. When the message disappears, the next message's button can move to
+ * the same place. `data-money` contains the message's id, so that `guardPresses` notices this and ignores a press that
+ * was meant for the earlier button.
  */
 export const ToastButton = ({ id, action }: { id: string; action: ToastAction }) => (
   <Button

@@ -11,8 +11,8 @@ export function plainDecimal(text: string): string | null {
   const whole = mark < 0 ? digits : digits.slice(0, mark);
   const fraction = mark < 0 ? "" : digits.slice(mark + 1);
   const grouped = /^\d{1,3}(?:([\s'’.,])\d{3})(?:\1\d{3})*$/.exec(whole);
-  // Refuse "1.234.567", because the last point could be a decimal point or a thousands separator. So the decimal mark
-  // must differ from the thousands separator, as in "1,234.5".
+  // Refuse "1.234.567", which could mean 1234567, or 1234.567 if the last point is the decimal point. So the decimal
+  // mark must differ from the thousands separator, as in "1,234.5".
   if (!/^\d*$/.test(whole) && (!grouped || grouped[1] === digits[mark])) return null;
   if (!/^\d*$/.test(fraction) || whole + fraction === "") return null;
   return `${sign === "-" ? "-" : ""}${whole.replace(/\D/g, "") || "0"}${fraction && `.${fraction}`}`;

@@ -7,8 +7,8 @@ const PRESS = 24;
 const SCROLL_BAR = 10;
 
 /**
- * Returns the columns that fit into `width` (in px at the normal text size), because a column that is cut off could
- * show a wrong number. `hiddenFirst` contains the ids of the columns that may be left out, the least important first.
+ * Returns the columns that fit into `width` (see `Room`), because a column that is cut off could show a wrong number.
+ * `hiddenFirst` contains the ids of the columns that may be left out, the least important first.
  */
 export function fittingColumns<R>(
   columns: readonly Column<R>[],
@@ -24,16 +24,19 @@ export function fittingColumns<R>(
 }
 
 /**
- * The space in an element. Both values are in px at the normal text size, so the same element has a smaller `width` if
- * the user has enlarged the text.
+ * The space in an element. Both values are in px, divided by the text scale: if the user doubles the text size, `width`
+ * is half as large.
  */
 export interface Room {
   width: number;
-  /** The minimum width of a button. Buttons don't shrink with the text, so this value grows if the text is small. */
+  /**
+   * The minimum width of a button, also divided by the text scale. With small text, this value is larger, because a
+   * button never gets narrower than 24 px on the screen.
+   */
   press: number;
 }
 
-/** Tables that are narrower than this, in px at the normal text size, show smaller text. */
+/** Tables show smaller text if their `Room.width` is less than this. */
 const ROOMY_WIDTH = 680;
 
 export const isCompactIn = ({ width }: Room): boolean => width < ROOMY_WIDTH;

@@ -10,8 +10,8 @@ export const MONEY = { "data-money": "" };
 
 /**
  * Give this attribute to a `MONEY` button while the button itself asks a question, such as "Close?". Normally,
- * `guardPresses` ignores all clicks of a quick series except the first. With this attribute, it refuses only the second
- * click, so that the user can answer the question with the next one.
+ * `guardPresses` ignores all clicks of a quick series except the first. With this attribute, `guardPresses` ignores
+ * only the second click, so that the user can answer the question with the third click.
  */
 export const ASKS = { "data-asks": "" };
 

@@ -41,7 +41,10 @@ export function watchPlace(place: string, element: Element): () => void {
   };
 }
 
-/** Give this attribute to every floating window. The window's `style` must also contain its `z-index`. */
+/**
+ * Give this attribute to every floating window, and set the `z-index` in the window's `style`. `sightOf` needs both to
+ * find out which parts of the page the window covers.
+ */
 export const FREE_WINDOW = { "data-free-window": "" };
 
 /**
@@ -95,7 +98,7 @@ export const usePlaceShown = (place: string): boolean => useSyncExternalStore(on
 export const usePlaceInSight = (place: string): boolean =>
   useSyncExternalStore(onPlacesChange, () => isSeen(place, (sight) => sight !== "nothing"));
 
-/** Watches a part of the page while the component is mounted (see `watchPlace`). `ref` is the element of this part. */
+/** Tracks whether this part of the page is visible while the component is mounted. `ref` is the part's element. */
 export function usePlace(place: string, ref: RefObject<Element | null>): void {
   useEffect(() => (ref.current ? watchPlace(place, ref.current) : undefined), [place, ref]);
 }

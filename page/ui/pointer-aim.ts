@@ -18,7 +18,7 @@ export const buttonAt = (target: EventTarget | null) => (target instanceof Eleme
 export class PointerAim {
   /** The button that the user pointed at. */
   meant: Element | null = null;
-  /** The earliest time at which the user can have read the button `meant`. */
+  /** The earliest time at which the user can have read the label of the button in `meant`. */
   readAt = 0;
   /** The time at which another button than `meant` moved under the pointer by itself. */
   cameAt = 0;
@@ -32,7 +32,7 @@ export class PointerAim {
 
   constructor(private readonly _places: MoneyPlaces) {}
 
-  /** Notes that the user points at this button, and can have read it by the time `readAt`. */
+  /** Call when the user points at `button`. The user can't have read its label before the time `readAt`. */
   pointAt(button: Element | null, readAt = 0): void {
     this.meant = this._under = button;
     this.readAt = readAt;
@@ -45,8 +45,8 @@ export class PointerAim {
     const isNew = button !== this._under;
     const hasMoved = Math.hypot(x - this._place.x, y - this._place.y) > TREMBLE_PX;
     if (hasMoved && buttons > 0) this.userMovesPage();
-    // In the first case, the user has moved the pointer, either a clear distance or just across the edge of a button.
-    // In the other two cases, the button has moved under the pointer.
+    // In the first branch, the user has moved the pointer, either a clear distance or just across the edge of a button.
+    // In the two `else` branches, the button has moved under the resting pointer.
     if (hasMoved || (isNew && button !== this._buttonAtPlace())) {
       this._place = { x, y };
       this.pointAt(button);
@@ -79,8 +79,8 @@ export class PointerAim {
   }
 
   /**
-   * Call before a press is checked. If the user's own action has just moved the page, the button that is now under the
-   * pointer counts as the one that the user points at.
+   * Call before checking whether the user aimed at the pressed button. If the user's own action, such as scrolling, has
+   * just moved the buttons, the button that is now under the pointer counts as aimed at.
    */
   settle(): void {
     if (!this._moving) return;

@@ -42,7 +42,7 @@ export function guardPresses(why: () => string): void {
 
   const refuse = (event: MouseEvent, button: Element) => {
     drop(event);
-    // If the user presses again during the reaction time, don't start this time again.
+    // Give the user the reaction time to read this button. If that time is already running, don't restart it.
     if (button !== aim.meant || event.timeStamp >= aim.readAt) aim.pointAt(button, event.timeStamp + REACTION_MS);
     places.settle();
     lastClick = null;

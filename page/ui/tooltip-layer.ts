@@ -48,7 +48,10 @@ if (typeof document !== "undefined") {
   );
 }
 
-/** Shows a text at an element at once, until the pointer leaves the element or the user presses again. */
+/**
+ * Shows this text in a tooltip at the element, without the usual delay. The tooltip disappears when the pointer leaves
+ * the element, or when the user next presses a mouse button.
+ */
 export function sayAt(element: Element, text: string): void {
   hide();
   owner = element;
@@ -59,7 +62,8 @@ export function sayAt(element: Element, text: string): void {
 function press({ target }: Event) {
   hide();
   isFocusMoving = false;
-  // Prefer the button to an element around it, so that the other buttons in that element still show their tooltips.
+  // No tooltip appears while the pointer stays in `pressed`. So choose the button, not a larger element around it,
+  // whose other buttons must still show their tooltips.
   pressed = target instanceof Element ? (target.closest("button") ?? target.closest(OWNERS)) : null;
 }
 

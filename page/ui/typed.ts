@@ -38,7 +38,7 @@ export function readTyped(typed: string, { min, max, decimals, near }: NumberRul
   if (text === "") return { is: "empty" };
   if (text === null) return fault("unreadable");
   const value = Number(text);
-  // If at most two decimals are allowed, "500.000" can mean 500 or 500 thousand. So refuse such a text.
+  // In a field for at most two decimals, a user who types "500.000" may mean 500 thousand, not 500. So refuse the text.
   if (decimals !== undefined && decimals < 3 && /^\d{1,3}[.,]\d{3}$/.test(typed.trim())) return fault("twoMeanings");
   if (decimals !== undefined && (text.split(".")[1]?.length ?? 0) > decimals)
     return decimals === 0 ? fault("whole") : fault("decimals", decimals);

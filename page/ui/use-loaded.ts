@@ -12,7 +12,8 @@ export function useLoaded<T>(load: (() => Promise<T>) | undefined): T | undefine
   const [arrival, setArrival] = useState<{ failure?: unknown }>({});
   const isMissing = load !== undefined && !loadedContents.has(load);
   useEffect(() => {
-    // If another component has loaded the content since the rendering, this component must still render again.
+    // Use `isMissing` as it was at the rendering, and don't check again: if another component has loaded the content
+    // since then, this component must still render again to show the content.
     if (!load || !isMissing) return;
     let shown = true;
     const show = (result: typeof arrival) => shown && setArrival(result);

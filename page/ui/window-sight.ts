@@ -4,8 +4,8 @@ let isSeen = true;
 const listeners = new Set<() => void>();
 
 /**
- * Call when the window becomes visible or hidden. Only the main process knows this: `document.hidden` is never true,
- * because the page keeps running at full speed while the window is hidden.
+ * Call when the main process reports that the window has become visible or hidden. The page can't find this out itself:
+ * `document.hidden` is never true, because the window is created with `backgroundThrottling: false`.
  */
 export function setWindowSeen(seen: boolean): void {
   if (seen === isSeen) return;

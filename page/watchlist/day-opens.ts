@@ -58,9 +58,10 @@ async function readDayOpen(symbol: string, account: PriceAccount): Promise<numbe
 }
 
 /**
- * Returns the account or exchange to load the day's opening price from, or null. Usually, this is `account`. But the
- * bridge on this computer can't load bars of an account on another computer. In this case, returns another account with
- * the symbol, or the active exchange. Other exchanges aren't used, because their days begin at another hour.
+ * Returns the account or exchange to load the day's opening price from, or null if there is none. Usually, this is
+ * `account`. But the bridge on this computer can't load bars of an account on another computer. In this case, returns
+ * another account with the symbol, or the exchange that the user has selected as the active account. Other exchanges
+ * aren't used, because their trading day begins at another hour than that of most accounts.
  */
 function openPriceSourceOf(symbol: string, account: PriceAccount): PriceAccount | null {
   const known = knownAccounts();

@@ -30,12 +30,13 @@ export function openRowInTrade(row: WatchRow): void {
 function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, account?: SymbolBinding] {
   const { connections, bindings } = BrokerStore.getState();
   const boundId = bindingOf(symbol, { bindings, connections, place })?.connectionId;
-  // If the user has chosen another account, which may be disconnected, don't replace that choice here.
+  // If the user has chosen another account for this symbol than the row's account, don't replace that choice here, even
+  // if the chosen account is disconnected.
   const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
   const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);
   if (!account || !connection) return [symbol];
-  // If the user has chosen another account for this symbol in an order ticket, don't replace that choice, because the
-  // row's account only provides the price in the watchlist.
+  // If the user has chosen another account than the row's for this symbol in an order ticket, don't replace that
+  // choice, because the row's account only provides the price in the watchlist.
   const answered = [symbol, account.name].find((name) => isAnsweredOtherwise(place, name, account.connectionId));
   if (answered !== undefined) return [answered];
   const chosen = bindingForConnection(connection);

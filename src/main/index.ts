@@ -58,7 +58,8 @@ function ready(): void {
   app.on("activate", comeForward);
   // On macOS, an update closes the windows and waits until they are closed. So let the main window close.
   autoUpdater.on("before-quit-for-update", letClose);
-  // Do this even if the quit is delayed: from now on, a closed window must not stay hidden in the tray.
+  // When the user quits, closing the main window must no longer hide it in the tray, and the data streams aren't needed
+  // any more. Don't wait for `quit.hold`, which may delay the quit.
   app.on("before-quit", () => {
     letClose();
     stopStreams();

@@ -139,8 +139,8 @@ export const quit = createQuit({
 });
 
 /**
- * Shows the main window. During a quit, starts the program again after its end instead, because changes in this run
- * would be lost.
+ * Shows the main window. If the program is already quitting, starts it again after the quit instead, because changes
+ * that the user makes in the window now would no longer be stored.
  */
 export function comeForward(): void {
   if (!quit.takeSecondStart()) mainWindow.showOrFocus();

@@ -17,5 +17,5 @@ function placeOf(address: string): string | null {
   return url && `${url.protocol}//${url.host}${url.pathname}`;
 }
 
-/** The id of the HTML element through which the main process gives the page its copy of the page's stored data. */
+/** The id of the HTML element into which the main process writes its copy of the page's localStorage. */
 export const KEPT_ELEMENT = "kept";

@@ -1,9 +1,9 @@
 import { isRecord } from "./is-record";
 
-/** The rejection of a request by the server itself. */
+/** Describes why the server rejected a request. Not used for rejections by others, such as a company's firewall. */
 export interface Refusal {
   status: number;
-  /** The server's code for the reason; empty if it gave none. */
+  /** The server's code for the reason; empty if the server gave none. */
   code: string;
 }
 

@@ -14,13 +14,13 @@ export interface CompassRow {
 }
 
 export interface Compass {
-  /** When the server determined the values in `zeilen`, as an ISO string. Null if the server didn't send this time. */
+  /** When the server determined the values in `zeilen`, as an ISO string. Null if the server didn't say when. */
   standIso: string | null;
   zeilen: readonly CompassRow[];
   hinweise: readonly Words[];
 }
 
-/** "unknown" means that the server has no facts about the coin. An object contains the server's own message. */
+/** `refused` says why there is no compass. "unknown": the server has no facts about the coin. `text`: its message. */
 export type CompassAnswer = { compass: Compass } | { refused: "unknown" | "failed" | { text: string } };
 
 /** Parses the server's answer. Rows that can't be read are left out. */

@@ -52,8 +52,8 @@ export function createFootprintLayer() {
   const settled = new KeptPicture();
   return new SeriesLayer<ShownFootprints>({
     paint: { normal: (pane, shown) => paint(pane, shown, settled) },
-    // Texts about large trades (rank "trades") are more important and need the same space. So this text has a later
-    // rank, because texts with an earlier rank are placed first.
+    // The rank decides which texts are placed first. `writeMissing` writes a notice about missing trades. Its rank
+    // comes after "trades", because the texts about large trades need the same space and are more important.
     texts: { rank: "patterns", write: writeMissing },
   });
 }

@@ -40,7 +40,8 @@ export const FootprintStore = createPanelStore(
 export const useFootprintSettings = (panelId: string): Readonly<FootprintSettings> =>
   FootprintStore((state) => state.byPanel[panelId] ?? FOOTPRINT_DEFAULTS);
 
-// These must be functions, not constants, because the store above calls them while this module is still loading.
+// The store above calls these functions while this module is still loading. So declare them with `function`: arrow
+// functions in constants wouldn't exist yet.
 function clampFootprintBuckets(count: unknown): number {
   return Math.round(clamped(count, 4, 60) ?? FOOTPRINT_DEFAULTS.bucketsPerCandle);
 }

@@ -91,7 +91,10 @@ export class Footprints {
     return this.missingIn(bar.time) ? null : this.of(bar, buckets, ratio);
   }
 
-  /** Returns the period of a bar for which trades are missing. Null if the bar is complete or has no trades at all. */
+  /**
+   * Returns the period within a bar for which trades are missing. Returns null if none are missing, or if no trade of
+   * the bar is known, because the bar then has no footprint.
+   */
   missingIn(time: number): Seconds | null {
     const bar = this._bars.get(time);
     return bar ? this.gaps.missingIn(bar.seconds) : null;

@@ -16,11 +16,11 @@ export interface TradeRecords extends Seconds {
 
 /** A period for which trades are missing. `to` is Infinity while the period hasn't ended. */
 export interface TradeGap extends Seconds {
-  /** Live trades within the period. The recorded trades include them, too, so they must not be counted twice. */
+  /** Live trades within the gap. The recorded trades include them, too, so they must not be counted twice. */
   liveTrades: MarketTrade[];
   /** When to request the missing trades, in ms by `steadyNow`. Infinity if no further request is useful. */
   askAt: number;
-  /** True if the next request comes so long after the period that all its trades have been recorded. */
+  /** True if the next request comes so late that the server or exchange will have all trades of the gap by then. */
   isLate: boolean;
   pages: number;
 }
@@ -108,10 +108,10 @@ export class TradeGaps {
     const isWithin = (trade: MarketTrade) => secondOf(trade) >= from && secondOf(trade) < gap.to;
     const liveTrades = gap.liveTrades.filter(isWithin);
     const { unheard, known } = compare(records.trades.filter(isWithin), liveTrades);
-    // The first and the last second of a gap also contain live trades. If the records contain all of these trades,
-    // including one in the last second, the records reach the end of the gap, so the whole gap is filled. For an old
-    // gap (`isLate`), any recorded trade in the last second is enough, because by now all trades of the gap have been
-    // recorded.
+    // The newest second of the records may be incomplete, so it usually doesn't count. But if it is also the last
+    // second of the gap, it is complete in two cases, and the whole gap is filled:
+    // - The records contain all live trades of the gap, and at least one of these is from the last second.
+    // - The gap is old (`isLate`), so all of its trades have been recorded by now.
     const knowsHeard = known === liveTrades.length && liveTrades.some((trade) => secondOf(trade) === gap.to - 1);
     const isCaughtUp = knowsHeard || (gap.isLate && records.to === gap.to - 1);
     const reached = isCaughtUp ? gap.to : Math.min(records.to, gap.to);

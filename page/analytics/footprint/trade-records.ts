@@ -75,8 +75,8 @@ async function bitgetFills(symbol: string, pair: string, from: number, signal: A
 }
 
 /**
- * Returns the trades and the seconds for which they are complete. The last second doesn't count, because more trades
- * may follow in it. If a page was cut off, its first second doesn't count either.
+ * Returns the trades, and the period for which none of them is missing, in whole seconds. The last second is excluded,
+ * because more trades may follow in it. If older trades were cut off (`isCut`), the first second is excluded, too.
  */
 function recordsOf(trades: readonly MarketTrade[], isCut: boolean): TradeRecords {
   let [first, last] = [Number.POSITIVE_INFINITY, 0];

@@ -28,7 +28,7 @@ export function analyzeBookImbalance({ bids, asks }: Pick<BookSnapshot, "bids" |
 
 const sumOf = (levels: readonly BookLevel[]) => levels.reduce((sum, { volume }) => sum + volume, 0);
 
-/** Returns the largest price level if it holds more than a quarter of its side's volume. */
+/** Returns the price level with the most volume if it holds more than a quarter of its side's volume. */
 function wallIn(levels: readonly BookLevel[], sum: number): Wall | null {
   if (levels.length < WALL_MIN_LEVELS) return null;
   let wall: Wall | null = null;

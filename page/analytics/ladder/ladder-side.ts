@@ -5,7 +5,7 @@ const TOLERANCE = 1e-6;
 
 interface Buckets {
   count: number;
-  /** The price of each bucket, in steps. */
+  /** The price of each bucket, as a whole number of price steps. */
   at: Float64Array;
   volume: Float64Array;
   /** The sum of all volumes from the best price to each bucket, including the bucket itself. */
@@ -67,7 +67,10 @@ export class LadderSide {
     this._markGrown(now);
   }
 
-  /** Marks the buckets whose volume has grown. Old and new buckets have the same order, so one pass finds all pairs. */
+  /**
+   * Marks the buckets whose volume has grown since the last update. Old and new buckets are in the same order, so one
+   * pass is enough to compare them.
+   */
   private _markGrown(now: number): void {
     const { count, at, volume, grownAt } = this._now;
     const before = this._before;

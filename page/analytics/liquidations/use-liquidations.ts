@@ -35,7 +35,7 @@ interface Recorded {
 const NOTHING: Recorded = { points: null, answeredAt: 0, isCurrent: false };
 
 export interface Liquidations {
-  /** The liquidations of the whole market since the panel was opened, for at most six hours. */
+  /** The liquidations of all symbols since the panel was opened. Each is removed after six hours at the latest. */
   market: readonly BufferedLiquidation[];
   /** The symbol's liquidations from the server and from the stream, oldest first. Null while they aren't known. */
   own: readonly LiquidationPoint[] | null;
@@ -92,8 +92,9 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
 }
 
 /**
- * Returns the time since which no liquidation is missing. The server's answer goes back several hours. If a later
- * request fails, that answer still counts, provided that the stream has been open ever since.
+ * Returns the time since which no liquidation is missing. The server's last answer covers the six hours before it. If a
+ * later request has failed, this answer is still enough if the stream has been open since the answer. Otherwise, only
+ * the liquidations since the opening of the stream (`openedAt`) are complete.
  */
 export const wholeSince = ({ points, answeredAt, isCurrent }: Recorded, openedAt: number): number =>
   isCurrent || (points && openedAt <= answeredAt) ? answeredAt - KEPT_MS : openedAt;

@@ -31,8 +31,8 @@ interface AlertsState {
   /** The user's alerts, the oldest first. */
   alerts: PriceAlert[];
   /**
-   * Counts the changes made on this computer, because they must be uploaded. Alerts that come from the server don't
-   * count.
+   * Increases with each change made on this computer, which starts an upload. Alerts that come from the server don't
+   * increase it, because they needn't be uploaded.
    */
   dirtyCounter: number;
   /**

@@ -53,8 +53,8 @@ export function CrosshairSync(chart: ChartOverlayProps) {
       });
     };
     const onMove = (event: MouseEventParams) => {
-      // Ignore events without a pointer move: the chart library also reports the crosshair after each price, even if
-      // another chart has set the crosshair.
+      // Ignore events without a pointer move. The chart library also sends an event after each new price, but then the
+      // crosshair may come from another chart and must not be sent back.
       if (event.point && !event.sourceEvent) return;
       shown = NOWHERE;
       tell(placeOf(event, seriesRef.current));

@@ -4,7 +4,7 @@ import type { ChartContext, PaneSize } from "./place-drawing";
 import { PlacedDrawing } from "./placed-drawing";
 import { type DrawShape, MISS } from "./renderers/renderer";
 
-/** Paints over the candles of the series that this object is attached to. Coordinates are in CSS px. */
+/** Paints shapes in front of the candles of the series that this object is attached to. Coordinates are in CSS px. */
 export class SeriesPainter implements ISeriesPrimitive<Time> {
   private readonly _views: readonly IPrimitivePaneView[];
   private _requestUpdate: (() => void) | null = null;

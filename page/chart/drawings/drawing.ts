@@ -15,7 +15,6 @@ export interface DrawingPoint {
 export interface Drawing {
   id: string;
   type: DrawingType;
-  /** The chart panel that the drawing belongs to. */
   panelId: string;
   symbol: string;
   points: DrawingPoint[];

@@ -10,8 +10,8 @@ import { detectFeedHourOffset, FeedClock, MAX_OFFSET, RemoteClock } from "./feed
 const REMOTE_OFFSET_MS = 30 * 60_000;
 
 /**
- * How far the clocks of accounts on other machines are ahead of UTC. All charts share these values, because it takes
- * minutes to find one.
+ * How many seconds the bar times of an account are ahead of UTC, for each account whose bridge runs on another
+ * computer. All charts share these values, because it takes minutes to determine one.
  */
 const remoteOffsets = new Map<string, { offset: number; until: number }>();
 
@@ -25,7 +25,7 @@ export interface BarSource {
   /** The symbol's name at this account. */
   symbol: string;
   timeframe: string;
-  /** True if the account's bridge runs on another machine. Bars and prices then come through the server. */
+  /** True if the account's bridge runs on another computer. Bars and prices then come through the server. */
   isElsewhere: boolean;
 }
 

@@ -9,7 +9,7 @@ import type { LiveBars } from "./live-bars";
 const HOUR = 3600;
 const MAX_MISSED = 5000;
 
-/** How often to read the account's clock: rarely once the clock is known for sure, otherwise often. */
+/** How often to check how far the account's clock is ahead of UTC: if this is already certain, and if it isn't yet. */
 const CLOCK_AGAIN_MS = 30 * 60_000;
 const UNSURE_AGAIN_MS = 60_000;
 
@@ -18,7 +18,7 @@ const BARS_AGAIN_MS = 60_000;
 /** How often to read the account's bars while no prices come. */
 const SILENT_AGAIN_MS = 5 * 60_000;
 /**
- * The bars of an account on another machine are read from the server. If the server has no new bars, they are read
+ * The bars of an account on another computer are read from the server. If the server has no new bars, they are read
  * again only after this time.
  */
 const REMOTE_AGAIN_MS = 30 * 60_000;
@@ -97,14 +97,15 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
       return;
     }
     live.append(account.beginBar(time, price));
-    // The previous bar has just ended, so read its final values soon. But for an account on another machine, the values
-    // come through the server, which gets them much later.
+    // The previous bar has just ended, so read its final values soon. But for an account on another computer, the
+    // values come through the server, which gets them much later.
     if (!isElsewhere) barsDueAt = Math.min(barsDueAt, steadyNow() + SOON_MS);
   }
 
   /**
-   * Reads the account's clock and its newest bars, if either is due. Prices may have to wait for the clock, because it
-   * decides which bar they belong to. If so, the last of these prices is shown at the end.
+   * Finds out how far the account's clock is ahead of UTC, and loads the account's newest bars, if either is due. The
+   * clock decides which bar a new price belongs to, so new prices may be waiting for it. If so, the last of them is
+   * shown afterwards.
    */
   async function readIfDue(): Promise<void> {
     const now = steadyNow();
@@ -121,8 +122,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     isReading = false;
 
     if (isStopped) return;
-    // Prices may be waiting for the account's clock, because it decides which bar they belong to. If only the bars were
-    // read above, read the clock now.
+    // While only the bars were being read, prices may have arrived that must wait for the account's clock. If so, read
+    // the clock now.
     if (waiting > 0 && !isClockDue) return readIfDue();
     // While the market is closed, ignore a single price, because MetaTrader repeats its last price when it connects
     // again.
@@ -143,7 +144,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
 
     const own = bars.at(-1);
     const newest = live.newest();
-    // For an account on another machine, the server often has no bars of today yet, so don't ask every minute.
+    // For an account on another computer, the server often has no bars of today yet, so don't ask every minute.
     if (isElsewhere && !(own && newest && own.time >= newest.time - 3 * barLength))
       barsDueAt = steadyNow() + REMOTE_AGAIN_MS;
     if (isStopped || !own || !newest) return;
@@ -152,8 +153,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const isRunning = own.time === newest.time && account.runningBarTime(own.time) === own.time;
     if (isRunning && price > 0 && !isSilent()) movePrice(own, price);
     live.renew(bars, account.now());
-    // If the account hasn't begun the newest bar yet, its clock is slightly behind, so read the bars again in a few
-    // seconds.
+    // If the chart's newest bar is missing in `bars`, the account's clock is probably a little slower than this
+    // computer's, so the account hasn't begun this bar yet. Read the bars again in a few seconds.
     if (own.time < newest.time && !isElsewhere) barsDueAt = steadyNow() + 5 * SOON_MS;
   }
 

@@ -22,8 +22,8 @@ export function detectFeedHourOffset(bars: Bars, barLength: number, now: number)
 }
 
 /**
- * Finds the bar that a live price belongs to. The times of bars are on the account's own clock. So after a pause
- * without prices, only the clock's offset shows whether the newest bar is still running.
+ * Finds the bar that a live price belongs to. Bar times are by the account's own clock, not in UTC. So after a pause
+ * without prices, the difference between the two (`offset`) is needed to tell whether the newest bar is still running.
  */
 export class FeedClock {
   /** How far the account's clock is ahead of UTC, in seconds. Null while this is unknown. */
@@ -40,10 +40,7 @@ export class FeedClock {
     return this.offset !== null;
   }
 
-  /**
-   * Uses the bars that the account has just returned to find out how far its clock is ahead of UTC. Only M1 bars are
-   * used.
-   */
+  /** Calculates `offset` from the bars that the account has just sent. Bars of other timeframes than M1 are ignored. */
   read(bars: Bars, barLength: number, now: number): void {
     if (barLength === MINUTE) this.offset = detectFeedHourOffset(bars, barLength, now) ?? this.offset;
   }
@@ -82,17 +79,20 @@ export class FeedClock {
 const SOON = 10 * MINUTE;
 
 /**
- * The clock of an account whose bridge runs on another machine. `offset` says how far this clock is ahead of UTC. It is
- * calculated from the account's bars on the server, which are all finished, and may be old. A finished bar can't end in
- * the future. So if it ends two hours after the current UTC time, the account's clock is at least two hours ahead. If a
- * new M1 bar has appeared since the last read, this bar has just ended, so the clock is exactly that far ahead.
+ * The clock of an account whose bridge runs on another computer. `offset` says how far this clock is ahead of UTC. It
+ * is calculated from the account's bars on the server, which are all finished, and may be old. A finished bar can't end
+ * in the future. So if it ends two hours after the current UTC time, the account's clock is at least two hours ahead.
+ * If a new M1 bar has appeared since the last read, this bar has just ended, so the clock is exactly that far ahead.
  */
 export class RemoteClock extends FeedClock {
   private _newestMinute = 0;
   private _lookedAt = 0;
   private _isSure: boolean;
 
-  /** `known` is the offset that another chart has already found. Without `known`, finding the offset takes minutes. */
+  /**
+   * `known` is how many seconds the account's clock is ahead of UTC, if another chart has already found this out.
+   * Without `known`, this takes minutes.
+   */
   constructor(timeframe: string, known: number | null = null) {
     super(timeframe);
     this.offset = known;
@@ -106,7 +106,9 @@ export class RemoteClock extends FeedClock {
   override read(bars: Bars, barLength: number, now: number): void {
     const newest = bars.at(-1)?.time;
     if (newest === undefined) return;
-    // This computer's clock may be up to a minute slow, so the newest bar may seem to end in the future.
+    // The newest bar has already ended. So if its end seems to be in the future, the account's clock is ahead of UTC by
+    // at least this difference, in whole hours. Subtract a minute, because this computer's clock may be up to a minute
+    // slow.
     const least = Math.ceil((newest + barLength - MINUTE - now) / HOUR) * HOUR;
     if (barLength === MINUTE) {
       const isSoon = now - this._lookedAt < SOON;

@@ -206,8 +206,8 @@ export class LiveBars {
   private _follow(chart: PriceChart, added: number): void {
     const { range } = chart.view;
     if (!range || added <= 0) return;
-    // Also scroll by the bars that arrived while the user was using the chart, unless the visible range has changed
-    // since.
+    // While the user is using the chart, new bars don't scroll it. `_dueSteps` counts these bars, so that the chart is
+    // scrolled later. Ignore them if the visible range has changed since they arrived.
     const due = added + (Math.abs(this._dueSteps.end - range.to) < 0.01 ? this._dueSteps.steps : 0);
     const isAlways = this._panel.autoScroll();
     const isBusy = !isAlways && steadyNow() - this._panel.lastInputMs() < USER_PAUSE_MS;

@@ -10,8 +10,8 @@ import { shownOnCharts } from "../drawings/undo-hotkeys";
 import type { PanelRefs } from "./panel-refs";
 
 /**
- * Registers the panel as an open chart, so that its drawings can be undone and cleared, and a chart design for all
- * charts is applied to this chart, too. Also stores when the user last used the chart.
+ * Registers the panel as an open chart. The user can then undo and clear its drawings, and a design for all open charts
+ * is also applied to this one. Also stores when the user last used the chart.
  */
 export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string, symbol: string): void {
   const isShown = useCallback(

@@ -11,8 +11,9 @@ import type { Connection } from "../../state/types";
 import type { ChartCrypto } from "../contract";
 
 /**
- * Where a panel's data comes from. The fields that decide what to load are strings and booleans. They stay equal when
- * the list of connections is loaded again, so the panel's data isn't loaded again.
+ * Where a panel's data comes from. Every value that decides what to load is a string or a boolean, also within `source`
+ * and `market`. These values stay equal when the list of connections is loaded again, so the panel's data isn't loaded
+ * again.
  */
 export interface PanelSource {
   source: ChartSourceState;

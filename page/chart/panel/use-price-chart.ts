@@ -14,7 +14,7 @@ export interface PriceChartInputs extends ChartShape {
   dataIdentity: string;
   brokerConnId: string | null;
   hasBroker: boolean;
-  /** False if the chart's account is on another computer and the server has no candles of this timeframe. */
+  /** False if the chart can't get candles: they come from another computer, which doesn't upload this timeframe. */
   isCharted: boolean;
 
   style: ChartStyle;

@@ -12,7 +12,10 @@ import type { PanelRefs } from "./panel-refs";
 
 /** How often to read the trading hours again. They change a few times a year. */
 const AGAIN_MS = 12 * 3_600_000;
-/** How soon to try again after a failure. An account that has just started still has to load its history. */
+/**
+ * How soon to try again after a failure. The trading hours are calculated from past bars, and a MetaTrader terminal
+ * that has just started must load these first.
+ */
 const UNKNOWN_AGAIN_MS = 60_000;
 
 interface Market {

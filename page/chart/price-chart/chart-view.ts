@@ -41,8 +41,8 @@ export class ChartView {
 
   moveTo(range: Range): void {
     quietly(() => this._chart.timeScale().setVisibleLogicalRange(range));
-    // The chart library has requested its own frame callback earlier, so it draws the new range before this callback
-    // runs.
+    // Keep `_next` until the chart library has drawn the new range. The library draws in a frame callback that it has
+    // requested before this one, so the range is drawn when this callback runs.
     if (!this._next)
       requestAnimationFrame(() => {
         this._next = null;
@@ -108,8 +108,8 @@ export class ChartView {
     }
     const { range } = this;
     if (!range || before === 0) return;
-    // While `_next` isn't drawn yet, `barSpacing` is outdated. So calculate the width of a bar from `_next`, which was
-    // set for the old width of the chart.
+    // `_next` is a visible range that was set but isn't drawn yet. Until it is drawn, `barSpacing` is outdated. So
+    // calculate the width of a bar from `_next` and the old width of the chart (`before`).
     const perBar = this._next ? before / barsIn(this._next) : scale.options().barSpacing;
     const room = range.to - newest;
     const isSeen = room > margin && room < before / perBar;

@@ -29,8 +29,8 @@ export interface ChartLook {
 /** If more bars than this have changed, it is faster to write all bars again. */
 const MAX_TAIL = 50;
 /**
- * The chart library can't remove old bars, so bars that were dropped from the list stay on the chart. If there are more
- * of them than this, the whole list is written again.
+ * The chart library can't remove old bars. So when the panel drops its oldest bars, they stay on the chart. If more
+ * than this many have stayed, the panel's bars are all written again, which removes the dropped ones.
  */
 const MAX_SURPLUS = 1000;
 const LONGEST_WAIT_MS = 5000;
@@ -107,7 +107,10 @@ export class PriceChart implements ChartCandleView {
     return last - from;
   }
 
-  /** Updates the quick indicators to the newest price. This is called less often than `writeNewest`, to save time. */
+  /**
+   * Updates the toolbar's indicators, such as the moving averages, to the newest price. Called less often than
+   * `writeNewest`, to save time.
+   */
   updateQuickIndicators(bars: readonly Candle[]): void {
     if (this._lastTime > 0 && bars.at(-1)?.time === this._lastTime)
       quietly(() => this._quick.writeTail(bars, bars.length - 1));
@@ -210,7 +213,7 @@ export class PriceChart implements ChartCandleView {
     this.view.keepDuring(() => this._future.writeAll(bars.at(-1)?.time, count));
   }
 
-  /** Sets the weekly trading hours of the account's market. */
+  /** Makes the time axis after the newest bar skip the times when the account's market is closed. */
   setTradingWeek(week: TradingWeek): void {
     this.view.keepDuring(() => this._future.setWeek(week));
   }

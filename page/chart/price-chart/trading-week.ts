@@ -16,7 +16,7 @@ export const TELLING_TIMEFRAMES = ["M15", "H1"];
 
 export const tellingCount = (timeframe: string): number => (WEEKS * WEEK) / timeframeSeconds(timeframe) + 1;
 
-/** How many earlier years' holidays to take into account, because drawings can begin in the previous year. */
+/** Holidays of this many past years are taken into account, too, because drawings can begin in the previous year. */
 const YEARS_BACK = 1;
 
 type Bars = readonly Pick<Candle, "time">[];

@@ -1,6 +1,6 @@
 import type { Box } from "../../ui/box";
 
-/** Attributes for an element that contains controls over a chart, so that no text of the chart covers them. */
+/** Attributes for an element with buttons or other controls on top of a chart. The chart then places no texts there. */
 export const CHART_CONTROLS = { "data-chart-controls": true } as const;
 
 /** Selects the controls. A `section` counts as one control, because its entries can be scrolled out of view. */
@@ -8,7 +8,7 @@ const CONTROLS =
   "[data-chart-controls] :is(section, button, select, input, label, small):not([data-chart-controls] section *)";
 const GAP_PX = 4;
 
-/** Measures where the controls over a chart are. Measures again only after an element over the chart has changed. */
+/** Measures where the controls on top of a chart are. Measures again only after an element on the chart has changed. */
 export class ChartControls {
   private readonly _mutations: MutationObserver;
   private readonly _sizes: ResizeObserver;

@@ -97,7 +97,7 @@ export class PillDrag {
   giveBack(pointerId: number): void {
     const drag = this._drag;
     if (drag?.press.pointerId !== pointerId) return;
-    // Pass the old price to `onDrag` only if the line may have received another price before.
+    // Report the start price to `onDrag` only if the drag may already have reported another price.
     drag.pending = drag.lastPrice === null ? null : drag.startPrice;
     this._deliver(drag);
     this.cancel();

@@ -38,8 +38,8 @@ export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private readonly _sizes: ResizeObserver;
   /**
-   * Two objects that keep the pills at the left and right edge of the chart in the order of their prices. They are
-   * created again each time the chart is drawn.
+   * `left` and `right` keep the pills at each edge of the chart in the order of their prices. Each repaint of the chart
+   * has its own `room`, so both objects are created again when `room` changes.
    */
   private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
@@ -211,8 +211,8 @@ const weightOf = ({ kind, source }: PriceLine) =>
   kind === "sl" ? 3 : source === "position" ? 2 : source === "alert" ? 0 : 1;
 
 /**
- * Measures a pill without its remove button. The button grows when it asks for a second click, and the pills must not
- * move before that click.
+ * Measures a pill, with a fixed width for its remove button. The real button grows when it asks for a second click, and
+ * the pills must not move before that click. Returns false if the size hasn't changed.
  */
 function measure(pill: Pill): boolean {
   const text = pill.element.firstElementChild as HTMLElement | null;

@@ -1,7 +1,7 @@
 import { formatPrice, formatProfit } from "../../ui/format";
 import type { PriceLine } from "../price-line";
 
-/** The values that the texts of the pills are calculated from. */
+/** What the text of a price line needs to show its price, and its distance from the current price in pips. */
 export interface PriceLineFigures {
   digits: number;
   pipSize: number;

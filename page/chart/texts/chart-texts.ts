@@ -48,8 +48,8 @@ class ChartTexts implements ISeriesPrimitive<Time> {
   private readonly _views: readonly IPrimitivePaneView[];
 
   constructor(private readonly _series: CandleSeries) {
-    // Place the texts in the "bottom" view and only paint them in the "top" view, because the "top" view is painted
-    // again at each move of the crosshair.
+    // Calculate the places of the texts when the "bottom" view is drawn. The "top" view only paints the texts, because
+    // it is also drawn at each move of the crosshair.
     this._views = [
       viewOf("bottom", (pane) => this._arrange(pane)),
       viewOf("top", ({ context, chart }) => paintTexts(context, this._texts, paperColour(chart))),

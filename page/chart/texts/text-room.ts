@@ -54,7 +54,7 @@ const ALWAYS_KEPT: readonly TextRank[] = ["own", "drawn"];
  */
 export class TextRoom {
   readonly texts: PlacedText[] = [];
-  /** The rank of the texts that are being written now. */
+  /** The rank of the texts that are being written now. The most important ranks may cover the newest candle. */
   rank: TextRank = TEXT_RANKS[0];
   private readonly _taken: Box[];
 

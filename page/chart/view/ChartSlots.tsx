@@ -22,10 +22,11 @@ export const ChartSlots = memo(function ChartSlots({ place, chart }: Props) {
 });
 
 /**
- * An error boundary for an overlay. `overChart` is true if the overlay lies on the chart. Errors are then shown among
- * the notices at the top of the chart.
+ * An error boundary for an additional component of a chart panel. If the component lies on the chart itself
+ * (`overChart`), its error is shown among the notices at the top of the chart. Otherwise, for example in the header,
+ * the error is shown in the component's place.
  */
-export function ChartNet({ overChart, children }: { overChart: boolean; children: ReactNode }) {
+function ChartNet({ overChart, children }: { overChart: boolean; children: ReactNode }) {
   return <SafetyNet fallback={overChart ? failedOverChart : failedLine}>{children}</SafetyNet>;
 }
 

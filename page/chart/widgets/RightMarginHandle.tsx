@@ -32,7 +32,7 @@ function Handle({ chartRef, containerRef, onFrame, requestFrame }: ChartOverlayP
       handle.current.style.visibility = "visible";
     });
   }, [chartRef, onFrame]);
-  // Request a frame, because a new margin doesn't always redraw the chart.
+  // When the margin (`bars`) changes, the chart isn't always redrawn. So request a frame, which moves the handle.
   useEffect(requestFrame, [bars, requestFrame]);
 
   const drag = (event: PointerEvent) => {

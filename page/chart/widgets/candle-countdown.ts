@@ -1,9 +1,10 @@
 import { barBucket, timeframeSeconds } from "../../state/prices/timeframes";
 
 /**
- * Returns the whole seconds until the current candle closes. With `utcCalendar`, a week ends on Monday at 0:00 UTC.
- * Otherwise, the end is calculated from `newest`, the start of the newest candle in seconds, because the weeks of most
- * accounts begin on Sunday.
+ * Returns the whole seconds until the current candle closes. Monthly candles always end with the calendar month. If
+ * `utcCalendar` is true, all other candles end by the UTC calendar, too: weekly candles on Monday at 0:00, for example.
+ * Otherwise, their end is calculated from `newest`, the start of the newest candle in seconds, because the weeks of
+ * most accounts begin on Sunday.
  */
 export function candleSecondsLeft(timeframe: string, nowMs: number, utcCalendar = false, newest = 0): number {
   if (utcCalendar || timeframe === "MN") {

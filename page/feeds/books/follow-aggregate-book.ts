@@ -66,7 +66,10 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
   }
 }
 
-/** Returns a function that loads the last recorded book. Tries several names, because the server may know only one. */
+/**
+ * Returns a function that loads the last recorded order book. If the server doesn't know one name of the symbol, the
+ * function tries the symbol's other name.
+ */
 function minuteReader(symbol: string): (signal: AbortSignal) => Promise<Reading> {
   const names = historySymbolCandidates(symbol);
   let nextAt = Number.NEGATIVE_INFINITY;

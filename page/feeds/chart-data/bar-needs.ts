@@ -4,7 +4,10 @@ import { timeframeSeconds } from "../../state/prices/timeframes";
 import { createStore } from "../../state/storage/create-store";
 import type { Candle } from "../../state/types";
 
-/** How much history an indicator needs for its newest value: a number of bars, and all bars since a certain time. */
+/**
+ * How much history an indicator needs for its newest value: at least `bars` bars, and also all bars since the time
+ * `since`, in seconds. A field that isn't set requires nothing.
+ */
 export interface Reach {
   readonly bars?: number;
   readonly since?: number;
@@ -65,8 +68,8 @@ export class BarNeeds {
   }
 
   /**
-   * Returns how many older bars to load at most. Fewer may be enough, because there are no bars while a market is
-   * closed.
+   * Returns how many older bars to load at most. The number is calculated as if the market were always open. If the
+   * market closes at times, fewer bars may already reach back far enough.
    */
   get wanted(): number {
     const coming = [...this._reaches.values()].filter((reach) => this._wholenessOf(reach) === "coming");
@@ -84,8 +87,8 @@ export class BarNeeds {
 
   private _lackOf({ bars = 0, since = Number.POSITIVE_INFINITY }: Reach): number {
     const { length, 0: first } = this._barsRef.current;
-    // If no older bars exist, an average is calculated from those that exist. But a value that needs all trades since a
-    // time, such as the start of a week, stays incomplete.
+    // If the source has no older bars, an average lacks nothing, because it can be calculated from fewer bars. But a
+    // value that needs all trades since a certain time, such as the start of the week, still lacks the earlier bars.
     const count = this.exhausted ? 0 : bars - length;
     return first ? Math.max(count, Math.ceil((first.time - since) / timeframeSeconds(this.timeframe))) : count;
   }

@@ -23,8 +23,8 @@ export interface HistoryCursor {
   /** How many bars the bridge has sent, including invalid ones that the chart doesn't show. */
   consumed: number;
   /**
-   * The time of the newest bar that `consumed` includes. To request older bars, add the number of newer bars to
-   * `consumed`, because the bridge counts from its newest bar.
+   * The time of the newest bar that `consumed` includes. The chart may have received newer bars since. Add their number
+   * to `consumed` when you request older bars, because the bridge counts from its newest bar.
    */
   newestTime: number;
 }

@@ -73,7 +73,6 @@ export interface ChartCandleView {
    * accept the bars. Errors in other series are ignored.
    */
   setSeriesData(bars: readonly Candle[], from: number): boolean;
-  /** Removes the bars from all series. */
   clearSeries(): void;
   /** Sets the initial view for a new list of bars. */
   fitView(bars: readonly Candle[]): void;
@@ -102,8 +101,8 @@ export interface ChartCandlesOptions {
 
   view: ChartCandleView;
   /**
-   * The panel's bars, in one array for the whole panel. The loader replaces the array or its end, and live prices
-   * change the newest bars.
+   * The bars that the panel shows. All parts of the panel read them from this ref. Loading bars replaces the array, and
+   * live prices change the end of the array in place.
    */
   barsRef: RefObject<Candle[]>;
   dataMetaRef: RefObject<ChartDataMeta | null>;

@@ -44,8 +44,8 @@ export function useSteadySource(
 }
 
 /**
- * Returns true if the account is connected and its symbol list is loaded. Without the list, the account's name for the
- * symbol is unknown.
+ * Returns true if the account is connected and, for a MetaTrader account, its symbol list is loaded. Without the list,
+ * the account's name for the symbol is unknown.
  */
 const isBack = ({ id, state, platform }: Connection, lists: readonly BrokerSymbolList[]) =>
   state === "connected" && (platform === "crypto" || lists.some(({ connectionId }) => connectionId === id));

@@ -11,7 +11,6 @@ export const LINE_OVERLAP_MS = 10_000;
 const BITGET_PING_MS = 30_000;
 const OKX_PING_MS = 25_000;
 
-/** Where to connect, and what to send there. */
 export interface StreamWire {
   address: string;
   /** The argument of the "subscribe" message, which is sent each time the socket opens. */
@@ -191,7 +190,7 @@ export abstract class SocketStream<T> {
   /** Called when a connection has opened, before its first data. */
   protected opened(): void {}
 
-  /** Called when the stream has lost its connection, but not when the user has ended the stream. */
+  /** Called when the stream has lost its connection, but not after a call of `disconnect`. */
   protected closed(): void {}
 
   /** Called when the exchange has answered a ping. The connection works, but the data may still be outdated. */

@@ -35,7 +35,10 @@ export class Study {
   /** True if the values depend on the symbol, account or timeframe, so that a new `context` requires new values. */
   readsContext = false;
 
-  /** How much history the newest values need: a number of bars, and all bars since a certain time. */
+  /**
+   * How much history the newest values need: at least `bars` bars, and also all bars since the time `since`, in
+   * seconds. `Infinity` means that the values don't depend on such a time.
+   */
   readonly reach = { bars: 0, since: Number.POSITIVE_INFINITY };
 
   constructor(

@@ -23,7 +23,7 @@ export interface Quote {
   spread: number;
   /** The time in ISO 8601 format. */
   ts: string;
-  /** "sample" means an invented price, and "none" means no price. Never trade at such a price. */
+  /** "sample": the price is invented. "none": there is no price. Never use either of them for trading. */
   source: "binance" | "bitget" | "oanda" | "sample" | "none";
 }
 

@@ -4,8 +4,8 @@ import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 
 /**
- * Loads completed bars that the user's computers have uploaded to the server. `symbol` must be the name that the
- * account uses. Returns an empty list after any error.
+ * Loads completed bars that the user's computers have uploaded to the server. `symbol` must be the broker's own name
+ * for the symbol, such as "EURUSD.m". Returns an empty list after any error.
  */
 export async function fetchServerHistory(symbol: string, timeframe: string, limit = 2000): Promise<Candle[]> {
   if (!isUploaded(timeframe)) return [];

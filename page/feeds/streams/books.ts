@@ -62,7 +62,7 @@ abstract class IncrementalBookStream extends BookStream {
     super(symbol, wire);
   }
 
-  /** Returns how many coins one unit of size is, or null while that isn't known yet. */
+  /** Returns how many coins a size of 1 in the exchange's data stands for, or null if that isn't known yet. */
   protected unit(): number | null {
     return 1;
   }
@@ -93,7 +93,7 @@ abstract class IncrementalBookStream extends BookStream {
     const entry = push?.data[0];
     if (!push || !isRecord(entry)) return;
     if (push.action !== "update") this.takeWhole(entry);
-    // Don't call `heard` for an outdated change, so that a book that gets only such changes counts as silent.
+    // Ignore an outdated change. A stream that receives only such changes then counts as silent and reconnects.
     else if (this.book.handleDiff(parseChannelDiff(entry)) === "dropped") return;
     if (this.book.isSynced()) this.show(entry);
     else this.renewBook();

@@ -41,6 +41,9 @@ export const isOkxSwap = (instId: string): boolean | null =>
 
 export const okxContractValue = (instId: string): number | null => contractValues.get(instId) ?? null;
 
-/** Returns how many coins one unit of size is: 1 on spot, and null for a swap whose contract size isn't known yet. */
+/**
+ * Returns how many coins a size of 1 in the exchange's data stands for: 1 coin on the spot market, and the contract
+ * size for a swap. Returns null if the contract size isn't known yet.
+ */
 export const contractSizeOf = (instId: string): number | null =>
   instId.endsWith("-SWAP") ? okxContractValue(instId) : 1;

@@ -55,7 +55,7 @@ export class OandaPriceStream extends SocketStream<PriceTick> {
     this.callback?.({ symbol, bid, ask, ts });
   }
 
-  /** Does nothing: these markets are closed at night, so missing data isn't an error. */
+  /** Does nothing: currencies, metals and indices aren't traded at all hours, so missing prices aren't an error. */
   protected override watchdog(): void {}
 
   protected override gaveUp(): void {

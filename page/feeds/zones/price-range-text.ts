@@ -7,7 +7,7 @@ export function formatPriceRange(low: number, high: number): string {
   return `${formatPrice(low, decimals)}-${formatPrice(high, decimals)}`;
 }
 
-/** Formats a single price like the ends of a range. */
+/** Formats a single price, such as "95400", as precisely as the prices in a range. */
 export const formatRangePrice = (price: number): string => formatPrice(price, rangeDecimals(Math.abs(price)));
 
 /** Returns how many decimals a price needs for at least four digits, which is precise enough for a zone. */

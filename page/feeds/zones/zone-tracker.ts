@@ -29,7 +29,7 @@ const SILENT_MS = 300_000;
 /** A price this close to a wall counts as having reached the wall. The value is a share of the wall's price. */
 const REACHED = 0.0002;
 
-/** Watches the walls of one book over a few minutes. */
+/** Compares the walls (unusually large orders) of an order book over a few minutes, to find those that have gone. */
 export class LiquidityZoneTracker {
   /** The price and the walls at each update of the last minutes, the oldest first. */
   private _looks: Look[] = [];

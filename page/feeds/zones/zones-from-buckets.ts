@@ -6,8 +6,8 @@ export type BucketSums = Map<number, number>;
 type Bucket = readonly [start: number, usd: number];
 
 /**
- * Two buckets belong together if their lowest prices differ by at most this many bucket sizes, so an empty bucket
- * separates them.
+ * Two successive filled buckets can share a zone only if their lowest prices are at most this many bucket sizes apart.
+ * So one empty bucket between them is enough to separate two zones.
  */
 const CLUSTER_GAP = 1.5;
 const ZONE_VALLEY_RATIO = 0.35;

@@ -88,7 +88,10 @@ function headOf(view: View, t: ReturnType<typeof useT>): [title: string, subtitl
   }
 }
 
-/** Loads the data whenever the dialog opens, and after each change. Drops the answer if a newer request was sent. */
+/**
+ * Loads the exchanges and the user's links to them whenever the dialog opens, and after each call of `reload`. Ignores
+ * an answer that arrives after a newer request was sent or the dialog was closed.
+ */
 function useCloudState(open: boolean) {
   const [cloud, setCloud] = useState(INITIAL_CLOUD_STATE);
   const [load, setLoad] = useState(0);

@@ -28,10 +28,10 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
   const [submitting, setSubmitting] = useState(false);
   const [error, setError] = useState<{ text: ReturnType<typeof connectErrorText>; wasLinked: boolean } | null>(null);
   /**
-   * The list of linked exchanges as it was when this form linked the exchange, so the exchange is still missing in it.
-   * As long as `cloud` still has this list, the exchange counts as linked.
+   * The list of linked exchanges that `cloud` had when this form linked the exchange. Until `cloud` is reloaded, it
+   * still has this outdated list, so the form shows the exchange as linked although the list doesn't contain it.
    */
-  const [listWhenLinked, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
+  const [listWhenLinked, setListWhenLinked] = useState<ReadonlySet<string> | null>(null);
   // `cloud` can change while a request is running, so read the newest list of linked exchanges from this ref.
   const known = useRef(cloud.connectedExchanges);
   known.current = cloud.connectedExchanges;
@@ -77,7 +77,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
       (answer) => {
         setNurLesen(answer?.nurLesen === true);
         setKeys(NO_KEYS);
-        setLinkedBeyond(known.current);
+        setListWhenLinked(known.current);
       },
       (failure) => {
         if (failure.data?.error === "passphrase_required") setPassphraseMissed(true);
@@ -90,12 +90,13 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
     setKeys(NO_KEYS);
     return ask(
       () => unlinkExchange(target.id),
-      () => setLinkedBeyond(null),
+      () => setListWhenLinked(null),
       (failure) => ["connectDialog.errorDisconnectFailed", { msg: failureWords(failure) }],
     );
   };
 
-  // Hide the error if the exchange has been linked or unlinked since then, because the request has succeeded after all.
+  // A request can succeed although its answer is lost. So hide the error if the exchange has been linked or unlinked
+  // since the error occurred.
   const errorBox = error?.wasLinked === isLinked && <Notice tone="danger">{t(...error.text)}</Notice>;
   const back = (
     <Button onClick={onBack}>

@@ -4,7 +4,7 @@ import { Marked, Notice } from "../../ui";
 import { waitingForHelper } from "./bridge-rules";
 import styles from "./connect.module.css";
 
-/** Shows the steps for MetaTrader 4 accounts that wait for the bridge's Expert Advisor. */
+/** Tells the user how to start the bridge's Expert Advisor in MetaTrader 4, if an account still waits for it. */
 export function Mt4EaHelp({ connections }: { connections: readonly BridgeConnection[] }) {
   const t = useT();
   const { failed, others } = waitingForHelper(connections);

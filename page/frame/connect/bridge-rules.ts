@@ -1,6 +1,6 @@
 import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } from "../../../src/page-api/types";
 
-/** The state of the local bridge, as the dialog shows it. */
+/** The state of the local bridge program, as the dialog for linking accounts shows it. */
 export type DerivedBridgeState = "unknown" | "starting" | "error" | "stopped" | "running_online" | "running_offline";
 
 export function deriveBridgeState(

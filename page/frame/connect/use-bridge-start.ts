@@ -2,8 +2,9 @@ import { useEffect, useRef } from "react";
 import type { DerivedBridgeState } from "./bridge-rules";
 
 /**
- * Starts a stopped bridge automatically, but only once while the view is shown. If the request fails, the next change
- * of the bridge's state can start it again.
+ * Starts a stopped bridge program automatically, but at most once while the component is mounted. A failed attempt
+ * doesn't count, so the next change of `state` can cause another attempt. Returns a function that starts the bridge
+ * program.
  */
 export function useBridgeStart(state: DerivedBridgeState): () => Promise<void> {
   const started = useRef(false);

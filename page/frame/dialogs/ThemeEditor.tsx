@@ -58,8 +58,8 @@ interface ColorFieldProps {
   label: string;
   value: string;
   /**
-   * True if the colour is usually transparent. The user then types it, because the system's colour picker doesn't
-   * support transparency.
+   * True if the colour can be partly transparent. The user must then type the colour, because the system's colour
+   * picker doesn't support transparency.
    */
   alpha: boolean;
   onChange(value: string): void;

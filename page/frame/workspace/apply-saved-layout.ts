@@ -22,9 +22,9 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
-  // `noteBuilt` marks the layout as unchanged. Unchanged layouts aren't stored before another layout replaces them,
-  // because they are in the list of saved layouts anyway. Exception: the entry `FORMER_ID`. `keepFormerArrangement` may
-  // just have overwritten this entry, so its layout must be stored again later.
+  // Mark the layout as unchanged, so that `keepFormerArrangement` doesn't store it when another layout replaces it: the
+  // list of saved layouts already contains it. But don't mark a layout from the entry `FORMER_ID`: the call of
+  // `keepFormerArrangement` above may have overwritten this entry, so that the list no longer contains the layout.
   if (layoutId !== FORMER_ID) noteBuilt();
 }
 

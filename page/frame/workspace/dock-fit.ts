@@ -116,10 +116,7 @@ function noteFrontTabs({ groups }: DockviewApi): void {
   }
 }
 
-/**
- * Enlarges floating groups to the minimum size of their panels, because the user can't trade in a smaller order ticket.
- * The minimum size also grows with the text size.
- */
+/** Enlarges floating groups to the minimum size of their panels, because a smaller order ticket can't be used. */
 function holdFloats(api: DockviewApi, needsOf: ReturnType<typeof needsIn>): void {
   for (const group of api.groups) enlargeFloat(group, needsOf({ views: group.panels.map(({ id }) => id) }).least);
 }
@@ -151,8 +148,9 @@ function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf:
 }
 
 /**
- * Returns a function that returns the minimum size, the preferred height and the role of a tab group. The sizes are the
- * largest of all its tabs, so that nothing moves when the user switches between tabs.
+ * Returns a function that returns what the dock must know to resize a tab group: its minimum size, its preferred
+ * height, and its role, which decides how early it is resized (see `ROLES`). The sizes are the largest of all its tabs,
+ * so that nothing moves when the user switches between tabs.
  */
 function needsIn({ panels }: SerializedDockview): (group: Pick<Group, "views">) => Needs {
   const tabBar = Math.round(TAB_BAR_HEIGHT * textScale());

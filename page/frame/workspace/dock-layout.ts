@@ -72,8 +72,8 @@ const shownCharts = (api: DockviewApi): string[] =>
 
 /**
  * Sets the widths of a preset's columns from left to right. This is needed because each new column has taken its space
- * from the column before it. In a small window, each column gets at least 40 % of the width that the columns to its
- * left have left free.
+ * from the column before it. In a small window, each column gets at least 40 % of the width that remains after the
+ * columns before it.
  */
 function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildStep[]): void {
   const columns = others.filter((step) => step.initialWidth);
@@ -109,7 +109,7 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
     ...(params ? { params } : {}),
     ...(isTab ? {} : size),
     ...(place ? { position: place } : {}),
-    // A new tab comes to the front only if it is the order ticket. Otherwise the first tab stays in front.
+    // Add a new tab in the background, unless it is the order ticket (the only panel with the role "last").
     inactive: Boolean(isTab) && panelNeeds(component).role !== "last",
   });
 }
@@ -125,7 +125,10 @@ function heightBeside(beside: IDockviewPanel | undefined, component: string, wan
   return Math.min(Math.max(wanted, comfort), room);
 }
 
-/** The largest share of the other panel's height that the new panel may get, by the role of the other panel. */
+/**
+ * A panel that is added above or below an existing panel gets at most this share of the existing panel's height. The
+ * key is the role of the existing panel.
+ */
 const SHARE_BESIDE: Record<Role, number> = { gives: 0.5, keeps: 0.7, last: 0.3 };
 
 /** A new panel gets more than its initial height only if the panel above or below it keeps at least this height. */

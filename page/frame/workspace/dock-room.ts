@@ -35,8 +35,8 @@ export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): 
 }
 
 /**
- * Shortens a full-width row to the width of the chart if the dock isn't high enough for the order ticket and the row
- * below it. The ticket then gets the whole height. Otherwise returns the same grid.
+ * Adapts a layout with a full-width row at the bottom. If the dock isn't high enough for the order ticket and this row,
+ * the row becomes only as wide as the chart, so that the ticket gets the whole height. Otherwise returns the same grid.
  */
 export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
   const bare = withoutWrapping(grid);
@@ -85,20 +85,20 @@ function withRowAcross(grid: Grid, rowId: string): Grid {
 const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? node.data.id : undefined);
 
 /**
- * Returns the user's own arrangement after a change on the screen. The dock showed `fitted`, which is `arranged`
- * adapted to the window, and the user has changed it to `changed`. If only tabs have changed, the sizes and the order
- * of `arranged` stay.
+ * Returns the user's own arrangement after the user has changed the dock. `arranged` is the arrangement before the
+ * change. The dock showed `fitted`, which is `arranged` adapted to the window, and now shows `changed`. If the user has
+ * only changed tabs, returns `arranged` with the new tabs. Otherwise returns `changed`.
  *
- * In a low window, `withRowBelowChart` may have shortened a row to the width of the chart. In the result, this row
- * extends across the whole dock again.
+ * In a low window, `withRowBelowChart` may have shortened a row to the width of the chart. If possible, this row
+ * extends across the whole dock again in the returned grid.
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
   if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
   const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
   const userGrid = rowId === undefined ? changed : withRowAcross(changed, rowId);
-  // The dock adapts the result to the window and shows it. Return `userGrid` only if that looks like `changed`.
-  // Otherwise, panels would jump right after the user's change.
+  // The dock adapts the returned grid to the window before it shows the grid. Return `userGrid` only if the adapted
+  // grid has the same order as `changed`. Otherwise, panels would jump right after the user's change.
   return orderOf(withRowBelowChart(userGrid, size, needsOf)) === orderOf(changed) ? userGrid : changed;
 }
 
@@ -184,7 +184,10 @@ function needsAlong(wanted: Axis, { data }: Node, childAxis: Axis, needsOf: Need
   };
 }
 
-/** Returns one role for several panels that are resized together, for example the tabs of a group (see `ROLES`). */
+/**
+ * Returns the common role of panels that are resized together, such as the tabs of a group: "gives" if there is a
+ * chart, else "last" if there is an order ticket, else "keeps". `ROLES` explains the roles.
+ */
 export const strongestRole = (roles: readonly Role[]): Role =>
   roles.includes("gives") ? "gives" : roles.includes("last") ? "last" : "keeps";
 
@@ -202,8 +205,8 @@ export interface Share {
 }
 
 /**
- * The share of its minimum size that a panel keeps in a very small window, by role. Lists ("keeps") shrink almost to
- * their tab before order tickets ("last") get smaller.
+ * The share of its minimum size that a panel keeps in a very small window, by role. Order tickets (role "last") keep
+ * their whole minimum size, while lists (role "keeps") shrink until little more than their tab bar is visible.
  */
 const BARE: Record<Role, number> = { gives: 0.4, keeps: 0.2, last: 1 };
 

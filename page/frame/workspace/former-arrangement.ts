@@ -13,7 +13,7 @@ import { SavedLayoutsStore, symbolSnapshot } from "./saved-layouts-store";
  */
 const BUILT = "terminal.user-mark.built-arrangement";
 
-/** Call once a preset or a saved layout is on the screen. */
+/** Marks the layout on the screen as unchanged by the user. Call after a preset or a saved layout has been applied. */
 export const noteBuilt = (): void => void writeText(BUILT, shapeOf(configOnScreen()));
 
 /** Returns true if the user hasn't changed the layout by hand since the last call of `noteBuilt`. */

@@ -7,8 +7,8 @@ import { NEW_PANELS, type NewPanelKind } from "./panel-records";
 
 /**
  * Sets the link group of a panel that is being opened. If no chart on the screen is in the panel's group, the panel
- * joins the chart that was used last. Otherwise the user could send an order for another symbol than the one on the
- * screen.
+ * joins the group of the chart that was used last. Without this rule, the user could send an order for a symbol that no
+ * chart on the screen shows.
  */
 export function joinMarketOnScreen(panelId: string, charts: readonly string[], group: LinkGroup = "blue"): void {
   const { panelGroups, setPanelGroup } = SymbolGroupStore.getState();
@@ -30,7 +30,7 @@ export function joinNewPanel(panelId: string, charts: readonly string[], kind: N
   joinMarketOnScreen(panelId, charts, NEW_PANELS[kind].group);
 }
 
-/** Sets the link groups of all panels of a preset, for the dock as well as for windows. */
+/** Sets the link groups of all panels of a preset, and the timeframes of its charts. */
 export function joinLayout(layoutName: string): void {
   const { buildSteps, panelGroups } = presetOf(layoutName);
   for (const step of buildSteps) joinGroup(step, panelGroups?.[step.id]);

@@ -5,8 +5,8 @@ const BASE_TEXT = 13;
 const LEAST = [240, 120] as const;
 
 /**
- * Returns the minimum size, the preferred height and the role of a kind of panel. Sizes are in px at the current text
- * size.
+ * Returns what the dock must know to resize a kind of panel: its minimum size and preferred height, in px at the
+ * current text size, and its role, which decides how early it is resized (see `ROLES`).
  */
 export function panelNeeds(component: string): Needs {
   const row = isPanelId(component) ? PANELS[component] : undefined;

@@ -34,7 +34,7 @@ export type NewPanelKind = keyof typeof NEW_PANELS;
 const MAIN_CHART = "chart-main";
 
 interface NewPanel extends PanelRecord {
-  /** The id of the last existing panel of the same kind. */
+  /** The id of an open panel of the same kind. In the dock, the new panel becomes a tab beside that panel. */
   last: string | undefined;
 }
 

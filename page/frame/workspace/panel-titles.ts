@@ -6,7 +6,7 @@ export function panelTitle(component: string): string {
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** The default titles of panels in earlier versions. */
+/** Default titles from earlier versions. If a stored layout still contains one, the current title replaces it. */
 const LEGACY_PANEL_TITLES: ReadonlyMap<PanelId, string> = new Map<PanelId, string>([
   ["liquidityHeatmap", "Liquiditäts-Heatmap"],
   ["liquidationHeatmap", "Liquidation Heatmap"],

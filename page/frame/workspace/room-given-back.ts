@@ -41,8 +41,8 @@ function withMore(nodes: readonly Node[], axis: Axis, place: number, more: numbe
       Array.isArray(child.data)
         ? { ...child, data: withMore(child.data, axis, index < place ? child.data.length : -1, more, needsOf) }
         : child;
-    // If a column gets wider, all panels above each other in this column get wider. But where panels are beside each
-    // other in the column, only one of them gets wider. In a row, the same applies to heights.
+    // If a column gets wider, every row in it gets wider. But if such a row contains several panels beside each other,
+    // only one of these panels gets wider. The same applies to heights if a row that contains columns gets higher.
     const data = Array.isArray(node.data) ? node.data.map(inner) : node.data;
     return { ...node, data, size: (node.size ?? 0) + more } as Node;
   });

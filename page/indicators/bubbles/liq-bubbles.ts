@@ -16,7 +16,7 @@ export interface LiqBubble {
 
 /** All liquidations of one side within one candle. */
 export interface LiqBubbleAggregate {
-  /** The time of the candle. */
+  /** The opening time of the candle in seconds, by the clock of the chart's bars. */
   time: number;
   seite: LiqBubble["seite"];
   usd: number;
@@ -28,7 +28,10 @@ const STEPS = ["M1", "M5", "M15", "M30", "H1", "H4"];
 /** About as many candles as a chart shows at once. */
 const CANDLES = 400;
 
-/** Returns for how many seconds the server adds up liquidations: for the length of a candle, but at most a day. */
+/**
+ * Returns the length of the periods, in seconds, for which the server gives one sum of liquidations each: the length of
+ * a candle, but at most a day.
+ */
 const stepOf = (timeframe: string) => timeframeSeconds(STEPS.includes(timeframe) ? timeframe : "D1");
 
 /** Returns how many hours of liquidations to request. */

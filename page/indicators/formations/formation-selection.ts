@@ -6,7 +6,7 @@ import { FORMATION_TIMEFRAMES, type FormationEntry } from "./formation-types";
  */
 export type FormationSelection = string;
 
-/** Returns the keys of the selected patterns, or null if the selection is "aus" (none) or a whole timeframe. */
+/** Returns the selected keys, or null for "aus" (no patterns) and "alle:…" (all patterns of a timeframe). */
 export function parseFormationSelection(selection: FormationSelection): ReadonlySet<string> | null {
   const [, keys] = /^(?:f|wahl):(.*)$/s.exec(selection) ?? [];
   return keys === undefined ? null : new Set(keys.split("|").filter(Boolean));

@@ -7,7 +7,7 @@ export const FORMATION_TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1", "W1",
 export type Reife = "bestaetigt" | "entstehend" | "moeglich" | "invalidiert";
 export type Richtung = "hoch" | "tief";
 
-/** A pattern in the lists from which the user chooses. */
+/** A chart pattern that the user can select, so that the chart shows it. */
 export interface FormationEntry {
   key: string;
   tf: string;
@@ -35,7 +35,7 @@ export interface FormationLine {
   projection?: { targets: readonly number[]; opposite?: [Point, Point] };
   /** Set if the line belongs to a channel that the price has left. */
   broken?: Break;
-  /** The timeframes that report the same break. */
+  /** Set only for the text at a break: all timeframes in which this break was found. */
   labelTfs?: string[];
 }
 

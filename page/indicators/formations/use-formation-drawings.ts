@@ -37,7 +37,8 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
     drawingsRef.current = drawings;
     return () => {
       drawingsRef.current = null;
-      // When the timeframe changes, the old chart stays visible until the new one has candles, so don't clear it yet.
+      // Clear the drawings only if the chart stays. A replaced chart keeps its drawings, because it remains visible
+      // until the new chart has candles.
       if (chartRef.current === kit) drawings.show([], []);
     };
   }, [chartRef, seriesRef, chartVersion]);

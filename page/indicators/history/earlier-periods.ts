@@ -21,11 +21,14 @@ interface Earlier {
 
 const UNKNOWN: Earlier = { here: null, last: null };
 const NONE: readonly Candle[] = [];
-/** The longest time without trades between two periods, for example over holidays. */
+/** The longest time in seconds for which a market is expected to be closed, for example over holidays. */
 const LONGEST_REST = 5 * TIMEFRAME_SECONDS.D1;
 
 const known = new BackgroundValues<readonly Candle[]>();
-/** For each source and start of the requested candles: the time of the chart's newest bar at the last request. */
+/**
+ * The key is the source and the start of the requested candles. The value is the time of the chart's newest bar when
+ * these candles were last requested.
+ */
 const askedUntil = new Map<string, number>();
 
 /**
@@ -86,8 +89,9 @@ function longerCandles(study: Study, from: number): readonly Candle[] | null {
 }
 
 /**
- * Returns the source of the hourly or daily candles. An exchange's daily candles begin at midnight UTC, like the
- * periods. An account's daily candles begin at midnight by the account's own clock, so its hourly candles are used.
+ * Returns the source of the candles from which the prices of earlier days, weeks and months are calculated. These
+ * periods begin at midnight UTC, and so do an exchange's daily candles. A MetaTrader account's daily candles begin at
+ * midnight by the account's own clock, so its hourly candles are used instead.
  */
 function longerSource(context: IndicatorContext) {
   const market = marketOf(context);

@@ -45,7 +45,7 @@ export class DrawnIndicator {
   private _list: readonly Candle[] = [];
   private _context: IndicatorContext | null = null;
   private _moves = -1;
-  /** The indicator's label in the legend. The chart uses the label as a key for the bars that the indicator needs. */
+  /** The indicator's label in the legend. `_need` stores under this name how many bars the indicator needs. */
   private _name = "";
   private _isWhole = true;
   private _host: HostSeries | null = null;
@@ -182,8 +182,8 @@ export class DrawnIndicator {
     this._name = name;
     const { bars = 0 } = reach;
     // If the chart has fewer bars than an average needs (`reach.bars`), don't draw the indicator, because its values
-    // would be wrong. If the bars only don't reach back to `reach.since`, draw the indicator, because it leaves out
-    // incomplete periods by itself.
+    // would be wrong. If there are enough bars, but they begin after `reach.since`, draw the indicator, because it
+    // leaves out incomplete periods by itself.
     this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
   }
 

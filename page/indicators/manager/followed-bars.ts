@@ -17,7 +17,7 @@ export class FollowedBars {
   private _newest: Candle | null = null;
   private _moves = 0;
 
-  /** The bars, in an array that stays the same while only the newest bars change. */
+  /** Returns the same array as long as only the newest bars change. For a new array, calculate all values again. */
   get list(): readonly Candle[] {
     return this._list;
   }
@@ -32,7 +32,10 @@ export class FollowedBars {
       this._list = [...bars];
   }
 
-  /** Adds the chart's bars that are newer than the list. Returns true if there are newer bars. */
+  /**
+   * Adds the chart's bars that are newer than the last bar in the list, and returns true if there are any. Does nothing
+   * if the list is empty or ends before the chart's first bar. In these cases, `follow` replaces the list.
+   */
   addNewBars(): boolean {
     const newest = this._list.at(-1);
     const next = newest ? lastBarAt(this._chartBars, newest.time) + 1 : 0;

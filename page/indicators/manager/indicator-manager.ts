@@ -160,7 +160,7 @@ export class IndicatorManager implements ChartIndicators {
     }
   }
 
-  /** Removes an indicator. The chart library removes a pane together with its last series. */
+  /** Removes an indicator. If its pane is then empty, the chart library removes the pane automatically. */
   private _remove(id: string, { drawn, anchor }: Entry): void {
     this._entries.delete(id);
     drawn.detach();

@@ -15,7 +15,7 @@ interface Shown {
   /** The range of the values in view, or null if there are none. */
   readonly range: ValueRange | null;
   readonly newestValue: number;
-  /** Returns true if the axis must not write this number, because another text is in its place. */
+  /** Returns true if the axis must not write this number, because the number would overlap another label. */
   hidesFigure(value: number): boolean;
 }
 

@@ -4,7 +4,7 @@ import type { IndicatorInstance } from "../indicator-store";
 /** Parameters that the label leaves out, because they rarely distinguish two indicators of the same type. */
 const OMITTED_PARAMS = ["anzahl", "maxAbstand", "displacement", "fenster", "maLength"];
 const TOLD_CHOICES = ["zeitraum", "periode", "method", "source"];
-/** Choices that the label leaves out, because most users keep them. */
+/** The usual choices, in lower case. The label mentions a choice only if it differs from these. */
 const USUAL = ["close", "klassisch"];
 const MOST = 3;
 

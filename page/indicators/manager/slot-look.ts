@@ -4,7 +4,7 @@ import { UNSETTLED_BARS } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
 import type { BarPlaces } from "./painting/pane-view";
 
-/** A slot of an indicator (a line, its columns or its dots), with the values and the look. */
+/** One output of an indicator, drawn as a line, as columns or as dots, with its values and its look. */
 export interface DrawnSlot {
   slot: IndicatorSlot;
   output: SlotOutput;
@@ -53,5 +53,5 @@ export function slotInView(drawn: DrawnSlot, { first, last }: BarPlaces): SlotIn
   return { ...drawn, values, renew: (newest) => read(newest + 1 - UNSETTLED_BARS - reach - from, newest - from) };
 }
 
-/** Returns false for a slot that is only the invisible edge of a fill. */
+/** Returns false for an invisible line that is only the edge of a coloured area. */
 export const isSeen = ({ colour }: DrawnSlot) => colour !== INVISIBLE;

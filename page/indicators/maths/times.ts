@@ -35,7 +35,10 @@ export function periodBegin(time: number, period: Period, barsAhead: BarsAhead |
 export interface Periods {
   /** Returns true if a new period begins at this bar. The first bar always counts as a beginning. */
   begins(at: number): boolean;
-  /** The start of the first bar's period by the bars' clock, if that period began before the first bar; else null. */
+  /**
+   * If the bars begin in the middle of a period: when that period began, in the same time zone as the times of the
+   * bars. Null if the first bar is the beginning of its period.
+   */
   cutFrom: number | null;
   /** Returns the start of the newest period, or of an earlier period. `before` is how many periods to go back. */
   begin(before?: number): number;

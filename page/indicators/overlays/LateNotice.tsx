@@ -12,7 +12,7 @@ interface Props {
 export const LateNotice = ({ afterMs, children }: Props) =>
   useLasting(afterMs) && <ChartNotice tone="neutral">{children}</ChartNotice>;
 
-/** Says that an overlay waits for the account's clock, which is unknown until the account sends its first prices. */
+/** Says that an overlay can't be drawn until the account's next prices show in which time zone its candles are. */
 export function ClockNotice({ overlay }: { overlay: string }) {
   return <LateNotice afterMs={5000}>{useT()("chart.clockUnknown", { overlay })}</LateNotice>;
 }

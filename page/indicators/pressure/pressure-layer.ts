@@ -44,6 +44,6 @@ function paint({ context, chart, series }: Pane, { marks, bars, bull, bear }: Sh
 /** Returns the widths of a candle's body and of its outline, in px. */
 export function pressureWidths(barSpacing: number): { body: number; outline: number } {
   const body = Math.max(1, Math.floor(barSpacing * 0.8));
-  // A narrow body gets no outline, which would hide the body's colour (the colour of the stronger side).
+  // Draw no outline around a narrow body, because the outline would cover the body's colour.
   return { body, outline: body >= 6 ? 2 : 0 };
 }

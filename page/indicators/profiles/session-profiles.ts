@@ -15,7 +15,10 @@ export interface SessionOptions {
   vonH?: number;
   bisH?: number;
   vaAnteil?: number;
-  /** Converts the time of a candle to UTC, for candles with the times of an account's clock. */
+  /**
+   * Converts the time of a candle to UTC. Needed for a broker's candles, because their times are in the broker's time
+   * zone. Default: the times are already in UTC.
+   */
   utcOf?: (time: number) => number;
 }
 
@@ -45,7 +48,10 @@ export function computeSessionProfiles(
 
 const DAY = 86_400;
 
-/** Returns the key of a candle's session, or null if the candle is outside of the hours from `vonH` to `bisH`. */
+/**
+ * Returns the key of a candle's session. In the mode "fenster", a session lasts from `vonH` to `bisH` o'clock (UTC),
+ * and the key is null for a candle outside of these hours.
+ */
 export function sessionKeyForBar(
   { time }: Pick<Candle, "time">,
   mode: SessionMode,

@@ -13,7 +13,7 @@ import { ParamField } from "./ParamField";
 import { SlotStyle } from "./SlotStyle";
 
 type Props = Pick<ChartDialogProps, "panelId" | "open" | "subject" | "onClose"> & {
-  /** Called when Escape closes an open explanation, for example to close this dialog too. */
+  /** Called when the user closes the indicator's help text with Escape, for example to close this dialog, too. */
   onExplanationEscape?: () => void;
   /** Called when the user is about to pick a candle. Must close everything else that covers the chart. */
   onAnchorPick?: () => void;

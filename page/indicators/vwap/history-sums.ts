@@ -19,9 +19,9 @@ const askedUntil = new Map<string, number>();
 const lastUsed = new Map<string, { to: number; sums: VwapSums; next: readonly Candle[] }>();
 
 /**
- * The maximum number of bars in `next` (see `lastUsed`). When the oldest bars are dropped, they are added to the stored
- * sums, so `next` must contain all of them. About 1000 bars are dropped at once (see `MAX_SURPLUS` in
- * followed-bars.ts).
+ * The maximum number of bars in `next` (see `lastUsed`). A chart removes about 1000 of its oldest bars at once (see
+ * `MAX_SURPLUS` in followed-bars.ts). The removed bars are then added to the sums. Only `next` still contains these
+ * bars, so it must hold more than 1000.
  */
 const REMEMBERED_BARS = 2000;
 /** If there are more anchors, the least recently used one is removed. A daily VWAP adds a new one every day. */
@@ -39,8 +39,8 @@ export function historySums(market: Market, from: number, bars: readonly Candle[
   // If the oldest bars were dropped since the last call, add these bars to the last sums instead of loading new sums.
   const dropped = last ? last.next.findIndex(({ time }) => time === to) : -1;
   if (last && dropped > 0) known.set(keyOf(to), last.next.slice(0, dropped).reduce(plusBar, last.sums));
-  // If the chart has loaded older bars since the sums were requested, the requested sums include these bars. So
-  // subtract the bars from the sums instead of requesting new sums.
+  // The sums must end where the chart's bars begin. If the chart has loaded older bars since the sums were requested,
+  // the requested sums include these bars, too. So subtract these bars instead of requesting new sums.
   const asked = askedUntil.get(anchor) ?? to;
   const inFront = asked > to && !known.hasFailed(keyOf(asked)) ? bars.findIndex(({ time }) => time === asked) : -1;
   if (inFront < 0) askedUntil.set(anchor, to);
@@ -70,8 +70,9 @@ async function loadHistorySums(market: Market, from: number, to: number): Promis
 }
 
 /**
- * Adds the candles between the times `from` and `to` to the sums `start`. Returns the new sums, and as `reached` the
- * time of the oldest candle that was read. `reached` is `from` if the source has no older candles.
+ * Adds the candles between the times `from` and `to` to the sums `start`, beginning with the newest candles. Stops
+ * after `MOST_PAGES` requests. The candles from `reached` to `to` are then included in the returned sums. If `reached`
+ * is `from` or earlier, no candles are missing.
  */
 async function walkBack(market: Market, timeframe: string, from: number, to: number, start: VwapSums) {
   const length = timeframeSeconds(timeframe);

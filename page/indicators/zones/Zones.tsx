@@ -105,8 +105,9 @@ function useCurrentZones(
     () => (wantsLiquidations ? followLiquidations(symbol, sources) : undefined),
     [symbol, sources, wantsLiquidations],
   );
-  // Start with a new tracker of walls when the settings change or the chart comes into view again. Otherwise, the walls
-  // of other sources, or those from before a price movement that the tracker has missed, would be reported as gone.
+  // The tracker remembers large orders ("walls") for a few minutes, and reports those that have gone. Start a new
+  // tracker when the settings change or the chart comes into view again. The old tracker would compare the current
+  // orders with outdated ones, or with those of another order book, and would report the wrong orders as gone.
   useEffect(() => {
     if (!isInSight) return;
     const tracker = new LiquidityZoneTracker();

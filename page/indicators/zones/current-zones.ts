@@ -27,7 +27,7 @@ export interface ZoneSources {
 export interface ShownZone extends LiquidityZone {
   /** True if the zone is highlighted. Other zones are pale and have no label. */
   isStrong: boolean;
-  /** By what share the zone has grown in the last minutes, or null if that is unknown. */
+  /** By what share the zone has grown in the last three minutes (0.1 means 10 %), or null if that is unknown. */
   trend: number | null;
   standMinutes: number | null;
 }
@@ -42,16 +42,19 @@ export interface CurrentZones {
   walls: readonly WallEvent[];
   /** True if neither an order book nor a liquidation has arrived yet. */
   isWaiting: boolean;
-  /** The order books whose walls are included. */
+  /** The order books from which the zones were calculated. A book without current data is left out. */
   books: readonly ("Spot" | "Futures")[];
 }
 
-/** An older spot book isn't used, because its walls may be gone. The book is normally updated every second. */
+/**
+ * The maximum age of the spot market's order book. An older book isn't used, because its orders may be gone. The book
+ * is normally updated every second.
+ */
 const SPOT_MAX_AGE_MS = 15_000;
 
 /**
- * Returns the zones at the time `now` (UTC). `steady` is the time of a clock that never goes back. `tracker` needs it
- * to compare the walls with earlier ones.
+ * Returns the zones at the time `now` (UTC). `tracker` finds large orders ("walls") that have gone. For this, it needs
+ * `steady`, the time of a clock that never goes back.
  */
 export function currentZones(
   { minutes, liquidations, ...held }: Readonly<ZoneSources>,

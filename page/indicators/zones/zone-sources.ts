@@ -48,7 +48,9 @@ export const followFuturesBook: Follow = (symbol, sources) => {
   };
 };
 
-/** Loads a recorded order book for each minute of the last half hour, to find out how long a wall has existed. */
+/**
+ * Loads the recorded order books of the last half hour, one per minute. They show how long large orders have existed.
+ */
 export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesSettings["buch"]): () => void {
   const names = historySymbolCandidates(symbol);
   const rangeOf = (from: number, to: number) => [names[0] ?? symbol, "1m", from, to] as const;
@@ -65,7 +67,7 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
       const minutesOfBooks = books
         .filter(({ length }) => length > 0)
         .map((frames) => new Set(frames.map(({ ts }) => minuteOf(ts))));
-      // Use only minutes for which all books were recorded. If a book is missing in a minute, its walls would seem to
+      // Use only minutes for which all books were recorded. If a book is missing in a minute, its orders would seem to
       // be gone in that minute, and would therefore look newer than they are.
       sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) =>
         minutesOfBooks.every((minutes) => minutes.has(ts)),
@@ -98,7 +100,8 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
     const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
     const answer = await ask(from, now, signal);
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
-    // Remove invalid books, because the recorded books are used again each minute and would spoil later results.
+    // Don't keep an invalid book: the books in `frames` are used again every minute, so an invalid book would cause an
+    // error each time.
     frames = [...frames.filter(isKept), ...answer.frames.filter(isWhole)];
     const sources = (answer.quellenJeTs ?? []).filter((entry) => Array.isArray(entry?.quellen));
     sourcesByTime = [...sourcesByTime.filter(isKept), ...sources];

@@ -9,7 +9,7 @@ import type { ZonesSettings } from "../overlays/zones-store";
 import type { ShownZone } from "./current-zones";
 
 export interface DrawnZone extends ShownZone {
-  /** The texts for the zone's label, the longest first. */
+  /** The possible texts for the zone's label, the longest first. The first text that fits is shown. */
   labels: readonly string[];
 }
 
@@ -32,7 +32,7 @@ const LEAST_OPACITY = 0.06;
 const MOST_OPACITY = 0.2;
 const LEAST_BAND_PX = 2;
 const FAINT = 0.35;
-/** Walls that are younger than this are drawn pale, because new walls often disappear quickly. */
+/** Zones whose orders are younger than this are drawn pale, because new large orders often disappear quickly. */
 const FAINT_BELOW_MINUTES = 5;
 
 const LABEL_FONT = '12px Consolas, "SF Mono", Menlo, "DejaVu Sans Mono", monospace';

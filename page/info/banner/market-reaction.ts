@@ -5,10 +5,10 @@ import { apiClient } from "../../state/server/api-client";
 import { formatChange } from "../../ui/format";
 import type { BannerEvent } from "./banner-events";
 
-/** The price change of a market since an event. */
+/** How the price of a market has changed since an economic event, such as the release of an inflation rate. */
 export interface MarketReaction {
   symbol: string;
-  /** The mid prices before the event (`vor`) and now (`jetzt`). */
+  /** The price before the event (`vor`) and now (`jetzt`), each midway between bid and ask. */
   vor: number;
   jetzt: number;
   /** The price change in percent. */

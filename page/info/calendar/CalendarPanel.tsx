@@ -34,7 +34,8 @@ export function CalendarPanel() {
     ask: (signal) => fetchEventDays(date, period.days, signal),
     everyMs: REFRESH_MS,
   });
-  // A new period or filter creates a new list, so that it is scrolled to the top and shows only the first events again.
+  // The `key` of the event list. After a change of the period or the filter, the new key makes React create a new list,
+  // which starts at the top and shows only the first events.
   const question = `${date} ${period.days} ${impact}`;
   return (
     <Panel>

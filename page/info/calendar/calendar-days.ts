@@ -8,7 +8,10 @@ interface CalendarDay {
   events: CalendarEvent[];
 }
 
-/** Returns the first `most` events with this impact, grouped by day. */
+/**
+ * Returns the earliest events with this impact, grouped by day, but at most `most` events. `hasMore` is true if events
+ * were left out.
+ */
 export function calendarDays(events: readonly CalendarEvent[], impact: Impact | "all", most: number) {
   const matching = events.filter((event) => impact === "all" || event.wirkung === impact).sort(byTime);
   const days = new Map<string, CalendarDay>();

@@ -52,7 +52,10 @@ export function shownMarket(): Pick<CoachContext, "symbol" | "timeframe" | "brok
 
 export interface SeenContext {
   context: CoachContext;
-  /** What the coach isn't told: the names of accounts without an answer, and the number of further positions. */
+  /**
+   * What the coach isn't told, as texts for the user: the names of accounts whose positions are missing, and how many
+   * positions were left out because there were too many.
+   */
   missing: readonly string[];
 }
 

@@ -40,7 +40,7 @@ export const coachDealRows = (connectionId: string, deals: readonly MtDeal[]): C
       profit: netOf(deal),
     }));
 
-/** Returns the newest deals, because the coach doesn't accept more. */
+/** Returns only the newest `MOST_SENT` deals, because the coach doesn't accept a longer list. */
 export const sentDeals = (deals: readonly CoachDeal[]): readonly CoachDeal[] => deals.slice(-MOST_SENT);
 
 const closedOf = (deals: readonly CoachDeal[]) => deals.filter(({ entry }) => entry === "out");

@@ -36,7 +36,10 @@ const SCAN_OPTIONS: ReadonlyMap<string, ScanScope> = new Map([
   ["scan_chart", "chart"],
 ]);
 
-/** Reads an answer of the coach. Its text can be followed by a line of actions, and then by a line of replies. */
+/**
+ * Reads an answer of the coach. After the text, the answer can contain a line with suggested actions, and then a line
+ * with replies that the user can choose from.
+ */
 export function readCoachAnswer(reply: string): CoachAnswer {
   const { text, options } = takeOptions(reply);
   return { options, ...takeActions(text) };

@@ -16,7 +16,7 @@ interface Props {
 export function ActualValueProvenance({ actual, model }: Props) {
   const t = useT();
   if (!actual) return null;
-  // Ignore a classification that was made for an earlier figure.
+  // The server may have described an earlier figure. If so, ignore its description and show that the origin is unknown.
   const fact = model?.tatsache.ist === actual ? model.tatsache : null;
   const status = fact?.istStatus ?? "unknown";
   const capturedAt = fact?.istErfasstUtc;

@@ -16,8 +16,8 @@ interface Props<W> {
 }
 
 /**
- * Shows the list, or why it can't be loaded. If only a refresh failed, the old list stays, with its age and the time of
- * the next try.
+ * Shows news or calendar events, or why they can't be loaded. If only a refresh failed, the old events stay, with their
+ * age and the time of the next try.
  */
 export function EventPanelBody<W>({ load, failures, loadingText, children }: Props<W>) {
   const t = useT();

@@ -17,8 +17,8 @@ export type EventWindowResult<W> = { ok: true; window: W } | EventFailure;
 
 const EVENT_FETCH_TIMEOUT_MS = 15_000;
 /**
- * The time limit for requests with an explanation. It is longer, because the server may have to write the explanation
- * first.
+ * The time limit for requests that also ask for explanations of the events. The limit is longer, because the server may
+ * have to write the explanations first.
  */
 const EXPLANATION_TIMEOUT_MS = 100_000;
 const NEWS_FETCH_LIMIT = 1500;
@@ -113,7 +113,10 @@ export async function fetchEventExplanation(
 const pathOf = (schicht: Layer, { von, bis }: TimeWindow, more: Record<string, string>) =>
   `/api/market/ereignisse?${new URLSearchParams({ von, bis, schicht, ...more })}`;
 
-/** Keeps the longest pause, because responses can arrive in another order than their requests. */
+/**
+ * If the server has received too many requests (status 429), stores until when no news may be requested. If several
+ * responses demand a pause, the pause that ends last counts.
+ */
 function noteNewsRateLimit(error: unknown): void {
   if (refusalOf(error)?.status === 429) newsGateUntil = Math.max(newsGateUntil, steadyNow() + pauseOf(error));
 }

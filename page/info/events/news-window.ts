@@ -49,7 +49,6 @@ export type NewsWindow = CheckedWindow<NewsEvent, NewsSource>;
 const isValidNewsEvent: Check<NewsEvent> = (value): value is NewsEvent =>
   hasNewsFields(value) && (value.zeitUtc !== null || !value.zeitGenau);
 
-/** Returns the time of publication, or the time of receipt if the publication time isn't known. */
 const newsEventTime = (item: NewsEvent): string => item.sourcePublishedAtUtc ?? item.receivedAtUtc;
 
 /**

@@ -10,7 +10,10 @@ interface Shown {
   failure?: string | undefined;
 }
 
-/** The delay until the candles are requested again, because their source or account may not be ready yet. */
+/**
+ * If too few candles were loaded, they are requested again after this time, because their exchange or account may not
+ * be connected yet.
+ */
 const RETRY_MS = 10_000;
 
 /** Requests one forecast for each symbol and timeframe that the panel shows. */

@@ -110,7 +110,7 @@ const entriesOf = <T>(value: unknown, read: (entry: Raw) => T): Record<string, T
     ),
   );
 
-/** Returns a function that reads the named fields of a record. A field of another type is read as null. */
+/** Returns a function that applies `read` to the named fields of a record. `read` returns null for an invalid value. */
 const fieldsOf =
   <V>(read: (value: unknown) => V | null) =>
   <N extends string>(raw: Raw, names: readonly N[]): Record<N, V | null> =>

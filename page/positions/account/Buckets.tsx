@@ -7,7 +7,7 @@ interface Props extends Pick<CryptoAccountSummary, "buckets"> {
   isOld: boolean;
 }
 
-/** Lists the parts of an exchange account and their values. */
+/** Lists the parts of an exchange account, such as spot and futures, with the value of each part. */
 export function Buckets({ buckets: { rows, missing }, isOld }: Props) {
   const t = useT();
   return (

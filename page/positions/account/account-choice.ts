@@ -15,8 +15,9 @@ export const isAccountGraceOver = (vanishedAt: number | null, now: number): bool
   vanishedAt !== null && now - vanishedAt >= VANISHED_ACCOUNT_GRACE_MS;
 
 /**
- * Returns the chosen account after the list of accounts has changed. Returns the same object if the choice stays the
- * same.
+ * Returns which account to show after the list of accounts has changed. An account that has disappeared from the list
+ * stays chosen for `VANISHED_ACCOUNT_GRACE_MS`. After that, all accounts are shown together, or only the first one if
+ * the accounts have different currencies (`isMixed`). Returns the same object if nothing has changed.
  */
 export function settleChoice(
   choice: AccountChoice,

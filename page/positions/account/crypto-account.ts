@@ -26,8 +26,8 @@ export interface CryptoAccountSummary extends ConnectionAccountSummary {
 export const bucketName = (type: string): string => t(`account.bucket_${type}`, type);
 
 /**
- * Returns the figures of an exchange account. If the exchange doesn't report its balance, the balance is calculated
- * from its coins and positions.
+ * Returns the figures of an account at an exchange. If the exchange doesn't report the account's balance, the balance
+ * is calculated from the account's coins and positions.
  */
 export function summarizeCryptoAccount(
   connectionId: string,

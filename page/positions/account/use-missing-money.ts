@@ -5,8 +5,8 @@ import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 
 /**
- * Returns the names of what the sum of `accounts` lacks: other connected accounts, and parts of an account whose value
- * is unknown.
+ * Returns the names of everything that is missing in the total of `accounts`: the user's other accounts, and parts of
+ * an account whose value is unknown.
  */
 export function useMissingMoney(accounts: readonly AccountRow[]): readonly string[] {
   const t = useT();

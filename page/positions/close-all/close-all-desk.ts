@@ -38,8 +38,8 @@ export async function askToCloseAll(): Promise<void> {
   const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
   if (tradeable.length > 0) return go({ step: "confirm" });
   go(IDLE);
-  // No position can be closed now. But positions may still be open whose account or ticket the terminal doesn't know at
-  // the moment, so don't say that there are none.
+  // No position can be closed now. But say that there are no positions only if that is certain. A position can also be
+  // open while its account or its ticket number is unknown.
   const isAnyOpen = openMtPositions(news).length > 0;
   if (isAnyOpen || !hasHeardOfPositions(news) || ServerAccountsStore.getState().known !== "known")
     show({ text: t("closeAll.loadFailed"), tone: "warning" });

@@ -113,7 +113,7 @@ function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "i
   return { result: found ? (found.ran ? "done" : "refused") : "gone", message: "", isRelayed: false };
 }
 
-/** This long after a position was closed, no account lists it any more. */
+/** How long `findGone` watches the accounts, because an account can still list a position that was just closed. */
 const LISTED_MS = 10_000;
 
 /**

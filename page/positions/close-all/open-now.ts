@@ -7,7 +7,7 @@ import { type CloseAllPosition, closable, splitTradeablePositions } from "./clos
 export interface OpenNow {
   tradeable: readonly CloseAllPosition[];
   blockedRemote: readonly CloseAllPosition[];
-  /** The ids of accounts that may have more open positions than the terminal knows. */
+  /** The ids of accounts whose current positions are unknown, so that other positions may be open there. */
   silent: readonly string[];
 }
 
@@ -21,7 +21,7 @@ export function openNow(news: Pick<AccountNews, "positions" | "now">, connection
 /** The longest wait for the server. Positions of accounts on this computer can also be closed without the server. */
 const PATIENCE_MS = 3000;
 
-/** Asks the server for new data. Resolves after the answer, a failure or `PATIENCE_MS`. */
+/** Requests the accounts' data from the server now. Resolves after the next answer, a failure or `PATIENCE_MS`. */
 export function nextBridgeAnswer(): Promise<void> {
   return new Promise((resolve) => {
     let isFirst = true;

@@ -42,8 +42,9 @@ export class JournalIndex {
   }
 
   /**
-   * Returns true if the picture belongs to this position. An automatic picture was taken when a position was opened or
-   * closed, so it belongs to the position for which that time is nearest.
+   * Returns true if the picture belongs to this position. If the picture was taken automatically because a position was
+   * opened, it belongs only to the position that was opened at the nearest time. The same applies to a closed position.
+   * A picture that the user took belongs to every position that was open at that time.
    */
   private _belongsTo({ ereignis, zeitMs }: JournalScreenshot, position: JournalPosition): boolean {
     const field = ereignis === "offen" ? "eroeffnetMs" : ereignis === "geschlossen" ? "geschlossenMs" : null;

@@ -181,7 +181,10 @@ async function takenNote({ zeitMs, notiz }: NewJournalNote): Promise<JournalNote
   return notes.find((note) => note.zeitMs === zeitMs && note.notiz === notiz);
 }
 
-/** Ignores the error if the note no longer exists: it was deleted before, but the answer got lost. */
+/**
+ * Ignores the error if the note to delete no longer exists, for example because an earlier request has deleted the note
+ * but its answer was lost. Throws any other error again.
+ */
 function unlessGone(error: unknown): void {
   if (refusalOf(error)?.status !== 404) throw error;
 }

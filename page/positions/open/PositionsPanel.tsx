@@ -107,7 +107,10 @@ function Summary({ rows, silent, nameOf }: SummaryProps) {
 }
 
 interface NoPositionsProps {
-  /** True if there may be positions that the terminal doesn't know of, or that an exchange's section shows. */
+  /**
+   * True if this list can't say "no positions": there may be positions at an exchange, which are shown in a section of
+   * their own, or in accounts that the server hasn't reported.
+   */
   isUnknown: boolean;
   hasExchanges: boolean;
   hidden: HiddenConnections;

@@ -35,7 +35,7 @@ export class PositionBook {
     for (const key of this._learned.keys()) if (!seen.has(key)) this._learned.delete(key);
   }
 
-  /** Stores the prices of a tick. Returns true if the terminal lists a position with this symbol. */
+  /** Stores a tick's prices if its account has a position with this symbol. Returns true if the prices were stored. */
   takeTick({ connection_id, symbol, bid, ask }: Tick): boolean {
     if (!(bid > 0 && ask > 0)) return false;
     const key = quoteKey(connection_id, symbol);
@@ -109,7 +109,7 @@ function learnedFactor(
   // After a partial close, the profit changes less with the price, so the old factor no longer applies.
   if (!last || last.volume !== volume) return { factor: Number.NaN, move: 0 };
   const move = Math.abs(price - last.price);
-  // Profits are rounded to cents, so large price changes give exact factors. Keep the factor of the largest change.
+  // Profits are rounded to cents, so a small price change gives an inaccurate factor. Keep that of the largest change.
   if (move <= Math.max(1e-9, Math.abs(price) * 1e-6, last.move)) return last;
   return { factor: (profit - last.profit) / (price - last.price), move };
 }

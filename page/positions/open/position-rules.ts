@@ -24,7 +24,10 @@ export function breakEvenStop(sign: 1 | -1, openPrice: number, current: number, 
   return { sl };
 }
 
-/** Returns a stop halfway between entry and current price, or the nearest allowed stop if halfway is too near. */
+/**
+ * Returns a stop halfway between the entry price and the current price. If the broker doesn't allow a stop that close
+ * to the current price, returns the closest stop that the broker allows.
+ */
 export function profitStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {
   const half = toPriceStep(openPrice + 0.5 * (current - openPrice), terms);
   const nearest = () => toPriceStep(current - sign * terms.stopDistance, terms, sign === 1 ? Math.floor : Math.ceil);

@@ -8,8 +8,8 @@ import { ConfirmDialog, IconButton } from "../../ui";
 import type { OpenExchangeOrder } from "./crypto-open-orders";
 
 /**
- * Cancels an order at an exchange, after the user has confirmed it. The list has this button because not every chart
- * shows orders.
+ * A button in the list of open orders. Asks the user for confirmation, and then cancels the order at the exchange.
+ * Orders can also be cancelled in a chart, but not every chart shows them.
  */
 export function CancelOrder({ panelId, order }: { panelId: string; order: OpenExchangeOrder }) {
   const t = useT();

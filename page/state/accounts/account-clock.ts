@@ -15,7 +15,7 @@ export type BarsAhead = number | (typeof CHANGING)[number];
 
 interface AccountClocks {
   ahead: Readonly<Record<string, BarsAhead>>;
-  /** Accounts that use the clock of their bars for the times of their deals, too. */
+  /** The accounts that report the times of their deals in the time zone of their bars. Other accounts use UTC. */
   ofDeals: Readonly<Record<string, true>>;
 }
 
@@ -57,9 +57,9 @@ export function tellAccountClock(connectionId: string, seconds: number, isSure =
 }
 
 /**
- * Detects whether the account uses the clock of its bars for its deals, too. If so, its newest deal seems to be in the
- * future. `newest` is the time of this deal in seconds. Does nothing until the server's time is known, because the
- * computer's own clock can be hours slow.
+ * Detects whether the account reports the times of its deals in the time zone of its bars instead of UTC. That time
+ * zone can be hours ahead of UTC, so a new deal then seems to be in the future. `newest` is the time of the newest deal
+ * in seconds. Does nothing until the server's time is known, because the computer's own clock can be hours slow.
  */
 export function tellDealTime(connectionId: string, newest: number): void {
   if (!serverClock.isHeard) return;

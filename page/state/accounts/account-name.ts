@@ -31,8 +31,9 @@ function nameAmong(accounts: readonly NamedAccount[], account: NamedAccount, nam
 }
 
 /**
- * Returns a function that names an account. For a listed account, the broker and label from the list are used, because
- * the server and the bridge program may describe the account differently.
+ * Returns a function that returns an account's name. The function looks up the account's broker and label by its id,
+ * and uses those of the argument only for an unknown account. So an account has the same name everywhere, even if the
+ * server and the bridge program describe it differently.
  */
 export function useAccountName(): (account: NamedAccount) => string {
   const names = useBrokerNames();

@@ -63,8 +63,8 @@ export function followAccounts(listener: (news: AccountNews) => void): () => voi
 }
 
 /**
- * Lets all listeners check again whether the data is outdated. Call this at a click, because the timer may not have run
- * yet if the computer was asleep.
+ * Updates `now`, by which all components recognise outdated data. A timer calls this every two seconds. Also call it
+ * when the user places an order: if the computer has just woken from sleep, the timer may not have run yet.
  */
 export const updateNow = (): void => tell({ now: steadyNow() });
 
@@ -187,8 +187,8 @@ const marksOf = ({ broker, account, currency }: BridgeDataConnection) => ({
 });
 
 /**
- * Call when the balance has changed, which means a new deal or another account. Loads the latest deals, from which
- * `noteDeals` detects another account.
+ * Call when the balance has changed. The reason can be a new deal, but also that the user has signed in to another
+ * account in MetaTrader. So loads the latest deals, because `noteDeals` recognises another account by its deals.
  */
 function checkForOtherAccount(connectionId: string): void {
   const days = daysToLastDeal(connectionId);

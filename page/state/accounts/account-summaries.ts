@@ -36,7 +36,10 @@ export const useOpenSwap = (connectionIds: readonly string[]): number | null =>
     return wholeSumOf({ rows, missing: [] }, ({ swap }) => swap);
   });
 
-/** Returns when the figures of `useAccountSummary` were last confirmed (`steadyNow`). Null while they are current. */
+/**
+ * If the figures of `useAccountSummary` are outdated, returns when they were last confirmed (a `steadyNow` time, or 0
+ * if they never were). Returns null if they are current, or if there is no account.
+ */
 export function useAccountSummaryOutdated(): number | null {
   const shown = useShownAccount();
   return useAccountNews((news) => {

@@ -22,8 +22,8 @@ export const ServerAccountsStore = createStore<{ known: AccountsKnown }>(() => (
  */
 const COMING: readonly (string | null)[] = ["starting", "crashed", "reconnecting"];
 /**
- * The accounts count as known only after this time, because local accounts and their symbol lists appear a moment after
- * the bridge program has started.
+ * The accounts count as known only when nothing has been starting or loading for this long. The bridge program's
+ * accounts and their symbol lists appear a moment after the program has started.
  */
 const SETTLE_MS = 2000;
 

@@ -57,8 +57,9 @@ export function subscribeBridgeData(listener: BridgeDataListener): () => void {
 }
 
 /**
- * Calls `take` once for each successful answer. Use this function to merge the answers with newer data: the snapshot of
- * a failed poll contains the previous answer again, which may be older than a push or the user's last command.
+ * Calls `take` once for each successful answer. Use this instead of `subscribeBridgeData` if you merge the answers with
+ * newer data, such as pushes or the result of a command. After a failed poll, `subscribeBridgeData` passes the previous
+ * answer again, which would overwrite the newer data.
  */
 export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: BridgeDataSnapshot) => void): () => void {
   let takenAt = 0;

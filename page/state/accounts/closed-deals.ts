@@ -35,7 +35,7 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
       rows.reduce((last, { time }) => Math.max(last, finiteOrNull(time) ?? 0), 0),
     );
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
-    // If the bridge program has shortened the list, any deal may be missing, so the list can't identify the account.
+    // `noteDeals` recognises another account by a missing deal, so don't call it with a list that was shortened.
     const isTelling = !isCut && account === accountKey(connectionId);
     const needed = isTelling && noteDeals(connectionId, rows, days, lastDeal);
     if (needed) void loadHistoryDeals(connectionId, needed);

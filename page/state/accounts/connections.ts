@@ -89,7 +89,7 @@ export function setPreferredConnectionId(id: string | null): void {
   keptId = id;
 }
 
-/** Compare this number before and after a load. If it differs, another user has signed in. */
+/** Compare this number before and after a request. If it differs, a user has signed in or out, so ignore the answer. */
 export const connectionMemoryGeneration = (): number => generation;
 
 /** Call when the user signs out or another user signs in. Deletes all data about the former user's accounts. */

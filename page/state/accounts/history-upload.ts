@@ -44,8 +44,8 @@ function hasEnded(connectionId: string, timeframe: string, bars: readonly Candle
 function newestThatFit(bars: readonly Candle[], room: number): readonly Candle[] {
   let used = 0;
   for (let at = bars.length - 1; at >= 0; at--) {
-    // Bars contain only ASCII characters, so their length is their size in bytes. Encoding thousands of them would take
-    // too long.
+    // The JSON text of a bar contains only ASCII characters, so its length is its size in bytes. Measuring thousands of
+    // texts with `bodyBytes` would take too long.
     used += JSON.stringify(bars[at]).length + 1;
     if (used > room) return bars.slice(at + 1);
   }

@@ -79,8 +79,8 @@ export const treatAsOtherAccount = (connectionId: string): void => become(connec
 const SERVER_LAG_MS = 15_000;
 
 /**
- * Stores the broker and currency that the bridge program ("pushed") or the server ("served") reports. If one of them
- * has changed, the connection belongs to another account.
+ * Stores the broker and currency that the bridge program ("pushed") or the server ("served") reports. If the broker or
+ * the currency has changed, another account uses the connection now, so the listeners of `onOtherAccount` are called.
  */
 export function noteMarks(
   connectionId: string | undefined,
@@ -103,9 +103,9 @@ export function noteMarks(
 
 const DAY_S = 86_400;
 /**
- * If a list contains older deals than the last known deal, but not that deal itself, the list belongs to another
- * account. To get older deals, request this many more days: almost every account has a deal in this time, at least the
- * first deposit.
+ * If a list contains deals that are older than the last known deal, but not that deal itself, the list belongs to
+ * another account. So the list must contain older deals. To get some, request the deals from this many days before the
+ * last known deal: almost every account has a deal in this time, at least its first deposit.
  */
 const EARLIER_DAYS = 90;
 

@@ -5,16 +5,16 @@ import type { MtPosition } from "./mt-position";
 /** A closed trade, or an open position valued at its current price. */
 type ShownTrade = Pick<MtPosition, "type" | "volume" | "openPrice" | "currentPrice" | "profit">;
 
-/** By symbol: what one lot gains or loses if the price moves by 1.0, in the account's currency. */
+/** For each symbol: the amount in the account's currency that one lot gains or loses if the price moves by 1.0. */
 export type MoveValues = ReadonlyMap<string, number>;
 
 /**
- * The smallest price move (as a share of the price) and the smallest profit that can be used for the calculation. Both
- * are rounded amounts, so the result would be too inaccurate with smaller ones.
+ * `moveValueOf` divides a trade's profit by its price move. Both are rounded, so the result would be inaccurate for a
+ * price move below `LEAST_MOVE` (a share of the price), or for a profit or loss below `LEAST_PROFIT`.
  */
 const LEAST_MOVE = 0.0005;
 const LEAST_PROFIT = 1;
-/** A whole number may be an amount in yen, which has no decimals. So the profit must be larger to be accurate. */
+/** The minimum for a profit that is a whole number. It may be in yen, which has no decimals, so it is rounded more. */
 const LEAST_WHOLE_PROFIT = 100;
 
 /**
@@ -68,7 +68,7 @@ export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held:
     // Give up if a deal is missing, or if a deal has closed a position and opened the opposite one.
     if (!(lots >= 0) || (deal.entry !== OPENS && deal.entry !== CLOSES)) return null;
     if (deal.entry !== OPENS) continue;
-    // The account held nothing before this deal, and opened nothing else until `end`. So `end` has closed this trade.
+    // If the account held nothing before this deal, `end` has closed this trade: no other was opened since.
     if (lots === 0 && end)
       value ??= moveValueOf({
         type: deal.type === 0 ? "buy" : "sell",

@@ -8,8 +8,8 @@ import { type MtPosition, normalizeBridgePosition } from "./mt-position";
 export interface AccountPositions {
   rows: readonly MtPosition[];
   /**
-   * When the account last sent its list of positions. While `isCurrent` is true for this time, empty `rows` mean that
-   * the account has no positions. Otherwise, the positions are unknown.
+   * When the account last sent its list of positions. If that is too long ago (see `isCurrent`), the positions are
+   * unknown, so empty `rows` don't mean that the account has none.
    */
   receivedAt: number | undefined;
   pushedAt: number | undefined;

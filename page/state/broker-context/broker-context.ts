@@ -126,8 +126,8 @@ export function startBrokerContext(): () => void {
 
 function pollConnections(ask: () => Promise<void>, { bridge }: TerminalApi): () => void {
   const poll = startPoll({ everyMs: POLL_MS, ask, worksOffline: true });
-  // Show a newly connected account at once instead of at the next poll. Wait a moment, because several may connect
-  // together.
+  // Show newly connected accounts without waiting for the next poll. The short delay combines the messages of several
+  // accounts that connect together into one request.
   let soon: ReturnType<typeof setTimeout> | undefined;
   const unfollow = bridge.onStatus(() => {
     clearTimeout(soon);

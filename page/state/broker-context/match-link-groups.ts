@@ -9,8 +9,8 @@ import { chooseAccount, showInLinkGroup } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 
 /**
- * When the user first chooses a broker, changes the symbols of the link groups to this broker's names for them. Call
- * only while `symbols` in `BrokerStore` is this broker's list.
+ * Changes the symbols of the link groups to this broker's names for them. Call this function only once for each broker,
+ * when the user has chosen it for the first time and `symbols` in `BrokerStore` is its list.
  */
 export function matchLinkGroups(active: Connection, resolved: Set<string>): void {
   resolved.add(active.id);

@@ -10,7 +10,10 @@ export interface NoteTarget {
   kontoId: string;
   symbol: string;
   seite: NoteSide;
-  /** The journal's key of a single position. If it is set, this position has exactly one note. */
+  /**
+   * The journal's key of a position. Only set if the note is about this position, not about the symbol in general. Each
+   * position has one such note, so a new note replaces the old one.
+   */
   positionKey?: string | undefined;
 }
 

@@ -93,8 +93,8 @@ export function validateFreshnessEntry(value: unknown): FreshnessEntry | null {
 }
 
 /**
- * Returns the state of a connection from the prices of its symbols. One outdated price is enough for "still".
- * Otherwise, one price in an unknown state is enough for "unbekannt". Prices of "default" symbols don't count.
+ * Returns the state of a connection from the states of its symbols: "still" if any price is outdated, or else
+ * "unbekannt" if the state of any price is unknown. Symbols whose `klasse` is "default" are ignored.
  */
 export function aggregateFreshness(entries: readonly FreshnessEntry[]): FreshnessState {
   const deciding = decidingOf(entries);

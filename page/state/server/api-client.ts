@@ -39,7 +39,8 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const api = globalThis.window?.terminal?.api;
   if (!api) throw { message: "page API missing" } satisfies ApiError;
   const { authenticated, leaving } = AuthStore.getState();
-  // Another user may already be signed in, and must not get the orders of the user whose terminal is still open.
+  // During a sign-in, the server may already know the new user while the previous user's terminal is still open. Refuse
+  // all requests of this terminal, because its orders would be sent to the new user's account.
   if (authenticated && leaving === "signIn") throw { status: 401, message: "signing in" } satisfies ApiError;
   const request = { url, method, ...(body === undefined ? {} : { body }), ...(headers ? { headers } : {}) };
   const send = () => {
@@ -49,8 +50,8 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) {
-    // If the request failed only because the user is signing out, never settle the promise. Otherwise, an unclear
-    // command would be reported as failed. The page reloads now, and then asks what has become of its stored commands.
+    // If the request failed only because the user is signing out, never settle the promise. Otherwise, a command whose
+    // outcome is unknown would be reported as failed. The page is about to reload, and then checks the outcome.
     if (answer?.status === 401 && AuthStore.getState().leaving === "signOut") return new Promise<never>(() => {});
     throw errorOf(answer);
   }
@@ -99,7 +100,10 @@ function sharedRead(url: string, send: () => Promise<ApiFetchResult>): Promise<A
   return read.answer;
 }
 
-/** Sends a change. Reads that began before its answer are no longer shared, because they may not contain the change. */
+/**
+ * Sends a change. A read that was sent before the change was answered may return old data, so later callers send a new
+ * read instead of sharing the old one.
+ */
 async function sendChange(send: () => Promise<ApiFetchResult>): Promise<ApiFetchResult> {
   reads.clear();
   const answer = await send();

@@ -14,7 +14,7 @@ interface AuthState extends ShownSession {
   logout(): Promise<void>;
 }
 
-/** Exists from the start of a sign-in until the stores contain the data of the user who signed in. */
+/** The key of a storage entry that exists while a sign-in isn't complete, even after a reload of the page. */
 const NEW_SESSION_KEY = "terminal.new-session";
 
 export const AuthStore = createStore<AuthState>((set, get) => {
@@ -48,7 +48,8 @@ export const AuthStore = createStore<AuthState>((set, get) => {
         writeText(NEW_SESSION_KEY, null);
         return leavePage();
       case "closeForOther":
-        // If the server doesn't answer after the reload, this entry keeps the former user's terminal closed.
+        // Store that a sign-in isn't complete. Otherwise, if the server doesn't answer after the reload, the page would
+        // open the former user's terminal again.
         writeText(NEW_SESSION_KEY, "");
         return leavePage();
       case "open": {

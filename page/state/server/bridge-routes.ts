@@ -66,7 +66,7 @@ function withReadableNames(data: BridgeData): BridgeData {
 export const bridgeApi = {
   data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data").then(withReadableNames)),
   status: () => apiClient.get("/api/bridge/status"),
-  /** Always fails: the main process rejects this request for a bridge key, because the page must not see the key. */
+  /** Unused, and always rejects: only the main process may request a bridge key, because the page must not see it. */
   issueKey: (label?: string) =>
     apiClient.post("/api/bridge/keys/issue", label ? { label } : {}, { "X-Requested-With": KEY_REQUEST_MARKER }),
 };

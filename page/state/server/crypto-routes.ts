@@ -67,7 +67,7 @@ export const cryptoConnectionsApi = {
   disconnect: (exchange?: string) => apiClient.del(`/api/crypto/connect${query({ exchange })}`),
 };
 
-/** Rejects a request that names no exchange. Otherwise, the server would choose an exchange by itself. */
+/** Always rejects. Call this instead of sending a request without an exchange: the server would choose one itself. */
 export const rejectExchangeMissing = (): Promise<never> =>
   Promise.reject({
     status: 400,

@@ -73,7 +73,7 @@ export interface CryptoOrderReply {
 
 export interface CryptoOpenOrder {
   orderId: string;
-  /** The id for `cryptoTradeApi.orderInfo`, which also finds orders that are no longer open. */
+  /** The client order id. `cryptoTradeApi.orderInfo` finds an order by this id, even if the order is no longer open. */
   clientOid?: string;
   symbol: string;
   market: "spot" | "futures";

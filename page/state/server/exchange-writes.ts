@@ -4,7 +4,7 @@ import { SharedPush } from "../shared-push";
  * The parts of an exchange account that a request can change:
  * - "orders": open orders and stops.
  * - "positions": positions and coins.
- * - "terms": the rules of a trading pair, its leverage and the free margin.
+ * - "terms": what applies to the next order of a trading pair, such as the leverage and the free margin.
  */
 export type AccountTopic = "orders" | "positions" | "terms";
 

@@ -14,7 +14,7 @@ export interface JournalPosition {
   /** The id that the server gave the position. */
   schluessel: string;
   instrument: string;
-  /** "long", "short" or any other string. */
+  /** Usually "long" or "short". The journal shows any other string unchanged. */
   richtung: string;
   eroeffnetMs: number;
   /** Null while the position is open. */
@@ -94,7 +94,7 @@ export interface MtDealsPart {
   tage: number;
   total: number;
   truncated: boolean;
-  /** The number of this part, starting at 1. */
+  /** A long list of deals is uploaded in several parts. This is the number of the part, starting at 1. */
   teil: number;
   teile: number;
   deals: readonly MtDeal[];

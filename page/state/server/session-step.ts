@@ -23,9 +23,15 @@ interface StoredSession {
 export type SessionStep =
   /** The server didn't say who is signed in. The open terminal stays open until the server answers this question. */
   | "keepWaiting"
-  /** The server didn't say who is signed in. The page opens the last user's terminal. */
+  /**
+   * The server didn't say who is signed in, but the last user is known and still has a session on this computer. The
+   * page opens this user's terminal.
+   */
   | "openUnconfirmed"
-  /** The server didn't say who is signed in. The page shows the sign-in screen. */
+  /**
+   * The server didn't say who is signed in, and there is no known user with a session on this computer. The page shows
+   * the sign-in screen.
+   */
   | "showSignIn"
   /**
    * Nobody is signed in. The sign-in screen or the open terminal stays. The terminal can stay open because the accounts
@@ -56,7 +62,8 @@ export function sessionStep(answer: AuthStatus | undefined, shown: ShownSession,
 }
 
 /**
- * Returns true if the open terminal belongs to the signed-in user. `userId` is null if the server didn't name the user.
+ * Returns true if the page shows the data of the user who is signed in now. `userId` is this user's id, or null if the
+ * server didn't name the user.
  */
 function isSameUser(userId: string | null, shown: ShownSession, stored: StoredSession): boolean {
   // After a new sign-in, a user whom the server doesn't name may be somebody else.

@@ -25,8 +25,8 @@ export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefi
 }
 
 /**
- * Stores the base (see `openBase`), but first writes all changes of the stores. If the program ended in between, an
- * entry that is in the base but not in its store would count as deleted by the user.
+ * Writes all pending changes of the stores, and then the base (see `openBase`). In the other order, the program could
+ * end between the two writes, and a new entry that is only in the base would count as deleted by the user.
  */
 export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
   if (flushPersistedStores()) writeText(markOf(name), JSON.stringify({ base }));
@@ -35,8 +35,9 @@ export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
 const markOf = (name: string) => `terminal.user-mark.${name}` as const;
 
 /**
- * Earlier versions of the program didn't store the base itself, but only the names of the parts that weren't uploaded
- * yet. Returns the local value without these parts, so that they count as new and are uploaded.
+ * Builds the base (the value that was last in sync with the server) from a record of an earlier version of the program,
+ * which stored only the names of the parts that weren't uploaded yet. Returns the local value without these parts, so
+ * that they count as new and are uploaded.
  */
 function withoutUnsaved(value: unknown, parts: unknown): unknown {
   if (!isRecord(value)) return [];

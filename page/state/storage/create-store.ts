@@ -138,7 +138,8 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
     store.setState({ ...loaded, ...unstored }, true);
     afterLoad?.(store.getState());
   };
-  // Subscribe before all other listeners, so that a change is already stored when they are called.
+  // Subscribe before all other listeners, so that a change is already stored when they are called. Exception: with
+  // `writeDelayMs`, the change is stored later.
   store.subscribe((state) => {
     const fields = stored(state);
     if (sameFields(fields, kept)) return;
@@ -198,8 +199,8 @@ interface StoredRecord {
 }
 
 /**
- * Reads the stored record, and migrates its state if another version of the store wrote it. Returns the higher of both
- * version numbers, so that the next write doesn't lower the stored number.
+ * Reads the stored record, and migrates its state if another version of the store wrote it. If the stored version
+ * number is higher than `version`, the returned record keeps that number, so that the next write doesn't lower it.
  */
 function readRecord(
   key: StoreKey,

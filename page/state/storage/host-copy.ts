@@ -5,9 +5,9 @@ import { endStorageFull, tellStorageFull } from "./storage-full";
 type Texts = Record<string, string>;
 
 /**
- * Earlier versions of the program changed this localStorage entry at each exit, but kept no copy in the main process.
- * So if the entry has another value in the copy, an earlier version has run since the copy was written, and
- * localStorage is newer.
+ * Earlier versions of the program changed this localStorage entry at each exit, but didn't update the main process's
+ * copy of localStorage. So if the entry differs from the copy, an earlier version has run since the copy was written,
+ * and localStorage is newer than the copy.
  */
 const LAST_WRITE = "terminal.last-write";
 const AGAIN_MS = 5_000;
@@ -39,7 +39,10 @@ function changesBetween(from: Texts, to: Texts): KeptText[] {
   return [...gone.map((key): KeptText => [key, null]), ...changed];
 }
 
-/** Sends changes to the main process. While the disk is full, shows a message and tries again every few seconds. */
+/**
+ * Sends changes to the main process, which writes them to the disk. While the disk is full, shows a message, and sends
+ * an empty list every few seconds: the main process remembers all changes, and then tries to write them again.
+ */
 export async function handToHost(changed: readonly KeptText[]): Promise<void> {
   const isKept = await window.terminal?.storage.keep(changed);
   if (isFull !== (isKept === false)) (isFull ? endStorageFull : tellStorageFull)();

@@ -31,7 +31,8 @@ export function joinLists<T>(
   ];
   const [before, now] = [base.map(idOf).filter((id) => here.has(id)), ours.map(idOf).filter((id) => known.has(id))];
   if (isSame(before, now)) return joined;
-  // The entries of `ours` were sorted differently, so keep this sorting. Put entries that only `theirs` has at the end.
+  // The order of the entries in `ours` has changed since `base`, so use this new order. Put entries that only `theirs`
+  // has at the end.
   const places = new Map(ours.map((entry, at) => [idOf(entry), at]));
   const placeOf = (entry: T) => places.get(idOf(entry)) ?? ours.length;
   return joined.sort((a, b) => placeOf(a) - placeOf(b));

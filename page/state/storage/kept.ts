@@ -43,7 +43,8 @@ export const KEPT = {
   "brantel-broker-names-v1": "userHere",
   "brantel-broker-aufgeloest-v1": "userHere",
   "brantel-terminal-chart-positions-filter-v1": "userHere",
-  // Each computer loads the pair rules and news by itself.
+  // Each computer loads the rules of trading pairs by itself. It also has its own list of the news countdowns that the
+  // user has closed, and its own number of countdowns to show.
   "brantel-pair-rules-v1": "userHere",
   "brantel-terminal-dismissed-news-events": "userHere",
   "brantel-terminal-news-display-count": "userHere",
@@ -81,7 +82,7 @@ type Family = Extract<Row, `${string}.` | `${string}:`>;
 
 /** The keys that a store may use: only full names, no prefixes. */
 export type StoreKey = Exclude<Row, Family>;
-/** The keys that may be written. A key that isn't in the table doesn't compile. */
+/** The keys that may be written. Add each new key to `KEPT`: code that writes any other key doesn't compile. */
 export type KeptKey = StoreKey | `${Family}${string}`;
 
 const FAMILIES = (Object.keys(KEPT) as Row[]).filter((row) => /[.:]$/.test(row));

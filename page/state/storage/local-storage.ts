@@ -7,7 +7,10 @@ import type { KeptKey } from "./kept";
 const hasHost = quietly(() => openHostCopy(put)) ?? false;
 let isHidden: ((key: string) => boolean) | null = null;
 
-/** Hides the matching keys from reads and writes; null shows all keys again. Returns whether any were hidden before. */
+/**
+ * Hides the keys for which `keys` returns true: reads find nothing, and writes fail. Null shows all keys again. Returns
+ * true if keys were hidden before this call.
+ */
 export function hideKeys(keys: typeof isHidden): boolean {
   const hadHidden = isHidden !== null;
   isHidden = keys;

@@ -35,8 +35,8 @@ export interface ServerCopy<T> {
    */
   isTakenAtSignIn?: boolean;
   /**
-   * Loads and saves the copy if the server doesn't store it as a workspace. `load` resolves to undefined if there is no
-   * copy yet.
+   * Loads and saves the copy through a server route of its own. Default: the server stores the copy as a workspace (see
+   * `name`). `load` resolves to undefined if there is no copy yet.
    */
   route?: { load(): Promise<unknown>; save(value: unknown): Promise<unknown> };
   /** The time from the last change to the upload. Default: 3000 ms. */

@@ -21,14 +21,15 @@ export function storageOwner(): string | null {
  */
 export function handStorageTo(userId: string): void {
   const owner = storageOwner();
-  // Flush before `hideKeys(null)`. Afterwards, the flush would write the current user's changes over the hidden data of
-  // another user.
+  // Flush while another user's data may still be hidden. After `hideKeys(null)`, the flush would overwrite that data
+  // with the current user's changes.
   flushPersistedStores();
   const wasHidden = hideKeys(null);
   const hasOwn = storedKeys().some((key) => key.startsWith(asideOf(userId)));
   if (owner === userId && !hasOwn && !wasHidden) return;
-  // Don't move any data if the present data already belongs to this user. That is the case if the storage has no owner
-  // yet, or if the server hadn't named the owner until now and there is no earlier data to merge.
+  // In two cases, the present data becomes this user's data, and only the new owner must be stored:
+  // - The data has no owner yet.
+  // - The server hadn't said until now who the owner is, and this user has no data from an earlier sign-in.
   if (owner === null || (owner === UNNAMED && !hasOwn)) return void writeText(OWNER_KEY, userId);
 
   const bringAlong = owner === UNNAMED ? unnamedWork() : () => {};
@@ -44,7 +45,10 @@ export function handStorageTo(userId: string): void {
   removeKeys(isUnnamedAside);
 }
 
-/** Call at a new sign-in. Deletes the data of an unnamed user, because nobody can tell any more whose data it is. */
+/**
+ * Call at a new sign-in. Deletes data that was stored while the server hadn't said who the user is, because nobody can
+ * tell any more whose data it is.
+ */
 export function endUnnamedStorage(): void {
   removeKeys(isUnnamedAside);
   if (storageOwner() !== UNNAMED) return;
@@ -54,8 +58,8 @@ export function endUnnamedStorage(): void {
 }
 
 /**
- * Remembers the changes that were made before the server named the user. Returns a function that merges these changes
- * into the user's earlier data. Call that function after the stores were switched to this data.
+ * Remembers the changes that the user made before the server said who the user is. Returns a function that merges these
+ * changes into the data from the user's earlier sign-ins. Call that function after the stores have loaded this data.
  */
 function unnamedWork(): () => void {
   const joins = registeredCopies.map((copy) => {

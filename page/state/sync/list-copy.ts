@@ -7,7 +7,7 @@ interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" |
   read(state: S): T[];
   replace(list: T[]): void;
   isValid(entry: unknown): entry is T;
-  /** Returns the id by which the merge finds the same entry in both lists. */
+  /** Returns the entry's id. Entries with the same id in the local list and in the server's copy are merged. */
   idOf(entry: T): string;
   /** Returns the version to keep of an entry that was changed here and on another computer. Default: `ours`. */
   choose?(ours: T, theirs: T): T;

@@ -4,7 +4,10 @@ import type { ServerCopy } from "../storage/server-copies";
 /** Functions of `ServerCopy` that only calculate: they change neither the local value nor the copy on the server. */
 type MergeRules<T> = Pick<ServerCopy<T>, "accept" | "join" | "isEmpty" | "forUpload" | "withUnknown">;
 
-/** An upload whose arrival isn't known yet: its answer may get lost, or another computer's upload may replace it. */
+/**
+ * An upload that the sync hasn't checked yet. The server may not have received it, or another computer's upload may
+ * have replaced it.
+ */
 export interface SentUpload<T> {
   content: T;
   /** The local value when the upload was sent. */
@@ -20,7 +23,7 @@ interface MergeInput<T> {
   ours: T;
   /** The local value from when it was last in sync with the server. */
   base: T | undefined;
-  /** The last upload, if its arrival isn't known yet. */
+  /** The last upload, if the sync hasn't checked yet whether the server's copy contains it. */
   sent: SentUpload<T> | undefined;
 }
 
@@ -47,7 +50,8 @@ export function mergeCopy<T>(rules: MergeRules<T>, input: MergeInput<T>): Merged
   const base = baseFor(rules, input, theirs);
   const merged = theirs === null ? ours : rules.join(base ?? ours, ours, theirs);
   const content = rules.forUpload?.(merged) ?? merged;
-  // A damaged copy may come from a later version of the program, so replace it only after a local change.
+  // A copy that seems damaged may come from a later version of the program. So replace it only if the local value has
+  // changed since the last sync.
   const hasNews = copy === undefined ? !rules.isEmpty(merged) : !isSame(content, theirs ?? base ?? ours);
   const upload = hasNews ? { content, body: rules.withUnknown?.(content, copy) ?? content } : null;
   return { merged, theirs, base, upload };

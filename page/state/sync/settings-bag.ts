@@ -81,8 +81,8 @@ export function joinSettings(base: SettingsBag, ours: SettingsBag, theirs: Setti
 const LEVELS = 3;
 
 /**
- * Merges two stored strings. If one side already has the merged content, returns that side's string unchanged, because
- * a string with another order of fields would count as a change.
+ * Merges two stored JSON strings. If one side already has the merged content, returns that side's string unchanged,
+ * because the same content with its fields in another order would count as a change.
  */
 function joinTexts(
   base: string | undefined,

@@ -4,7 +4,7 @@ export const THEME_VALUE_MAX_CHARS = 64;
 export const HEX_COLOR_PATTERN = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 export const THEME_COLOR_FALLBACK_PATTERN = /^(?:#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})|rgba?\([\d.,%/ ]+\))$/i;
 
-/** Matches only colours that charts can draw, too. Charts reject wide-gamut colours and keywords such as "inherit". */
+/** Matches only CSS colours that charts can draw, so no wide-gamut colours and no keywords such as "inherit". */
 const PLAIN_COLOR = /^(?:#|(?:rgb|hsl|hwb)a?\(|(?!(?:inherit|initial|unset|revert|revert-layer)$)[a-z-]+$)/i;
 
 /** Returns true if a typed, stored or imported value is a valid colour for this field of a palette. */

@@ -15,7 +15,10 @@ export interface OpenTicket {
 
 type KnownTicket = OpenTicket & { isShown: boolean };
 
-/** The last order ticket of each open panel. Tickets of hidden panels stay, because charts still show their orders. */
+/**
+ * The current order ticket of each open panel. If the panel is hidden, its ticket stays in the list, because charts
+ * still show the prices of the order that the user is preparing.
+ */
 const TicketsStore = createStore<{ tickets: readonly KnownTicket[] }>(() => ({ tickets: [] }));
 forgetWithPanel((panelId) =>
   TicketsStore.setState(({ tickets }) => ({ tickets: tickets.filter((one) => one.panelId !== panelId) })),
@@ -33,7 +36,7 @@ export function useOpenTicket({ panelId, symbol, account, market }: OpenTicket):
   }, [panelId, symbol, account, market]);
 }
 
-/** Returns the account of the panel's last order ticket, or null if the ticket has none. Undefined without a ticket. */
+/** Returns the account of the panel's order ticket. Null if the ticket has no account, undefined without a ticket. */
 export const accountInTicket = (panelId: string): string | null | undefined =>
   TicketsStore.getState().tickets.find((one) => one.panelId === panelId)?.account;
 

@@ -25,7 +25,10 @@ export function bindingOf(symbol: string, { connections, ...bound }: BoundSymbol
   return { ...binding, connectionId: `${binding.broker}, once ${binding.connectionId}` };
 }
 
-/** Returns the user's last choice of an account. Each choice is a new object, so that callers can tell them apart. */
+/**
+ * Returns the account that the user last chose for the symbol. Each choice creates a new object, so that callers notice
+ * when the user chooses the same account again.
+ */
 export function lastChoiceFor(
   symbol: string,
   { bindings, place }: Pick<BoundSymbols, "bindings" | "place">,
@@ -36,8 +39,8 @@ export function lastChoiceFor(
 }
 
 /**
- * Returns false if `account` isn't the one that the user chose, although it has the same id. Such an account is
- * recognised by a different platform or broker.
+ * Returns false if the platform or the broker's name shows that `account` isn't the one that the user chose. The same
+ * id isn't enough, because the id of a MetaTrader account can later belong to another account.
  */
 function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Connection): boolean {
   if (isSameEverywhere(connectionId)) return true;

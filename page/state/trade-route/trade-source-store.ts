@@ -5,7 +5,10 @@ import { notePanelUsed } from "../workspace/used-panels";
 interface TradeSourceState {
   /** The connection that the user chose as the source of a panel's prices, by panel id. */
   viewSourceOverride: Record<string, string>;
-  /** True for each panel that is marked "trade here", by panel id. Orders then go to that panel's connection. */
+  /**
+   * True for each panel that is marked "trade here", by panel id. Orders go to the connection of the marked panel. If
+   * several panels are marked, `trade-target.ts` chooses one.
+   */
   tradeHere: Record<string, boolean>;
   /** The panel marked "trade here" that was used last. */
   activeTradePanelId: string | null;

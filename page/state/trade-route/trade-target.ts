@@ -29,7 +29,10 @@ export function resolveTradeTarget(): PanelTradeTarget {
   return resolveAll(panels);
 }
 
-/** Returns the account of the "trade here" charts in one link group. Trade panels don't count. */
+/**
+ * Returns the account of the chart that is marked "trade here" in a link group. If several charts are marked, the first
+ * one decides. But if any of them can't trade now, the result is `blocked`. Marks of trade panels are ignored.
+ */
 function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
   if (group === "none") return NONE;
   const { panelGroups } = SymbolGroupStore.getState();

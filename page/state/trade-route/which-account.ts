@@ -60,19 +60,21 @@ export interface PanelAccount {
 export function accountOfPanel(question: PanelQuestion): PanelAccount {
   const { symbol, connections, symbolsByConnection, answeredId, heldId } = question;
   const isLoading = question.isLoading && !isNamedListed(question);
-  // While the "trade here" account is disconnected, only an answer in this panel can name another account.
+  // While the "trade here" account is disconnected, don't use another account, unless the user chose it when this panel
+  // asked "which account?".
   const isAway = answeredId === undefined && isTargetAway(question);
   const targetId = answeredId ?? (isAway ? question.awayId : question.targetId);
   const boundId = isAway || answeredId !== undefined ? undefined : question.boundId;
-  // Ignore the stored answers if the user named an account in another way, even if that account is disconnected.
+  // Ignore the stored answers to "which account?" if the user has chosen an account for the symbol, or if the "trade
+  // here" account is disconnected. A stored answer must never replace one of these accounts.
   const remembered = isAway || boundId ? {} : question.remembered;
   const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
   const choice =
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  // If the user has also chosen the same account for the symbol (`boundId`), that choice counts, not the answer. So the
-  // panel doesn't offer to choose again: without the answer, the panel would still use this account.
+  // True if the panel uses the account with which the user answered its question. The panel then offers to ask again.
+  // Exception: if the user has also chosen this account for the symbol (`boundId`), asking again would change nothing.
   const isAnswered =
     choice.art === "eindeutig" && choice.treffer.connectionId === answeredId && answeredId !== question.boundId;
   const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
@@ -87,7 +89,10 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
   };
 }
 
-/** Returns true if the user named an account that certainly trades the symbol, so no other symbol list is needed. */
+/**
+ * Returns true if the user named an account that certainly trades the symbol. The panel then doesn't wait for the
+ * symbol lists of other accounts.
+ */
 function isNamedListed({ symbol, connections, symbolsByConnection, ...question }: PanelQuestion): boolean {
   const { answeredId, targetId, isMarked, boundId, remembered } = question;
   const unmarkedId = isMarked ? undefined : (boundId ?? (Object.hasOwn(remembered, symbol) && remembered[symbol]));
@@ -160,7 +165,7 @@ export function shouldFollowTradeChoice(
   return Boolean(chosenId) && (chosenId !== activeId || grund !== "chart");
 }
 
-/** Returns true if the active broker was set by the trade panel, but the panel no longer has an account. */
+/** Returns true if the trade panel set the active broker (`grund` is "chart"), but no longer has an account itself. */
 export function shouldRevertChartChoice(chosenId: string | null, loadsPending: boolean, grund: BrokerReason): boolean {
   return !chosenId && !loadsPending && grund === "chart";
 }

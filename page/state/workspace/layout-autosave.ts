@@ -123,9 +123,9 @@ function setModel(kind: PanelMode, model: object): void {
 }
 
 /**
- * Uploads the layout, and retries until that succeeds. Layouts are never merged: the server keeps the newest one of all
- * computers. So if another computer has uploaded a layout before a retry, this layout is no longer the newest, and
- * isn't uploaded.
+ * Uploads the layout, and retries until that succeeds. Layouts are never merged: the server keeps only the newest
+ * layout of all computers. So if another computer uploads its layout before a retry, the retries end, because the
+ * layout of this computer is then no longer the newest.
  */
 function upload(kind: PanelMode): void {
   uploads.get(kind)?.();

@@ -43,7 +43,9 @@ function followUser(): void {
   session = signedIn ? { userId, end: userId === null ? openUnnamedSession() : openSession() } : null;
 }
 
-/** Starts the sync for a user whose id is known. Returns a function that ends the sync. */
+/**
+ * Starts to sync the user's data with the server. The user's id must be known. Returns a function that ends the sync.
+ */
 function openSession(): () => void {
   openLayouts();
   const ends = [closeLayouts, keepAsking(readWorkspaces, restoreLayouts)];
@@ -54,8 +56,8 @@ function openSession(): () => void {
 }
 
 /**
- * Starts the sync while the user's id isn't known. Uploads nothing, but remembers the current values. So the user's
- * changes can be recognised and uploaded once the id is known. Returns a function that ends the sync.
+ * Prepares the sync while the user's id isn't known. Uploads nothing, but remembers the current values. So the user's
+ * changes can be recognised and uploaded once the id is known. Returns a function that ends this.
  */
 function openUnnamedSession(): () => void {
   openLayouts();

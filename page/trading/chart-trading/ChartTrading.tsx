@@ -17,7 +17,7 @@ import { tradeLines } from "./trade-lines";
 import { useAmount } from "./use-amount";
 import { useDraftKind } from "./use-draft-kind";
 
-/** Trades the futures of the chart's symbol on the chart's exchange. */
+/** Lets the user trade the futures of the chart's symbol, on the chart's exchange. */
 export function ChartTrading(chart: ChartOverlayProps) {
   const { exchangeId } = chart.crypto;
   const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "futures");

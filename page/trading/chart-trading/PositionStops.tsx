@@ -19,7 +19,10 @@ interface Props {
   onClose(): void;
 }
 
-/** The dialog with all orders that wait to close a position. The user can also add a stop or target. Needs no chart. */
+/**
+ * The dialog with all orders that wait to close a position. The user can also add a stop or target. Used where no chart
+ * shows these orders, for example in the list of open positions.
+ */
 export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const t = useT();
   const { symbol, holdSide, markPrice, openPriceAvg } = position;

@@ -21,7 +21,10 @@ interface Props {
   positions: readonly CryptoPosition[] | null;
 }
 
-/** Shows the draft, or the question before an order is sent, in a fixed place at the bottom of the chart. */
+/**
+ * Shows the order that the user is preparing, or the question before an order is sent. The box is always at the bottom
+ * of the chart.
+ */
 export function TradeBox({ desk, amount, chart, positions }: Props) {
   const t = useT();
   const { draft, pending, market } = desk.state();

@@ -7,8 +7,9 @@ import type { HoldSide } from "../crypto/orders/order-lines";
 export type Execution = "market" | "limit";
 
 /**
- * `eGen` counts the changes of unit and leverage until the action was created. After another change, the action isn't
- * sent, because the typed amount would now mean another size. `menge` is in coins.
+ * `menge` is in coins. `eGen` is the number of changes of unit and leverage before the action was created. If there is
+ * another change before an order to open a position is sent, the order isn't sent: the amount that the user typed would
+ * now mean another number of coins.
  */
 export type ChartTradeAction =
   | { art: "handeln"; seite: HoldSide; weg: "schnell" | "guenstig"; menge: string; eGen: number }
@@ -37,13 +38,16 @@ interface Asked {
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
 
 /**
- * The actions that `ChartDesk` sends itself. `Asked` is excluded: if the user agrees to move or cancel an open order,
- * `ChartDesk` only calls the function `ja`, which sends the command.
+ * The actions whose commands `ChartDesk` sends. `Asked` isn't among them: if the user agrees to move or cancel an open
+ * order, the function `ja` sends the command.
  */
 export type SentAction = Exclude<ChartTradeAction, Asked>;
 
 type Unsigned<Action> = Action extends unknown ? Omit<Action, "eGen"> : never;
-/** An action as a form creates it: without `eGen`, because only `ChartDesk` counts the changes of unit and leverage. */
+/**
+ * An action as a form creates it, without `eGen` (the number of changes of unit and leverage). `ChartDesk` adds `eGen`,
+ * because only `ChartDesk` counts these changes.
+ */
 export type PlannedAction = Unsigned<OpeningAction>;
 
 /** Returns true if the action opens or increases a position. */
@@ -57,7 +61,7 @@ export const sideText = (seite: HoldSide): string => (seite === "long" ? "Long" 
 export const executionText = (execution: Execution): string =>
   t(execution === "limit" ? "chartOrder.limitAus" : "chartOrder.marktAus");
 
-/** The names and numbers of decimals for the text that asks the user to confirm an action. */
+/** Values for the text that asks the user to confirm an action. The precisions are numbers of decimals. */
 export interface PairNames {
   symbol: string;
   boerse: string;

@@ -37,7 +37,10 @@ export interface DeskState {
   isBusy: boolean;
   /** How a stop from this chart is executed once its trigger price is reached. */
   ausfuehrung: Execution;
-  /** True after the user has confirmed a trade. The text to confirm says that the chart trades futures, not spot. */
+  /**
+   * True after the user has confirmed a trade. The text to confirm names the market, so the user then knows that the
+   * chart trades futures, not spot.
+   */
   isFuturesKnown: boolean;
 }
 
@@ -314,7 +317,10 @@ export class ChartDesk {
     return { art: "handeln", seite, weg, menge, eGen: this._unitChanges };
   }
 
-  /** Returns why the action can't be sent now, or null. The price may have changed before the user confirmed it. */
+  /**
+   * Returns why the action can't be sent now, or null. Call just before the action is sent, because the price, the unit
+   * or the position may have changed since the user pressed the button.
+   */
   private _faultOf(action: SentAction, asked: number): string | null {
     if (!this.state.getState().market.rule) return t("chartHandel.regelFehlt");
     if (!isOpeningAction(action)) return this._hasLostPosition(action) ? t("chartHandel.positionGeaendert") : null;

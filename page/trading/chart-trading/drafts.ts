@@ -30,7 +30,10 @@ export function closeAmountForPercent(available: number, percent: number): numbe
 export const draftPrice = (seite: HoldSide, lastPrice: number): number =>
   lastPrice * (seite === "long" ? 0.995 : 1.005);
 
-/** Returns a key for a position. If the exchange reports the opening times, a later position has another key. */
+/**
+ * Returns a key for a position. If the exchange reports opening times, a later position of the same symbol and side has
+ * another key.
+ */
 export const positionKey = ({ holdSide, symbol, cTime }: CryptoPosition): string => `${holdSide}|${symbol}|${cTime}`;
 
 /**

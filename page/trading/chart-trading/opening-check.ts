@@ -8,7 +8,10 @@ import type { ChartMarket } from "./market-reads";
 /** Says whether an order may open or increase a position now. With "nachfragen", the user must be asked first. */
 export type OpeningCheck = { art: "ja" | "nachfragen" } | { art: "nein"; grund: string };
 
-/** Checks an order before the user is asked, and again after the answer. `now` is a `steadyNow` time. */
+/**
+ * Returns whether the order may be sent. Call before the user is asked to confirm the order, and again just before the
+ * order is sent. `now` is a `steadyNow` time.
+ */
 export function checkOpening(action: OpeningAction, market: ChartMarket, price: number, now: number): OpeningCheck {
   const { account, accountAt } = market;
   const no = (key: string, values = {}) => ({ art: "nein", grund: t(key, values) }) as const;

@@ -18,7 +18,7 @@ export interface TradeLinesInput {
   /** The prices of the maker runs' orders, by side. A maker run is a limit order that follows the price. */
   makerPrices: Readonly<Record<HoldSide, number | null>>;
   isBusy: boolean;
-  /** Returns true if the order belongs to a maker run, so that it follows the price by itself. */
+  /** Returns true if the order belongs to a maker run, which moves the order when the market price changes. */
   isOfRun(line: ChartOrderLine): boolean;
   onMove(id: string, price: number): void;
   onMoved(line: ChartOrderLine | ChartPlanLine, price: number): void;

@@ -34,7 +34,8 @@ export function dropQuestion(panelId: string): void {
   toast.dismiss(questionOf(panelId));
 }
 
-// Remove a question when its warning has changed, for example because the user has answered in another panel.
+// Remove a question if its warning about an earlier command no longer applies, for example because the user has
+// answered the same question in another panel.
 CommandsStore.subscribe(() => {
   for (const [panelId, { place, warning }] of questions) if (warningAt(place) !== warning) dropQuestion(panelId);
 });

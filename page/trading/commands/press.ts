@@ -26,8 +26,8 @@ export const pressedOnceFree = (pressedAt: number): number =>
 
 /**
  * Sends a command. While the outcome is unclear, sends the command again, until `REPEATED_FOR_MS` after the press.
- * `send` must use the same key each time, so that the command isn't carried out twice. `learn` gets the answer to a
- * repeated command, and returns the outcome, or null if the outcome is still unclear.
+ * `send` must use the same idempotency key each time, so that the command isn't carried out twice. `learn` gets the
+ * answer to a repeated command, and returns the outcome, or null if the outcome is still unclear.
  */
 export async function sendPressed<O extends CommandOutcome>(
   pressedAt: number,

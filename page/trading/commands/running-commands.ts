@@ -58,8 +58,8 @@ interface CommandRegister {
 const NOTHING: CommandRegister = { running: new Map(), open: new Map(), pressed: new Map() };
 
 /**
- * The running and unclear commands of all panels. The panels share this store, so that a running command also blocks
- * the commands of other panels.
+ * Contains the running commands, and the warnings about earlier commands. All panels share this store, so that a
+ * running command also blocks the commands of other panels.
  */
 export const CommandsStore = createStore<CommandRegister>(() => NOTHING);
 
@@ -111,8 +111,9 @@ export function warningAt(place: CommandPlace): string | null {
 }
 
 /**
- * Call when the user has read the warnings for this place and still wants to send the command. Returns a function that
- * removes these warnings. Call that function after the command was sent, and not at all if sending failed.
+ * Call when the user has read the warnings about earlier commands for the symbol or position in `place`, and still
+ * wants to send a new command. Returns a function that removes these warnings. Call the returned function once the new
+ * command was sent, but not if the command was rejected.
  */
 export function answerQuestions(place: CommandPlace): () => void {
   const read = questionsAt(place);

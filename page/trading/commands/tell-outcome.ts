@@ -10,8 +10,9 @@ export interface ToldCommand {
   /** The panel that sent the command. */
   panelId: string;
   /**
-   * The key of the position that the command was for, unique across all accounts. Undefined for an order. A panel has
-   * one message for each position, and one for all orders. Unclear and partly done commands have separate messages.
+   * The key of the position that the command was for, unique across all accounts. Undefined for an order. A new message
+   * replaces the panel's last message with the same `ticket`. Exception: a message about an unclear or partly done
+   * command isn't replaced in this way.
    */
   ticket?: string | undefined;
   /** True if a failure message must stay until the user closes it, for example when a position could not be closed. */
@@ -22,7 +23,7 @@ const SHOWN_MS = 5000;
 /** Errors are shown longer than successes, because their texts are longer. */
 const FAULT_SHOWN_MS = 12_000;
 
-/** Shows a command's outcome in the panel that sent the command, or above the page if that panel is hidden. */
+/** Shows a command's outcome in the panel that sent the command. If that panel is hidden, shows it over the page. */
 export function tellOutcome(
   { id, name, panelId, ticket, isVital }: ToldCommand,
   { result, message }: CommandOutcome,

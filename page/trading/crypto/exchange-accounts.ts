@@ -3,7 +3,7 @@ import type { Connection } from "../../state/types";
 
 /**
  * Returns the linked exchange accounts that are shown, and how many accounts the user has hidden. Accounts that the
- * server can't reach are included, because their positions are still open.
+ * server can't reach are included, because they may still have open positions.
  */
 export function exchangeAccounts(
   connections: readonly Connection[],

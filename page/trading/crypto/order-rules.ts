@@ -49,8 +49,8 @@ const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
 /**
  * Returns why an order for the pair can't be placed now, or null if it can. Orders that close or sell (`isWayOut`) may
- * always be tried, except limit orders (`waits`) while trading is suspended. The exchange would reject the limit order.
- * When the user moves an order, the old one is cancelled first, so the user would be left without an order.
+ * always be tried. Exception: limit orders (`waits`) while trading is suspended, because the exchange would reject
+ * them. If the user was moving an order, the old order would already be cancelled by then, and no order would be left.
  */
 export function restFault(rule: CryptoSymbolRule | null, isWayOut: boolean, waits = false): OrderErrorKey | null {
   const isResting = rule?.online === false;
@@ -59,9 +59,8 @@ export function restFault(rule: CryptoSymbolRule | null, isWayOut: boolean, wait
 }
 
 /**
- * Returns true if a maker run may close a position of the pair. A maker run places limit orders, which the exchange
- * rejects while trading is suspended. So the position is then closed with a market order, which the exchange may still
- * accept.
+ * Returns false while trading in the pair is suspended. The exchange then rejects the limit orders of a maker run, but
+ * may still accept a market order that closes a position. Also returns false if the pair's rules aren't known.
  */
 export const mayRunToClose = (rule: CryptoSymbolRule | null): boolean => rule !== null && rule.online !== false;
 

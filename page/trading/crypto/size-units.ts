@@ -30,7 +30,7 @@ interface OrderSizeUnits {
   clearUnit(key: string): void;
 }
 
-/** The units in which the user types order sizes. All panels share the unit of a connection. */
+/** The units in which the user types order sizes. Each connection has one unit, which is the same in all panels. */
 export const OrderSizeUnitStore = createPersistedStore<OrderSizeUnits>(
   {
     key: "brantel-order-size-units-v1",

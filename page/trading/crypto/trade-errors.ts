@@ -16,13 +16,17 @@ const either =
 const conflict = (expected: string) => (actual: number | undefined, code: string) =>
   actual === 409 && code === expected;
 
-/** The first matching rule decides. HTTP statuses are more reliable than codes, so most rules for them come first. */
+/**
+ * The first matching rule decides. Most rules that check the HTTP status come first, because the status is more
+ * reliable than the error code in the answer.
+ */
 const RULES: readonly Rule[] = [
   ["auth", status(401)],
   ["forbidden", status(403)],
   ["rateLimit", status(429)],
   ["exchangeUnreachable", either(502, "exchange_unreachable")],
-  // Check only the code: a 503 without it comes from a gateway, and the server may have carried out the order.
+  // Check only the error code in the answer, and not the status 503: a 503 without this code comes from a gateway, and
+  // the server may have carried out the order.
   ["idempotencyUnavailable", oneOf("idempotencyUnavailable", "idempotency_unavailable")],
   ["inProgress", conflict("execution_in_progress")],
   ["keyConflict", conflict("idempotency_key_conflict")],
@@ -96,9 +100,11 @@ export function resultOf(error: unknown): Extract<CommandResult, "refused" | "un
   const refusal = refusalOf(error);
   const reason = tradeErrorKey(undefined, refusal?.code);
   if (reason === "exchangeUnreachable" || refusal?.code === "execution_in_progress") return "unclear";
-  // The server can also reject a command with status 200. Any other failure below 300 means an unreadable answer.
+  // An error with a status below 300 is either a rejection by the server, or an answer that couldn't be read. An
+  // unreadable answer may have reported a success.
   if (status < 300) return refusal ? "refused" : "unclear";
-  // The server or a gateway has rejected the request, so nothing was done. Only after 408 this isn't certain.
+  // A status from 300 to 499 means that the server or a gateway has rejected the request, so nothing was done.
+  // Exception: after 408 (timeout), the request may have been carried out.
   if (status < 500) return status === 408 ? "unclear" : "refused";
   return reason === "idempotencyUnavailable" || JUDGED.includes(reason) ? "refused" : "unclear";
 }

@@ -20,7 +20,10 @@ export interface TrancheState {
 
 const SAME_SIZE = 1e-8;
 
-/** Returns the state after a new size was reported. If the position has shrunk, the newest increases are reduced. */
+/**
+ * Call when a new size of the position was reported. Returns the new state: if the position has grown, `tranchen`
+ * contains the new increase. If it has shrunk, the newest increases are reduced or removed.
+ */
 export function updateTranchen(
   state: TrancheState,
   size: number,

@@ -64,5 +64,5 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
   );
 }
 
-/** The question is below its row. If that is the last visible row, scroll down to the question. */
+/** The question opens below the position's row. If that row is the last visible one, scroll down to the question. */
 const intoView = (question: HTMLElement | null) => question?.scrollIntoView({ block: "nearest" });

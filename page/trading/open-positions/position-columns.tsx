@@ -10,7 +10,7 @@ import styles from "./Section.module.css";
 
 /**
  * The columns that are hidden first when the panel is narrow, in this order. Even the size can be hidden, because the
- * question before closing shows the size.
+ * user sees it again in the question before a position is closed.
  */
 export const HIDDEN_FIRST = [
   "kontoFunding",

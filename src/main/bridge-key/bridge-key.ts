@@ -43,8 +43,9 @@ export interface BridgeKeys {
   /** Call with every status that the bridge reports. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
   /**
-   * Requests a new key if a new key may help. Call this only when the user asks for it: a new key can make the key of
-   * the user's other computer invalid, and the two computers could do this to each other again and again.
+   * Requests a new key if the server no longer accepts the bridge's key, or if earlier requests for a key got no
+   * answer. Otherwise does nothing. Call this only when the user asks for it: a new key can make the key of the user's
+   * other computer invalid, and the two computers could do this to each other again and again.
    */
   renewKey(): Promise<LifecycleResult>;
 
@@ -169,8 +170,8 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
       await keys.settled();
       // The server may have accepted the key in the meantime, or an earlier click may already have brought a new key.
       if (!mayRenewKey(status.getKeyStatus()?.reason)) return { ok: true };
-      // Keep the refused key until there is a new key. Without any key, the bridge wouldn't even trade on this
-      // computer.
+      // Keep the refused key until there is a new key. With a refused key, the bridge can still trade on this computer.
+      // Without any key, the bridge can't trade at all.
       return reconcile("repush", { forceFresh: true });
     },
     forgetKey() {

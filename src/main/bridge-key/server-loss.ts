@@ -4,15 +4,20 @@ import { steadyNow } from "../../page-api/steady-clock";
 const SERVER_GETRENNT_NEUWAHL_MS = 90_000;
 const SERVER_NEUWAHL_MIN_ABSTAND_MS = 300_000;
 /**
- * How long to wait before the next attempt if the server keeps refusing the key. Each attempt sends the bridge its key,
- * and the bridge then reloads its accounts, so attempts must be rare.
+ * How long to wait before calling `chooseServerAgain` again, once the server has refused the key several times. Each
+ * call sends the bridge its key, and the bridge then reloads its accounts, so these calls must be rare.
  */
 const REFUSED_NEUWAHL_MS = 3_600_000;
-/** The number of refusals in a row, over about ten minutes, after which the key counts as refused. */
+/**
+ * The key counts as refused after this many refusals in a row. They are five minutes apart, so this takes ten minutes.
+ */
 const REFUSALS = 3;
 
 export interface ServerLossOptions {
-  /** Chooses a server address again and sends the bridge its key. Resolves to false if that failed. */
+  /**
+   * Chooses one of the server's addresses again, and sends this address and the key to the bridge. Resolves to false if
+   * that failed.
+   */
   chooseServerAgain: (lostSince: number) => Promise<boolean>;
   isServerUp: () => Promise<boolean>;
   /** Called when the server can be reached, but has refused the bridge several times. */
@@ -42,7 +47,8 @@ export function createServerLoss({ chooseServerAgain, isServerUp, onRefused }: S
     lastChoice = steadyNow();
     const isUp = await isServerUp();
     if (loss !== current) return;
-    // While the server is down, don't send the key: the bridge would interrupt its accounts for nothing.
+    // Don't call `chooseServerAgain` while the server is down: the call would make the bridge reload its accounts,
+    // which interrupts them, but the bridge still couldn't connect.
     const isRefused = isUp && (await chooseServerAgain(loss.since));
     if (loss !== current) return;
     loss.refusals = isRefused ? loss.refusals + 1 : 0;

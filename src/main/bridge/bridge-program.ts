@@ -22,7 +22,7 @@ export interface ProgramPlaces {
   versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedVersion">;
 }
 
-/** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
+/** Set by the build. True in development builds, which talk to simulated servers on this computer. */
 declare const __LOCAL_WORLD__: boolean;
 
 const IS_LOCAL = __LOCAL_WORLD__ && !IS_PACKAGED;
@@ -90,7 +90,7 @@ export function logSpawnChoice(
     const downgrade = `gestartete Bridge v${active} ist AELTER als die letzte funktionierende v${highwater}`;
     log.error("bridge", `DOWNGRADE: ${downgrade}`);
   } catch {
-    // Ignore the error: the log lines only explain the choice.
+    // Ignore the error: the log lines only explain which bridge program was chosen.
   }
 }
 

@@ -16,7 +16,7 @@ export const READY_TEXT = "JSON-RPC Server bereit";
 export const PROBE = `{"jsonrpc":"2.0","id":"__ready_probe__","method":"version"}\n`;
 export const SHUTDOWN_REQUEST = `{"jsonrpc":"2.0","id":"sh","method":"shutdown"}\n`;
 
-/** Encodes a request in ASCII, because a packed program on Windows may not read its input as UTF-8. */
+/** Encodes a request in ASCII, because the bridge's .exe file for Windows may not read its input as UTF-8. */
 export function encodeRequest(id: string, method: string, params: Record<string, unknown>): string {
   const text = JSON.stringify({ jsonrpc: "2.0", id, method, params });
   return `${text.replace(/[\u0080-\uffff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`)}\n`;
@@ -47,7 +47,7 @@ export function isNotification(message: BridgeMessage): message is BridgeNotific
 }
 
 export function isOversized(line: string): boolean {
-  // A character takes at most three bytes per unit of length, so the bytes of short lines needn't be counted.
+  // `length` counts UTF-16 units, which take at most three bytes each. So the bytes of a short line needn't be counted.
   return line.length * 3 > MAX_LINE_BYTES && Buffer.byteLength(line) > MAX_LINE_BYTES;
 }
 

@@ -104,7 +104,7 @@ export class BridgeReader {
 }
 
 /**
- * Shortens a line for the log and masks its secrets. Only cuts the end, because a secret is found by the name before
- * it.
+ * Shortens a line for the log and masks its secrets. Cuts off only the end of the line: `redactText` recognises a
+ * secret by the name before it, so that name must not be cut off.
  */
 const excerpt = (line: string, length: number) => redactText(line.slice(0, length));

@@ -5,17 +5,17 @@
  */
 const ASK_EVERY = 5;
 /**
- * After this many checks in a row without any output, the bridge counts as hanging. The bridge may be silent for a
- * minute while it loads a long history, or while a MetaTrader starts and signs in. If the bridge were ended because of
- * this silence, it would begin with the same MetaTrader again, and no account would ever connect.
+ * After this many checks (one per second) in a row without any output, the bridge counts as hanging. The bridge may be
+ * silent for a minute while it loads a long history, or while a MetaTrader starts and signs in. If the bridge were
+ * ended because of this silence, it would begin with the same MetaTrader again, and no account would ever connect.
  */
 const SILENCE_LIMIT = 90;
 /**
- * After this many checks in a row without any output, a bridge that hasn't answered an order counts as hanging. The
- * number can't be smaller: a broker may take more than ten seconds for an order, and the bridge is silent while it
- * waits. If the bridge were ended too early, its answer would be lost, and nobody would know whether the order was
- * filled. But the bridge must be ended within 15 seconds, because the request times out then: the user may order again,
- * and a hanging bridge would still carry out the first order if it woke up.
+ * After this many checks (one per second) in a row without any output, a bridge that hasn't answered an order counts as
+ * hanging. The number can't be smaller: a broker may take more than ten seconds for an order, and the bridge is silent
+ * while it waits. If the bridge were ended too early, its answer would be lost, and nobody would know whether the order
+ * was filled. But the bridge must be ended within 15 seconds, because the request times out then: the user may order
+ * again, and a hanging bridge would still carry out the first order if it woke up.
  */
 const TRADE_LIMIT = 13;
 

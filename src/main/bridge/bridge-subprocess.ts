@@ -175,7 +175,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     if (!child || !this.isRunning()) return Promise.reject(new Error(`bridge not running (state=${this._state})`));
     const answer = this._calls.send(method, params, (text) => child.write(text));
     if (method !== "status") return answer;
-    // Store this response as the latest status, too. The bridge may not send its accounts again by itself.
+    // Store this response as the latest status, too, because the bridge might not report its accounts again by itself.
     return answer.then((told) => {
       if (child === this._child && this.isRunning()) this._status.note(readSnapshot(told));
       return told;
@@ -204,7 +204,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     await this._allGone();
   }
 
-  /** Kills the bridge at once, and doesn't restart it. Call when the terminal must exit immediately. */
+  /** Kills the bridge at once, and doesn't restart it. Call when this program must exit immediately. */
   kill(): void {
     this._intentionalStop = true;
     clearTimeout(this._restartTimer);

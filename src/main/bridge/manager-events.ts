@@ -21,10 +21,7 @@ type Manager = EventEmitter<BridgeEvents> & {
 /** Forwards the bridge's events to the page, the tray and the module that manages the bridge's key. */
 export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
   const { broadcast, keys, recordRunningVersion } = sinks;
-  /**
-   * Updates the tray, and catches errors. Call this last, so that a failure of the system's tray can't affect the
-   * bridge.
-   */
+  /** Updates the tray. Catches errors, so that a failure of the system's tray can't affect the bridge. */
   const updateTray = (snapshot: BridgeStatusSnapshot) => {
     try {
       sinks.updateTray(snapshot);

@@ -84,10 +84,11 @@ async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
   let leader: number;
   try {
     const note = readFileSync(noteFile(), "utf8");
-    // In a copied data folder, the file names the bridge of another terminal, which may still be running.
+    // If the data folder was copied, this file contains the process group of another terminal's bridge, which may still
+    // be running. So don't end that group.
     if (!note.endsWith(` ${noteFile()}`)) return [];
     leader = Number.parseInt(note, 10);
-    // With a smaller number or none, `kill` would reach other processes, in the worst case all of them.
+    // Accept only ids above 1: `kill(-1)` reaches all processes of the user, and `kill(0)` reaches this program itself.
     if (!(leader > 1)) return [];
     process.kill(-leader, 0);
   } catch {

@@ -9,10 +9,13 @@ import { discard } from "../patient-files";
 import { within } from "../within";
 import { keptStorage } from "./kept-storage";
 
-/** A limit for storing the page's data, so that a hanging page or disk can't keep the program from ending. */
+/** The time limit for storing the page's data, so that a hanging page or disk can't keep the program from ending. */
 const STORE_LIMIT_MS = 10_000;
 const LOOK_MS = 50;
-/** A limit for the end of a Windows session, because Windows kills programs that take longer than some seconds. */
+/**
+ * How long the program may delay the end of a Windows session to store the page's data. Windows kills programs that
+ * take longer than some seconds.
+ */
 const HOLD_AT_SESSION_END_MS = 2_000;
 
 /** Writes the page's unsaved changes to the disk. Resolves when they are written, or when the time limit is over. */

@@ -11,7 +11,10 @@ export interface QuitSteps {
   isInstallerCalled: () => boolean;
   spawnStandalone: () => void;
   quit: () => void;
-  /** Starts the program again after it has quit. Called only when nothing else is left to do. */
+  /**
+   * Makes the program start again after it has quit. Called only just before the quit, because on Windows this can
+   * already start the installer of an update.
+   */
   relaunch: () => void;
 }
 

@@ -21,8 +21,8 @@ export interface WindowBounds {
 export const needsMaximum = (platform = process.platform): boolean => platform !== "win32" && platform !== "darwin";
 
 /**
- * Returns the size of the main window, in the middle of the work area and never larger than the work area. Without a
- * work area, the system chooses the position.
+ * Returns the size and position of the main window: in the middle of the work area, and never larger than the work
+ * area. If `area` is null, returns only a size, and the system chooses the position.
  */
 export function initialBounds(area: Rectangle | null, hasMaximum = needsMaximum()): WindowBounds {
   if (!area) return { ...PREFERRED, minWidth: MINIMUM.width, minHeight: MINIMUM.height };

@@ -109,7 +109,8 @@ function rotate(folder: string): void {
   try {
     // If `main.0.log` exists, an earlier rotation was interrupted. Finish that rotation first.
     if (!existsSync(copy(0))) renameSync(join(folder, "main.log"), copy(0));
-    // Rename copies only up to the first free number, because an interrupted rotation leaves a gap.
+    // Rename only the copies before the first free number. If there are copies after it, an earlier rotation renamed
+    // them before it was interrupted.
     let last = 1;
     while (last < MAX_BACKUPS && existsSync(copy(last))) last++;
     for (let number = last; number >= 1; number--) {

@@ -57,7 +57,10 @@ export function liftConnectionLimit(): void {
   app.commandLine.appendSwitch("ignore-connections-limit", `${HOSTS.productDomain},${HOSTS.makerDomain}`);
 }
 
-/** Sends one request and returns the whole response, up to a maximum size. Never throws, but returns failures. */
+/**
+ * Sends one request and returns the whole response. Never throws, but returns failures, for example if the response is
+ * larger than `maxBytes`.
+ */
 export function exchange(
   options: ExchangeOptions,
   send: SendRequest = sendRequest,

@@ -2,7 +2,7 @@ import { session } from "electron";
 import { DEFAULT_SERVER_ORIGIN } from "../../page-api/hosts";
 import { IS_PACKAGED } from "../config";
 
-/** Set by the build. True if the program talks to simulated servers on this computer, false in packaged programs. */
+/** Set by the build. True in development builds, which talk to simulated servers on this computer. */
 declare const __LOCAL_WORLD__: boolean;
 
 /**

@@ -9,8 +9,8 @@ interface Proxy {
   user: ProxyUser | null;
   question?: Promise<void>;
   /**
-   * True if the user declined to sign in. The terminal sends requests every few seconds, and must not ask for each of
-   * them.
+   * True if the user declined to sign in to the proxy. The terminal sends requests every few seconds, and must not show
+   * the sign-in window again for each request.
    */
   isDeclined: boolean;
 }
@@ -30,8 +30,8 @@ export function askAgain(): void {
 }
 
 /**
- * Returns a handler that signs in to the proxy for one request, or for several requests in a row. If the proxy asks
- * again, the last answer was wrong, so the handler asks the user again.
+ * Returns a handler for the `login` event of a request or of electron-updater. The handler signs in to the proxy with
+ * the known user name and password. If the event comes again, the proxy has refused them, so the handler asks the user.
  */
 export function proxyLogin(ask = askProxyUser) {
   let given: ProxyUser | null = null;
@@ -49,7 +49,8 @@ export function answerProxies(shell: Pick<App, "on"> = app, ask = askProxyUser):
     if (!info.isProxy) return;
     event.preventDefault();
     const proxy = proxyOf(info);
-    // A user who opens a page wants to get a connection, so ask again.
+    // A user who opens a page wants a connection now. So ask for the user name and password, even if the user declined
+    // to enter them before.
     if (isRequestForNavigation) proxy.isDeclined = false;
     reply(await userOf(info, firstAuthAttempt ? null : proxy.user, ask), answer);
   });

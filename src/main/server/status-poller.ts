@@ -21,7 +21,8 @@ export class StatusPoller {
   start(): void {
     if (this._timer) return;
     void this.refresh();
-    // Don't ask again during a request. Only the newest answer counts, so a slow server's answers would all be ignored.
+    // Don't send a request while another one is running. Only the answer to the newest request counts, so if a slow
+    // server got new requests all the time, all its answers would be ignored.
     this._timer = setInterval(() => this._running === 0 && void this.refresh(), STATUSBAR_POLL_INTERVAL_MS);
   }
 

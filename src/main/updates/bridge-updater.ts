@@ -71,11 +71,14 @@ export class BridgeUpdater {
     clearTimeout(this._repetition);
   }
 
-  /** Runs one update. A call during another update does nothing. */
+  /**
+   * Checks for a new version of the bridge and installs it. Does nothing if another call is still running, or if the
+   * last check was less than half an hour ago and `reason` isn't "manual".
+   */
   async runCycle(reason: CycleReason): Promise<void> {
     if (this._inFlight) return;
     if (reason !== "manual" && steadyNow() - this._lastFetchAt < MANIFEST_THROTTLE_MS) return;
-    // Set the time before the request, so that a feed that is down isn't asked more often.
+    // Set the time before the request, so that the pause before the next check also applies after a failed request.
     this._lastFetchAt = steadyNow();
     this._inFlight = true;
     try {

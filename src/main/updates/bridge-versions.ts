@@ -49,22 +49,22 @@ export class BridgeVersions {
   }
 
   /**
-   * Returns the downloaded program that a start must use: the newest one with valid files. Returns null if there is
-   * none that is newer than the shipped program.
+   * Returns the downloaded bridge program to start: the newest one with valid files. Returns null if none of them is
+   * newer than the shipped program.
    */
   resolveManagedBinary(): { path: string; version: string } | null {
     const entry = this._newestValid((candidate) => this._verifyAndNote(candidate));
     return entry && { path: entry.binary, version: entry.version };
   }
 
-  /** Returns the version that a start would use now. */
+  /** Returns the version of the bridge program that would be started now. */
   versionToStart(): string {
     return this.resolveManagedBinary()?.version ?? this.seedVersion();
   }
 
   /**
-   * Returns the version that a start would use, for views and the log. Checks a program again only if its files have
-   * changed.
+   * Returns the version of the bridge program that would be started now, for views and the log. Checks a program again
+   * only if its files have changed.
    */
   getActiveVersion(): string {
     return this._newestValid((candidate) => this._verifiedBefore(candidate))?.version ?? this.seedVersion();
@@ -155,7 +155,7 @@ export class BridgeVersions {
     return false;
   }
 
-  /** Returns the highest version that has ever run on this computer. */
+  /** Returns the highest version of the bridge that has ever started successfully on this computer. */
   readHighwater(): string {
     return readLastRunVersion(this.managedRoot());
   }

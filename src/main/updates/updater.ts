@@ -12,8 +12,8 @@ import { type DownloadedUpdate, type FoundUpdate, loadFramework, type UpdateFram
 const FIRST_CHECK_MS = 15_000;
 const AUSWEICH_VERZOEGERUNG_MS = 1_000;
 /**
- * The wait after a check that reached no feed. It is short at first, because a computer may have no network right after
- * a sleep.
+ * The wait after a check for updates that couldn't reach any update server. The wait is short at first, because a
+ * computer may have no network right after it wakes up.
  */
 const FIRST_REPEAT_MS = 30_000;
 const REPEAT_MS = 5 * 60_000;
@@ -42,8 +42,8 @@ export class TerminalUpdater {
   private _feedIndex = 0;
   private _switchPending = false;
   /**
-   * True if no feed could be reached. The next check begins with the first feed again, because perhaps only this
-   * computer was offline.
+   * True if no update server could be reached. The next check begins with the first server again, because perhaps only
+   * this computer was offline.
    */
   private _beginsAnew = false;
   private _repeatMs = FIRST_REPEAT_MS;
@@ -58,7 +58,7 @@ export class TerminalUpdater {
   private _beforeInstall: BeforeInstall | null = null;
   private _afterFailedInstall: () => unknown = () => {};
   private _installInFlight = false;
-  /** True once the installer has been started. Every later error then comes from the installer, not from the feed. */
+  /** True once the installer has been started. Every later error then comes from the installer, not from a check. */
   private _isInstallerCalled = false;
   private _isArmedForQuit = false;
   private _quittingSince: number | null = null;
@@ -181,7 +181,7 @@ export class TerminalUpdater {
    */
   restartByInstaller(): boolean {
     if (this._options.platform !== "win32" || !this._framework || !this._isArmedForQuit) return false;
-    // Don't call `quitAndInstall` twice, because electron-updater would start a second installer at the end.
+    // Don't call `quitAndInstall` twice: electron-updater would start a second installer when the program quits.
     if (this._isInstallerCalled) return true;
     try {
       this._isInstallerCalled = true;
@@ -202,7 +202,7 @@ export class TerminalUpdater {
     return this._quittingSince !== null && steadyNow() - this._quittingSince < QUITTING_WINDOW_MS;
   }
 
-  /** Returns the feed that is in use. The bridge's updates come from the same feed. */
+  /** Returns the address of the update server that is in use. The bridge's updates come from the same server. */
   aktiverFeed(): string {
     return this._options.feeds[this._feedIndex] ?? this._options.feeds[0] ?? UPDATES_URL;
   }
@@ -236,8 +236,9 @@ export class TerminalUpdater {
   }
 
   /**
-   * Handles a failure. The same failure may be reported twice, as an event and as a result. While a change of the feed
-   * is pending, the second report is ignored.
+   * Handles a failure. electron-updater may report the same failure twice, as an event and as a rejected promise. After
+   * the first report, `_switchFeed` waits a moment before it tries the next update server. Ignore all reports during
+   * this wait.
    */
   private _failed(failure: unknown): void {
     if (this._isInstallerCalled) this._installFailed(failure);

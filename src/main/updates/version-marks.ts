@@ -9,9 +9,9 @@ const BAD = ".bad";
 const RAN = ".ran";
 const BAD_MARKER_TTL_MS = 7 * 24 * 60 * 60 * 1000;
 
-/** Marks a version that never got ready on this computer. */
+/** Marks a version of the bridge that has never started successfully on this computer. */
 export const markBad = (dir: string): void => mark(dir, BAD);
-/** Marks a version that has just got ready. */
+/** Marks a version of the bridge that has started successfully on this computer. */
 export const markRan = (dir: string): void => mark(dir, RAN);
 export const hasRun = (dir: string): boolean => existsSync(join(dir, RAN));
 

@@ -1,4 +1,4 @@
-/** Matches a version of the bridge: one to four numbers, separated by dots. The version folders have the same names. */
+/** Matches a bridge version: one to four numbers, separated by dots. The folder of a version has the same name. */
 const VERSION_RE = /^\d+(?:\.\d+){0,3}$/;
 
 export const isVersionText = (value: unknown): value is string => typeof value === "string" && VERSION_RE.test(value);

@@ -59,8 +59,8 @@ export function addLevels(
   levels: Levels,
   { bucketSize, lowIdx, rowMerge, effRows }: BandRows,
 ): void {
-  // This loop handles hundreds of thousands of levels, so it avoids divisions and calls. Half a band is added, because
-  // a rounding error could otherwise move a level into the band below.
+  // This loop handles hundreds of thousands of levels, so it avoids divisions and calls. `- 0.5` moves each price from
+  // the lower edge of its band to the middle, where a rounding error can't move it into the band below.
   const [perPrice, start] = [1 / (bucketSize * rowMerge), (lowIdx - 0.5) / rowMerge];
   for (let at = 0; at < levels.length; at += 2) {
     const price = levels[at] as number;
@@ -75,7 +75,7 @@ export function addLevels(
 export function addOrders(grid: Float64Array, orders: BookMaps["bids"], rows: BandRows): void {
   const { bucketSize, lowIdx, highIdx, rowMerge } = rows;
   for (const [price, quantity] of orders) {
-    // The division can make a price at a band's edge slightly too small, so add a tolerance.
+    // For a price at the lower edge of a band, the quotient can be slightly too small, so add a tolerance.
     const index = Math.floor(price / bucketSize + 1e-9);
     if (index < lowIdx || index >= highIdx) continue;
     const row = ((index - lowIdx) / rowMerge) | 0;

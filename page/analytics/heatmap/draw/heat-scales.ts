@@ -24,7 +24,7 @@ function bucketOfValue(value: number): number {
   return bucketOf(halves[1] as number);
 }
 
-/** Counts the cells above 0 in each bucket. Returns the total. */
+/** Counts how many cells have a value in each bucket, without empty cells. Returns the number of all counted cells. */
 function countCells(columns: readonly HeatColumn[], counts: Uint32Array): number {
   let total = 0;
   for (const { halves } of columns)
@@ -61,7 +61,7 @@ export function heatScaleMax(columns: readonly HeatColumn[]): number {
   return values.sort()[size - 1 - above] as number;
 }
 
-/** Returns the smallest number of a bucket. The first and the last bucket also contain all numbers beyond them. */
+/** Returns the smallest value that belongs to a bucket. Values below or above all buckets belong to the nearest one. */
 export function startOf(bucket: number): number {
   if (bucket <= 0) return Number.MIN_VALUE;
   if (bucket >= VALUE_BUCKETS) return Number.MAX_VALUE;
@@ -70,7 +70,7 @@ export function startOf(bucket: number): number {
   return scratch[0] as number;
 }
 
-/** Returns a brightness scale by rank: the more cells have a smaller value, the brighter the value is. */
+/** Returns a brightness scale by rank: the brightness of a cell depends on how many cells have a smaller value. */
 export function buildRankScale(columns: readonly HeatColumn[]): Intensity {
   const counts = new Uint32Array(VALUE_BUCKETS);
   const total = countCells(columns, counts) || 1;
@@ -119,8 +119,9 @@ export function cachedRankScale(
 }
 
 /**
- * Returns the cache key of a brightness scale. The key changes with the symbol and the kind of colours, and when the
- * price span changes by about 5 % or the time span by a minute.
+ * Returns the cache key of a brightness scale. The key depends on the symbol, and on whether buy and sell orders have
+ * their own colours (`hasSides`). It also changes when the price span changes by about 5 %, or the time span by a
+ * minute.
  */
 export function rankScaleKey(symbol: string, low: number, high: number, spanMs: number, hasSides: boolean): string {
   const span = high > low && low > 0 ? Math.round(Math.log(high - low) * 20) : 0;

@@ -1,4 +1,4 @@
-/** A position from 0 to 1, and the red, green and blue at this position. */
+/** A colour of a gradient. `at` is its place in the gradient, from 0 (start) to 1 (end). */
 type Stop = readonly [at: number, red: number, green: number, blue: number];
 
 export type PaletteName = "classic" | "magma";

@@ -20,8 +20,8 @@ export type HeatScale =
   /** Brightness by size: cells are fully bright from `vollAbUsd` dollars on. */
   | { kind: "groesse"; vollAbUsd: number }
   /**
-   * Brightness by rank: the more cells have smaller values, the brighter the cell. Default for `rangFn`: compares the
-   * cells of this heatmap.
+   * Brightness by rank: the brightness of a cell depends on how many cells have a smaller value. `rangFn` returns the
+   * brightness for a value. Default: the value is compared with the cells of this heatmap.
    */
   | { kind: "rang"; rangFn?: Intensity }
   | { kind: "log" };

@@ -115,8 +115,9 @@ export function selectWindowFrames<T extends { ts: number }>(
 }
 
 /**
- * Returns the order books to show from `t0` to `t1`. If the server has sent recorded ones (`history`), this program's
- * own recording counts only since its last interruption, so that the server's order books fill the gap.
+ * Returns the order books to show from `t0` to `t1`: first those from the server (`history`), then those that this
+ * program has recorded itself (`recorded`). If the own recording was interrupted, only the part after the last
+ * interruption is used, so that the server's order books fill the gap. Without `history`, all of `recorded` is used.
  */
 export function selectShownFrames<T extends { ts: number }>(
   history: readonly T[],
@@ -150,7 +151,8 @@ const FRESH_MS = 300_000;
 const MOST_AHEAD_MS = 60_000;
 
 /**
- * Adds the outermost price levels of the server's recent order book, because the live book receives them only slowly.
+ * Adds the outermost price levels of the server's recent order book (`other`) to the live order book (`frame`), because
+ * the live order book receives them only slowly.
  */
 export function extendFrameWithOuterLevels(
   frame: Pick<BandFrame, "b" | "a">,
@@ -159,7 +161,7 @@ export function extendFrameWithOuterLevels(
   maxAgeMs = FRESH_MS,
 ): Pick<BandFrame, "b" | "a"> {
   if (!other || now - other.ts > maxAgeMs || other.ts > now + MOST_AHEAD_MS) return frame;
-  // The live book's prices are in ascending order on both sides.
+  // Bids and asks are both sorted by ascending price. So the lowest bid comes first, and the highest ask last.
   const lowest = frame.b[0] ?? Number.POSITIVE_INFINITY;
   const highest = frame.a.at(-2) ?? Number.NEGATIVE_INFINITY;
   return {

@@ -14,7 +14,7 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
   mostItems?: number;
   keyOf?(item: T): number | string;
   onChange(): void;
-  /** The message for the console if a load fails and there is nothing to show. */
+  /** The console message for a failed load. It is written only if no earlier data are loaded either. */
   failure: string;
   /** The pause before a failed load is retried. Default: no retry before the next change of the view. */
   retryMs?: number;
@@ -47,8 +47,8 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
   }
 
   /**
-   * Loads missing data without a pause, unless the last load failed. Call regularly, because the visible period moves
-   * on and old live data are deleted.
+   * Loads missing data at once. Does nothing if the last load failed, because `retryMs` decides when to retry. Call
+   * regularly, because the visible period moves on and old live data are deleted.
    */
   keepUp(): void {
     if (!this._hasFailed) void this.load();

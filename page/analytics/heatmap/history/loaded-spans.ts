@@ -9,7 +9,7 @@ export interface LoadedSpan extends Span {
   stepMs: number;
 }
 
-/** Returns the newest part of a period that isn't loaded, or null. Gaps up to `leastMs` are ignored. */
+/** Returns the newest gap in the loaded data between `from` and `to`, or null. Gaps up to `leastMs` are ignored. */
 export function missingSpan(loaded: readonly Span[], { from, to }: Span, leastMs: number): Span | null {
   let end = to;
   for (const span of [...loaded].sort((one, other) => other.to - one.to)) {

@@ -12,7 +12,7 @@ export interface ShownZones {
   words: ZonesWords;
 }
 
-/** What the chart shows at a point: the estimate for one hour ("cell"), or the estimate for now ("active"). */
+/** The estimated liquidations at a point of the chart: for one past hour ("cell"), or for now ("active"). */
 export type ZonesReading =
   | { kind: "cell"; t: number; low: number; high: number; usd: number }
   | { kind: "active"; low: number; high: number; longUsd: number; shortUsd: number };

@@ -40,7 +40,7 @@ export function zoomTime({ from, to }: ZonesView, candles: number, at: number, f
   return timeOf(from + at * (to - from - span), span, candles);
 }
 
-/** Zooms the prices around the price `at`. Returns null if the range would be only a few cells high. */
+/** `at` is the price that doesn't move. Returns null if too few cells would be visible, so the view isn't changed. */
 export function zoomPrice({ lo, hi }: ZonesView, at: number, factor: number, step: number): ChosenView["price"] {
   const range = { lo: at - (at - lo) * factor, hi: at + (hi - at) * factor };
   return range.hi - range.lo < LEAST_STEPS * step ? null : range;

@@ -4,7 +4,7 @@ import { DrawingsStore } from "../../../chart/drawings/drawings-store";
 import type { LinkGroup } from "../../../state/types";
 import { LINK_GROUP_COLOURS, SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 
-/** The panel, symbol and link group for which something is drawn in the charts. */
+/** A panel with volume profiles. It shares its drawings with the charts of the same symbol and link group. */
 export interface PanelPlace {
   panelId: string;
   symbol: string;

@@ -5,7 +5,6 @@ import type { Sheet } from "./painted-canvas";
 import { niceGridStep, type PriceAxis, type PriceSpan, yOf } from "./price-axis";
 import type { SessionTexts } from "./session-texts";
 
-/** Everything that is drawn on the panel's canvas. */
 export interface SessionScene {
   profiles: readonly SessionProfileResult[];
   /** Each bar of a profile covers a price range of this size. */

@@ -10,7 +10,7 @@ import { worldTime } from "../../../state/when";
 const DAY_MS = 86_400_000;
 const PAGE = 1000;
 const MAX_PAGES = 12;
-/** The exchange's error code for a symbol that it doesn't trade. The thrown error has this code as its `cause`. */
+/** Bitget's error code for an unknown symbol. `fetchFuturesCandlesPaged` throws it as the error's `cause`. */
 export const UNKNOWN_SYMBOL = "40034";
 
 /** Loads the candles of a coin's perpetual on Bitget, oldest first. If this fails, throws the exchange's message. */

@@ -14,7 +14,8 @@ interface Props {
 }
 
 /**
- * Covers the candles while a drawing tool is active. Handles all presses, and marks where a click would set a point.
+ * A transparent layer over the chart while a drawing tool is active. Handles all presses on the chart, and marks where
+ * a click would set a point of the new drawing.
  */
 export function DrawingBoard({ chart, sheetRef, tool }: Props) {
   const { panelId, symbol, chartVersion, onFrame } = chart;

@@ -36,7 +36,8 @@ export function onKeysHeld(listener: (event: KeyboardEvent) => void, signal: Abo
 }
 
 /**
- * Takes the focus from a text field. Call this on a press on the chart, so that the next Delete removes the drawing.
+ * Takes the focus from a text field. Call this when the user presses on the chart, so that the Delete key then removes
+ * the selected drawing instead of text in the field.
  */
 export function endTyping(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();

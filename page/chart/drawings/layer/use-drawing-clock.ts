@@ -4,10 +4,10 @@ import type { ChartOverlayProps } from "../../contract";
 import { useBarsAhead } from "../../use-bars-ahead";
 
 /**
- * Whether the clock of the chart's account is known, which is needed to draw at the right candles:
- * - "coming": the account will probably send its first prices soon, and with them its clock. Until then, drawings with
- *   a time are hidden.
- * - "guessed": no prices have arrived, as in a closed market, so the most common clock is used.
+ * Whether the time zone of the account's candles is known, which is needed to draw at the right candles:
+ * - "coming": the first prices will probably arrive soon and show the time zone. Until then, drawings that depend on a
+ *   time are hidden.
+ * - "guessed": no prices have arrived, as in a closed market, so the time zone of most brokers is assumed.
  */
 export type DrawingClock = "known" | "coming" | "guessed";
 

@@ -18,13 +18,14 @@ export function useDrawingSheet(chart: ChartOverlayProps, isClockComing: boolean
   const { chartRef, seriesRef, barsRef, panelId, symbol, chartVersion } = chart;
   const sheetRef = useRef<DrawingSheet | null>(null);
   const barsAhead = useBarsAhead(chart);
-  // When `chartVersion` changes, the panel has a new chart, so create a new sheet. Also do so when the account's clock
-  // changes, because the drawings then have other positions.
+  // When `chartVersion` changes, the panel has a new chart, so create a new sheet. Also do so when the time zone of the
+  // bars (`barsAhead`) changes, because the drawings then have other positions.
   useEffect(() => {
     const [kit, series] = [chartRef.current, seriesRef.current];
     if (!kit || !series) return;
-    // Read the account's clock only once for each sheet. After a change of the timeframe, the old chart can stay
-    // visible for a moment, and its drawings must not move.
+    // How far the times of the bars are ahead of UTC. This depends on the timeframe, but must not change during the
+    // life of a sheet: after a change of the timeframe, the old chart can stay visible for a moment, and its drawings
+    // would move.
     const ahead = aheadOfNames(barsAhead, chart.timeframe);
     const sheet = new DrawingSheet(
       {

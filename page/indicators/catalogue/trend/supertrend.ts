@@ -51,7 +51,7 @@ function trailingBands(study: Study, period: number, factor: number) {
   });
   const isUp: Column = study.column((at, own) => {
     if (Number.isNaN(range(at))) return Number.NaN;
-    // The first bar with a band has no earlier trend to continue, so the trend starts as falling.
+    // The first bar with a band has no earlier trend to continue. By convention, its trend is falling.
     if (Number.isNaN(range(at - 1))) return 0;
     const wasUp = own(at - 1) === 1 && lower(at - 1) !== upper(at - 1);
     return wasUp ? Number(!(close(at) < lower(at))) : Number(close(at) > upper(at));

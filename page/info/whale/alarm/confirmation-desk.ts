@@ -8,7 +8,8 @@ import type { RegisteredDevice, WhaleClient } from "../protocol/whale-client";
 import { isUnreachable, messageOf, WhaleError } from "../protocol/whale-error";
 
 /**
- * A confirmation that was sent or is about to be sent. Until its answer comes, the trade may or may not have been made.
+ * The user's consent to a trade that the whale service has proposed. It was sent to the service, or is about to be
+ * sent. Until the service answers, it is unknown whether the trade was made.
  */
 interface SentConfirmation {
   nonce: string;
@@ -18,7 +19,8 @@ interface SentConfirmation {
 
 /**
  * The confirmations by the id of their trade. A confirmed trade is never offered again, even if the service still lists
- * it. All users of this computer share the confirmations, because they also share its key and see the same trades.
+ * it. All users of this computer share the confirmations, because the service registers the computer and not each user,
+ * so they all see the same trades.
  */
 export const SentConfirmations = storedCommands<SentConfirmation>("terminal.whale-confirmations", (entry) => {
   const { nonce, ablauf_ts, isDone } = isRecord(entry) ? entry : {};
@@ -121,8 +123,8 @@ export function settleBy(intents: readonly WhaleIntent[]): void {
 }
 
 /**
- * Forgets the confirmed trades, but not those with an unclear outcome. Call this after a registration, because the
- * service may be a new one that uses the same ids again.
+ * Forgets the confirmed trades, but not those with an unclear outcome. Call this after this computer was registered
+ * with the whale service. It may be another service than before, which can use the ids of old trades for new ones.
  */
 export const forgetConfirmed = (): void =>
   SentConfirmations.replace((all) => Object.fromEntries(Object.entries(all).filter(([, { isDone }]) => !isDone)));

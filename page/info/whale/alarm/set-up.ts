@@ -6,14 +6,15 @@ import { forgetConfirmed } from "./confirmation-desk";
 export const CODE_LENGTH = 16;
 
 /**
- * The main process returns this error if this computer has a key that can't be used. Such a key is replaced only if the
- * user agrees.
+ * The main process returns this error instead of a new key if there is already a key file on this computer. Here, it
+ * means that the old key can't be used. So ask the user whether a new key may replace the old one.
  */
 export const KEY_EXISTS = "Geraeteschluessel existiert bereits";
 
 /**
- * Creates a key for this computer if there is none, and registers it with the service for the owner of the one-time
- * code. After an error, the next call continues with the step that failed.
+ * Registers this computer with the whale service, for the user who got the one-time code. Creates the computer's key
+ * first if there is none. If `replacesKey` is true, a new key may replace a key that can't be used. After an error,
+ * call the function again: it uses the key that was already created.
  */
 export async function setUpDevice(code: string, replacesKey = false): Promise<void> {
   const { identitaet, publicKeyB64 } = await device.status();

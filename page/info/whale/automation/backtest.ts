@@ -23,7 +23,10 @@ const NUMBERS = [
   "gebuehrenUsd",
 ] as const;
 
-/** What the automatic trading would have earned in the last days with the settings that are stored on the server. */
+/**
+ * What the automatic trading would have earned in the past, with the settings that are stored on the server. The user
+ * chooses how many days are tested (see `BACKTEST_DAYS`).
+ */
 export type Backtest = Record<(typeof NUMBERS)[number], number> & { trades: BacktestTrade[] };
 
 export interface BacktestTrade {

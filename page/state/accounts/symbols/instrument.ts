@@ -6,10 +6,7 @@ export interface Instrument {
   /** The terminal's name for the market: XAUUSD for GOLD.m. Gold in another currency is another market. */
   own: string;
   kind: "forex" | "metal" | "index" | "energy" | "coin" | null;
-  /**
-   * What is traded against the dollar, as exchanges may name it: BTC, EUR, or 1000BONK for 1000BONKUSDT. Null if `own`
-   * doesn't end in USD.
-   */
+  /** What is traded against the dollar: BTC for BTCUSD, EUR for EURUSD. Null if `own` doesn't end in USD, like US30. */
   coin: string | null;
   quote: string | null;
   /** The number of decimals of a price. If the account doesn't tell it, the usual number for this kind of market. */
@@ -97,7 +94,7 @@ const FOREX = new RegExp(`^(${CURRENCIES})(?!\\1)(${CURRENCIES})`);
 /** Matches names that end in a currency. Exchanges write USDT for USD, and add suffixes such as PERP to futures. */
 const QUOTED = new RegExp(`^(.{1,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
 const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
-/** Suffixes that brokers add to all their names, as in EURUSDm, US30Cash and XAUUSD-24. */
+/** Suffixes that some brokers add to the names of their symbols, as in EURUSDm, US30Cash and XAUUSD-24. */
 const ADDED = /(M|C|I|R|PRO|FS|FT|CASH|MICRO|MINI|ECN|RAW|STD|24)$/;
 const OF_SHARES = /\.(US|NAS|NYSE|OQ|DE)$/;
 
@@ -163,8 +160,9 @@ function listed(name: string): Market | undefined {
 }
 
 /**
- * Returns what `market` becomes if its prices are in `currency`. Gold in euros is a market of its own (XAUEUR). But an
- * index is measured in points, so it stays the same market. So does a market whose prices are in cents.
+ * Returns `market` with prices in `currency`. This also changes the market's name `own`: gold in euros is XAUEUR.
+ * Exceptions: an index keeps its name, because it is measured in points. Any market keeps its name if its prices are in
+ * cents.
  */
 function countedIn(currency: string, market: Market): Market {
   const quote = currency.replace(/^USD[TC]$/, "USD");

@@ -11,7 +11,7 @@ export interface SymbolPick extends SymbolBinding {
 
 export interface PickerGroup {
   connection: Connection;
-  /** Contains only the first matches. */
+  /** The connection's symbols that match the search, but at most `SYMBOL_PICKER_MAX_ROWS`. */
   rows: readonly BrokerSymbol[];
   /** True if there may be more matches than rows. */
   cut: boolean;

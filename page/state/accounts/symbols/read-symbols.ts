@@ -55,7 +55,7 @@ async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
     const symbols = [...normalizeTicks(entry?.ticks).keys()].map(placeholderSymbol);
     if (symbols.length > 0) return { symbols, truncated: true, error: null };
   } catch {
-    // Ignore the error: the result below says that there are no symbols.
+    // Ignore the error, because a list that couldn't be loaded is requested again later.
   }
   return { symbols: [], truncated: false, error: "no_symbols" };
 }
@@ -80,7 +80,7 @@ async function readCryptoSymbols(connectionId: string, cancelled: AbortSignal): 
   try {
     answer = await soonOrFailed(cryptoTradeApi.symbols(exchange), CRYPTO_SYMBOLS_TIMEOUT_MS);
   } catch {
-    // Ignore the error. Without an answer, the list is empty.
+    // Ignore the error, because a list that couldn't be loaded is requested again later.
   }
   if (cancelled.aborted) return { symbols: [], truncated: true, error: "veraltet" };
   const { spot, futures, unvollstaendig } = (answer ?? {}) as Record<string, unknown>;

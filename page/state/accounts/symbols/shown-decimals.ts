@@ -5,8 +5,8 @@ import type { ServerTicks } from "../../server/bridge-routes";
 import { quoteKey } from "../mt-position";
 
 /**
- * One price in ten ends in 0, or one in two if prices move by quarters. Such a price doesn't show its last decimal.
- * After this many different prices, the last decimal has almost certainly been seen.
+ * A price of 1.10 arrives as 1.1, so it seems to have only one decimal. Depending on the symbol, this happens with one
+ * price in ten, or even one in two. After this many different prices, the last decimal has almost certainly been seen.
  */
 const ENOUGH_PRICES = 8;
 
@@ -43,8 +43,8 @@ export function notePrices(connectionId: string, symbol: string, ...shown: reado
 }
 
 /**
- * Remembers all prices in an account's data, to find out how many decimals this account's prices have. The data is the
- * account's entry in the server's answer, or a push of the bridge program.
+ * Remembers the prices that an account has sent, to find out how many decimals its prices have. `ticks` contains the
+ * bid and ask prices of the account's symbols, and `held` its open positions.
  */
 export function noteShownPrices(
   connectionId: string | undefined,

@@ -49,7 +49,7 @@ export function anySymbolLoadPending(): boolean {
   return pendingLoads.size > 0;
 }
 
-/** Calls `listener` when a load begins while no other load is running, and when no load is running any more. */
+/** Calls `listener` when the result of `anySymbolLoadPending` changes. Returns a function that stops this. */
 export function subscribeSymbolLoads(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);

@@ -87,7 +87,7 @@ function oncePerList<T>(index: (symbols: readonly BrokerSymbol[]) => T): typeof 
 /** The rules of a symbol for prices, stops and volumes. 0 means unknown. */
 export interface SymbolTerms extends PriceGrid {
   pip: number;
-  /** The smallest distance that the broker allows between a stop and the current price. */
+  /** The smallest difference that the broker allows between the price of a stop and the current price. */
   stopDistance: number;
   volumeMin: number;
   volumeStep: number;
@@ -120,7 +120,8 @@ export function symbolTerms(
   connectionId: string | null,
 ): SymbolTerms {
   const point = positiveOrNull(record?.point);
-  // If `digits` is 0, the record may have no details. Only a `point` of at least 1 shows that prices have no decimals.
+  // `digits` can also be 0 because the account hasn't sent the symbol's details. Only a `point` (the unit of the last
+  // decimal) of at least 1 proves that prices have no decimals.
   const digits = positiveOrNull(record?.digits) ?? (point !== null && point >= 1 ? 0 : null);
   const grid =
     digits === null

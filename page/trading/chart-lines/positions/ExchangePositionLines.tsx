@@ -47,7 +47,8 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   );
   const positions = isVisible ? known : NONE;
   const followed = positions.length > 0 ? exchangeId : null;
-  // Show the status hint even without positions, because an empty chart would look as if no positions were open.
+  // If no positions are known, they may just not be loaded yet. So show the status hint then, too: without the hint,
+  // the chart would look as if no positions were open.
   const watched = pair && isVisible ? exchangeId : null;
   const mark = useMark(followed, pair);
   const plans = usePlans(followed, pair);
@@ -72,7 +73,8 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const closeTranche = (id: string) => {
     const tranche = tranches.find((each) => each.id === id);
     if (!tranche) return;
-    // While a maker run is closing this position, the line of the entry is still shown. Don't close the coins twice.
+    // The user can still press the X of an entry while a maker run (a limit order that follows the price) is closing
+    // the position. Don't close the same coins twice.
     if (isClosingAt(makerRunKey(exchangeId ?? "", pair ?? "", tranche.seite)))
       return tellFault(chart.panelId, t("maker.schliesstSchon"));
     const position = positions.find(({ holdSide }) => holdSide === tranche.seite);
@@ -106,7 +108,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   );
 }
 
-/** The key changes with a position's size and entry price, so that drafts for the old position are dropped. */
+/** The key changes with a position's size and entry price, so that drafts for the old position are discarded. */
 const identityOf = ({ crypto }: ChartOverlayProps, positions: readonly CryptoPosition[]) =>
   JSON.stringify([
     crypto.exchangeId,

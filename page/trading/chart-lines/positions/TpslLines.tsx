@@ -26,7 +26,7 @@ interface Props {
 
 /**
  * Shows the stops and targets of the positions, and lets the user move, delete and add them. Needs a new `key` when a
- * position changes, so that a draft for the old position is dropped.
+ * position changes, so that a draft for the old position is discarded.
  */
 export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const { panelId, digits, barsRef, exchangeRecord } = chart;
@@ -35,7 +35,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const rule = useRuleOf(exchange, chart.crypto.pair ?? "", "futures");
   const running = CommandsStore((state) => state.running);
   const [draft, setDraft] = useState<DraftLevel | null>(null);
-  /** True after the user has dropped the draft at a price. Then the dialog for the new stop or target is open. */
+  /** True after the user has dragged the draft to its price. The dialog for the new stop or target is then open. */
   const [isAsking, setAsking] = useState(false);
   const [previews, setPreviews] = useState<Readonly<Record<string, number>>>({});
 

@@ -82,7 +82,8 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   useShownLines(exchangeRecord, "spot", { lines: withAge({ spot }, whyOld !== null) });
 
   const isUnknown = orders?.ok === false;
-  // If the list of orders is invalid, the order may have changed. So close the question about the order.
+  // If the list of orders is invalid, the order that the user is being asked about may have changed. So close the
+  // question.
   useEffect(() => {
     if (isUnknown) setQuestion(null);
   }, [isUnknown]);

@@ -26,7 +26,7 @@ type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { si
  * The order that closes a position, or the reason why there is none.
  *
  * - `closes`: how many coins will be closed in total. If the whole position is closed, this includes the coins that
- *   active maker runs were to close and haven't closed yet.
+ *   active maker runs (limit orders that follow the price) should close and haven't closed yet.
  * - `fault`: the key of the text that says why the position can't be closed.
  */
 export type CloseTerms =
@@ -56,12 +56,13 @@ export function closeTerms(
   // haven't closed yet are then closed at the market price, so count them, too.
   const hurried = menge === undefined ? runs.filter(({ progress }) => progress.aktion === "close") : [];
   const closes = hurried.reduce((sum, { progress }) => sum + Number(progress.restMenge), Number(order.body.size));
-  // The sum can be too large: some exchanges don't subtract the orders of a run from the available amount, and a run
-  // may learn of its fills later than the list of positions does.
+  // Return at most the position's size, because some coins may be counted twice: some exchanges count coins as
+  // available although a maker run is already closing them, and a run may learn of its fills later than the list of
+  // positions does.
   return { ...order, isMaker, closes: Math.min(withoutDust(closes), position.size ?? closes) };
 }
 
-/** Returns `closeTerms`, and renders again when the pair's rules, the maker settings or the maker runs change. */
+/** Returns the result of `closeTerms`, and renders again whenever that result may have changed. */
 export function useCloseTerms(position: Closable, request: Parameters<typeof closeTerms>[1]): CloseTerms {
   useRuleOf(request.exchange, position.symbol, "futures");
   MakerEntryStore();
@@ -71,7 +72,7 @@ export function useCloseTerms(position: Closable, request: Parameters<typeof clo
 
 export interface CloseAsker {
   place: WayOut;
-  /** The panel that shows the outcome. An empty string shows it above the page. */
+  /** The panel that shows the outcome. If this is an empty string, the message floats over the page. */
   panelId: string;
   gates: Pick<RiskGates, "withCommunityAck" | "communityFlag">;
   /** Called when nothing prevents the close any more, just before it is sent. */
@@ -79,9 +80,9 @@ export interface CloseAsker {
 }
 
 /**
- * Closes a position at an exchange, or a part of it. The user may have to confirm an untested exchange, but is never
- * shown the warning about leverage first. If nothing was closed, the user sees that once, usually in a notice with a
- * button to try again.
+ * Closes all or part of a position at an exchange. If the exchange is untested, the user must accept that first. The
+ * warning about leverage isn't shown, so that it can't delay the close. If nothing was closed, the user gets one
+ * message, usually a notice with a button to try again.
  */
 export function closePosition(request: CloseRequest, asker: CloseAsker): void {
   // Read the size before asking the user, because the positions may be unknown if the panel is closed meanwhile.
@@ -101,8 +102,8 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
   const lastKnownPosition = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
   const last = lastKnownPosition();
-  // If nothing is available because a maker run is closing the position, stop the run to close the remaining coins at
-  // the market price.
+  // If all coins of the position are reserved because a maker run (a limit order that follows the price) is closing it,
+  // stop the run, so that the remaining coins can be closed at the market price.
   if (!last && menge === undefined && hurryClose(key)) return;
   const terms = await termsNow(request, last);
   if (!terms.ok) {

@@ -12,7 +12,7 @@ export interface CloseRequest {
   cTime: string | number | null;
   /** The number of coins to close. Default: the whole position. */
   menge?: string;
-  /** True to close at the market price, even if the settings say that maker runs close positions. */
+  /** True to close at the market price, even if the settings say to close with limit orders that follow the price. */
   sofort?: boolean;
 }
 
@@ -37,8 +37,9 @@ export function closingOrder(
 }
 
 /**
- * Returns the position that the request means, if a part of it can be closed. A position of the same side that was
- * opened later isn't meant. Without `cTime`, any position of the pair and side is meant.
+ * Returns the position that the request means, or undefined if none of its coins can be closed. With `cTime`, a
+ * position of the same side that was opened later isn't meant. Without `cTime`, any position of the pair and side is
+ * meant.
  */
 export const positionToClose = (
   positions: readonly CryptoPosition[] | undefined,

@@ -49,7 +49,7 @@ function cancel(order: WaitingOrder, panelId: string, isWanted = false): void {
     isWanted,
     onWanted: () => cancel(order, panelId, true),
     done: () => order.done,
-    // Keep the message until the user closes it, because the order may still be in the market.
+    // The returned message stays until the user closes it, because the order may still be in the market.
     failed: ({ message }) => message,
   });
 }

@@ -50,7 +50,7 @@ export function testAccount() {
     /** True if the order of a maker run is filled just before the run is stopped. */
     filledOnStop: false,
     refuses: false,
-    /** True if the server reports the prices of the maker runs' orders. */
+    /** True if the server reports the limit prices of the maker runs' orders. */
     tellsPrice: true,
     /** False if the server rejects the request for the positions. */
     isRead: true,

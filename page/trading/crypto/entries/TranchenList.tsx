@@ -20,7 +20,7 @@ export interface TrancheItem {
 export interface TrancheGap {
   seite: "long" | "short";
   menge: number;
-  /** False if the exchange's history is incomplete, so that more entries may be missing. */
+  /** False if the exchange's history is incomplete. Then entries for more than `menge` coins may be missing. */
   vollstaendig: boolean;
 }
 

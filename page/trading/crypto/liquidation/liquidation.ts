@@ -79,7 +79,10 @@ export type NoPreviewReason =
 
 export type LiquidationPreview =
   | { mode: "none"; reason: NoPreviewReason }
-  /** "leverage": the open position with another leverage. "open": the position after the planned order. */
+  /**
+   * The previewed position. "leverage": the current position, with the leverage that the user has selected. "open": the
+   * position as it would be after the planned order.
+   */
   | { mode: "leverage" | "open"; result: LiquidationEstimate; leverage: number; size: number; entryPrice: number };
 
 export function liquidationPreview(input: LiquidationPreviewInput): LiquidationPreview {

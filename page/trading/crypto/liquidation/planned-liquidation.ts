@@ -60,7 +60,8 @@ export function plannedLiquidation(plan: PlannedPosition): PlannedLiquidation {
   const estimate = preview.mode === "none" ? null : preview.result;
   const isCross = market === "futures" && action === "open" && marginMode === "crossed";
   const exact = isCross ? crossProjection(plan, ofPair) : null;
-  // If the exact calculation finds no price, there is no liquidation price. So don't fall back to the estimate.
+  // If only `exact.price` is null, the position can't be liquidated, so don't use the estimate. If `exact` itself is
+  // null, the exact calculation wasn't possible.
   if (exact) return { price: exact.price, isRough: false, preview };
   return { price: estimate?.price ?? null, isRough: estimate?.confidence === "rough", preview };
 }

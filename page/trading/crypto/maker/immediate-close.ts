@@ -23,7 +23,7 @@ export function restRequest(
 /**
  * Call when a maker run has ended. If the user had asked to close the whole position shortly before the run's end,
  * returns what to do now:
- * - "close": close the coins that the run was to close and hasn't closed. This is never returned while an order of the
+ * - "close": close the rest of the amount that the run should have closed. This is never returned while an order of the
  *   run may still be in the market.
  * - "tell": tell the user how much of the position is still open. The run was opening or enlarging the position, so it
  *   may have bought or sold more coins after the user had asked to close everything.

@@ -18,7 +18,10 @@ const ASK_SLOWEST_MS = 60_000;
 /** An order reaches the exchange within a minute or never. So after this many answers without it, it doesn't exist. */
 const MISSING_ORDER_ANSWERS = 12;
 
-/** Continues to check maker runs from before the last reload that may be active or have an order in the market. */
+/**
+ * Call after a sign-in. Continues to check earlier maker runs that may still be active or have an order in the market,
+ * for example after a reload.
+ */
 export function resumeMakerRuns(): undefined {
   for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) {
     if (makerRunStoppers.has(id)) continue;
@@ -55,7 +58,8 @@ function showGoing(id: string, { key, startMs, schritte, menge: restMenge, aktio
 function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder): void {
   const { exchange = "", symbol = "" } = parseMakerRunKey(run.key) ?? {};
   askBeforeNext(id, run, size);
-  // There is nothing to stop, because the order no longer follows the price.
+  // This entry tells `resumeMakerRuns` that the run is already being checked. The function does nothing, because the
+  // order no longer follows the price, so there is nothing to stop.
   makerRunStoppers.set(id, () => {});
   let missing = 0;
   const poll = startPoll({
@@ -104,7 +108,7 @@ function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: strin
  */
 const START_ON_ITS_WAY_MS = 60_000;
 
-/** Looks for a maker run on the server, if the request to start it was never answered. */
+/** Looks for a maker run on the server. Call this if the request to start the run was never answered. */
 function findOnServer(id: string, run: OpenRun, kennung: string): void {
   const since = awakeNow();
   askBeforeNext(id, run, run.menge);

@@ -93,8 +93,8 @@ export function leaveAtOnce(key: string): void {
 export const isClosingAt = (key: string): boolean => runsAt(key).some(({ progress }) => progress.aktion === "close");
 
 /**
- * If a maker run is closing the position, stops the run to close the remaining coins at the market price. Returns false
- * if there is no such run.
+ * If a maker run is closing the position, stops the run, so that the remaining coins can be closed at the market price.
+ * Returns false if no maker run is closing the position.
  */
 export function hurryClose(key: string): boolean {
   const isClosing = isClosingAt(key);
@@ -102,7 +102,7 @@ export function hurryClose(key: string): boolean {
   return isClosing;
 }
 
-/** Returns the text that says why no other run can start for the same pair and side. */
+/** Returns the error text for an attempt to start a second maker run for the pair and side in `key`. */
 export const textOfHeld = (key: string): string =>
   t(runsAt(key).some(({ progress }) => progress.aktion === "open") ? "maker.laeuftSchon" : "maker.schliesstSchon");
 

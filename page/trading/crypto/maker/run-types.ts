@@ -79,7 +79,7 @@ export interface MakerRunProgress {
   /** How often the order was moved. */
   schritte: number;
   restMenge: string;
-  /** When the run started, as a `worldTime`. */
+  /** When the run started, in ms by the server's clock (see `worldTime`). */
   startMs: number;
   ort: MakerPlace;
   aktion: MakerAction;

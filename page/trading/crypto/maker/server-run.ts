@@ -98,8 +98,8 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
 /**
  * Reports the state of a maker run on the server until the run has ended. Returns a function that stops the run.
  *
- * Also stops a second run with the same `kennung`. The request to start a run has no idempotency key. So if the network
- * delivers the request twice, the server starts two runs.
+ * If the server has started a second run with the same `kennung`, that run is stopped at once. The request to start a
+ * run has no idempotency key. So if the network delivers the request twice, the server starts two runs.
  */
 export function followServerRun(
   { kennung, id }: Required<ServerRunName>,

@@ -24,8 +24,8 @@ interface BookOrder extends OrderAnswer {
 
 /**
  * Creates a simulated exchange. Its `book` contains all orders, so that they can be compared with the reports of a run.
- * `fault` is called before each call, and returns the fault that this call must have. Time passes only while the run
- * waits.
+ * `fault` is called before each request to the exchange, and returns how the request must fail, or undefined if the
+ * request must succeed. Time passes only while the run waits.
  */
 export function testExchange(
   fault: (call: "place" | "cancel" | "info" | "orders") => Fault | undefined = () => undefined,

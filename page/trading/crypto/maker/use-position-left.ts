@@ -12,7 +12,10 @@ import type { MakerRunOutcome } from "./run-types";
 
 export interface PositionLeft {
   state: "asking" | "held" | "closed" | "unknown";
-  /** The number of coins that are open on this side now. If `state` is "closed", they belong to a later position. */
+  /**
+   * The number of coins that are open on this side now. If `state` is "closed", the position in question is gone, and
+   * these coins belong to a position that was opened later.
+   */
   size: number;
 }
 
@@ -20,9 +23,10 @@ const ASKING: PositionLeft = { state: "asking", size: 0 };
 const UNKNOWN: PositionLeft = { state: "unknown", size: 0 };
 
 /**
- * Returns what became of the position that a maker run was to close. The run's outcome doesn't show this, because a
- * stop, a liquidation or another order may have closed the position. Returns null if the run was to open a position, or
- * if the run has filled its amount. If `isAsked` is true, returns the position's state after such runs, too.
+ * Returns whether a position is still open after a maker run for it has ended. The run's outcome doesn't show this,
+ * because a stop, a liquidation or another order may have closed the position. By default, answers only for a run that
+ * should have closed the position and hasn't filled its amount, and returns null for all other runs. With `isAsked`,
+ * answers for every run.
  */
 export function usePositionLeft(
   runKey: string,
@@ -56,8 +60,8 @@ export function usePositionLeft(
 }
 
 /**
- * Returns what is left of the position, including the part that is reserved by orders. If the position isn't in the
- * list and the list is incomplete, the state is unknown.
+ * Returns whether the position is still open, and its size, including coins that are reserved by orders. If the
+ * position isn't in the list and the list is incomplete, the state is "unknown".
  */
 export function positionLeft(
   reply: Pick<CryptoPositionsReply, "futures"> | null,

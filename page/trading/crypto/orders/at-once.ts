@@ -8,6 +8,6 @@ export function fillsAtOnce(buys: boolean, limit: number, prices: PairPrices): b
   return buys ? limit >= market : limit <= market;
 }
 
-/** Returns a warning for the question about an order. It is empty if the order wouldn't be filled at once. */
+/** Returns a warning if the market will or may fill the order at once. Otherwise, returns an empty string. */
 export const atOnceText = (isAtOnce: boolean | null): string =>
   isAtOnce === false ? "" : t(isAtOnce ? "chartOrder.sofort" : "chartOrder.vielleichtSofort");

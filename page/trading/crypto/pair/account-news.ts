@@ -20,7 +20,10 @@ interface AccountNews {
 }
 
 export interface AccountListener {
-  /** Called when the server starts or stops reporting changes, and at once if it already reports them. */
+  /**
+   * Called when the server starts or stops reporting changes. If the server already reports them when the listener is
+   * added, also called immediately.
+   */
   setStreaming(isStreaming: boolean): void;
   /** Called when something on the account has changed. */
   changed(): void;

@@ -41,7 +41,7 @@ export interface CryptoTradePanelProps {
   panelId: string;
   connection: Connection;
   link: LinkedSymbol;
-  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
+  /** True if this account was once the only one for the symbol. The panel keeps it although there are others now. */
   isHeld?: boolean;
   /** Lets the user choose the account again. Undefined if there is nothing to choose. */
   onAskAgain?: (() => void) | undefined;

@@ -17,7 +17,8 @@ export function Holdings({ source }: { source: CryptoSource }) {
   if (!assets || !holding || !(holding.position > 0)) return null;
   const { avgEntry, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
   const asset = assets.find(({ coin }) => coin === baseCoinOf(source));
-  // `valueUsdt` includes the coins that are reserved by open orders, and `available` doesn't.
+  // `valueUsdt` gives the larger number, because `available` lacks the coins that are reserved by open orders. While no
+  // price is known, use `available`.
   const held = Math.max(asset?.available ?? 0, mid ? (asset?.valueUsdt ?? 0) / mid : 0);
   const isExplained = explains(holding, held);
   const position = isExplained ? holding.position : held;

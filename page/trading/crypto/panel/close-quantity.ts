@@ -5,7 +5,7 @@ import { freeOf } from "../acts/closing-order";
 /** The close that the user is being asked about. */
 export interface AskedClose {
   position: string;
-  /** The number of coins, as it is sent. Default: everything that can be closed when the user confirms. */
+  /** The number of coins to close, rounded for the exchange. Default: all that can be closed when the user confirms. */
   quantity?: string | undefined;
 }
 

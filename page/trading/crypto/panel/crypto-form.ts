@@ -56,7 +56,6 @@ const keptFor = (pair: string | null, form: KeptForm): KeptForm =>
     ? form
     : { ...form, limitPrice: "", amounts: { ...form.amounts, coin: "" } };
 
-/** Returns the form that the panel shows for this pair and this unit. */
 export function formOfPair(form: KeptForm, pair: string | null, unit: "usd" | "coin"): CryptoForm {
   const { amounts, typedFor: _, ...shown } = keptFor(pair, form);
   return { ...shown, amount: amounts[unit] };

@@ -89,8 +89,9 @@ export function entryPrice({
   const limit = typed.is === "number" ? positiveOrNull(typed.value) : null;
   const isSale = market === "spot" ? form.spotSide === "sell" : form.side === "short";
   if (limit === null || (mid === null && isSale && unit === "usd")) return mid;
-  // A sale with a limit below the market price is filled at the market price. If the size were calculated from a limit
-  // of 5,000 instead of 50,000, the sale would be ten times as large.
+  // A sale with a limit below the market price is filled at the market price, so calculate the size from the market
+  // price. Example: with a limit of 5,000 and a market price of 50,000, the sale would otherwise be ten times as large
+  // as typed.
   return isSale ? Math.max(limit, mid ?? 0) : limit;
 }
 
@@ -152,7 +153,7 @@ export function firstLeverage(account: FuturesAccountMeta | null | undefined, ch
 
 export interface OrderFees {
   taker: number;
-  /** Null if the exchange gives no maker fee. */
+  /** Null if the exchange doesn't say how high its maker fee is. */
   maker: number | null;
 }
 

@@ -10,7 +10,7 @@ export interface TpslSwitch {
   isBusy: boolean;
   /** True if the server was asked, but its setting couldn't be read. */
   isUnread: boolean;
-  /** True if the user's last change has failed, and the server isn't known to have the chosen setting. */
+  /** True if the user's last change has failed, unless the server turned out to have the chosen setting anyway. */
   hasFailed: boolean;
 }
 
@@ -51,8 +51,8 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       isBusy = false;
       tell({ isBusy });
       // Read the setting again after an error, because the server may have changed it anyway. Also read it again if the
-      // panel switched to another pair during the request (`latest < 0`). The panel may already have switched back, and
-      // may have read the setting before the server changed it.
+      // panel has left this pair during the request (`latest` is then negative): if the panel is back at the pair by
+      // now, it may have read the setting before the server changed it.
       if (!isTaken || latest < 0) current.current.read();
     };
     current.current = { read, toggle: () => void toggle() };

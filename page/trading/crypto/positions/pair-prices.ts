@@ -33,7 +33,7 @@ const QUOTE_EVERY_MS = 3000;
 /** A mark price from the list of positions is requested again after this time, and dropped after `POSITION_OLD_MS`. */
 const POSITION_FRESH_MS = 2000;
 const POSITION_OLD_MS = 9000;
-/** If no quote arrives for this long, the computer was asleep or offline, so all prices count as old. */
+/** If no quote has arrived for this long, usually because the computer was asleep, all prices count as old. */
 const QUOTE_OLD_MS = 12_000;
 
 const feeds = new SharedSources(

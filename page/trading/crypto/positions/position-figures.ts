@@ -19,7 +19,10 @@ export const allPositions = (reply: CryptoPositionsReply | null | undefined): Cr
 export const isOpenedWith = (a: Opened, b: Opened): boolean =>
   a.cTime == null || b.cTime == null || String(a.cTime) === String(b.cTime);
 
-/** Returns the position's profit or loss as given by the exchange, adjusted to the newer `price`. Null if not given. */
+/**
+ * Returns the profit or loss that the exchange reports for the position, adjusted to the newer `price` if that is
+ * known. Null if the exchange doesn't report a profit or loss.
+ */
 export function livePositionPnl(position: Priced, price: number | null | undefined): number | null {
   const { holdSide, size, markPrice } = position;
   const told = finiteOrNull(position.unrealizedPL);

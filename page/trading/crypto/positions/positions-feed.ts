@@ -91,8 +91,8 @@ export function refreshCryptoPositions(exchange?: Exchange): void {
 const watched = new Map<string, number>();
 
 /**
- * Call while a view shows the positions' value. They are then requested more often, because the server's stream doesn't
- * report new prices. Call the returned function when the view is closed.
+ * Call when a view opens that shows the value of the positions. The positions are then requested more often, because
+ * the server's stream doesn't report new prices. Call the returned function when the view is closed.
  */
 export function watchPositionValues(exchange: Exchange): () => void {
   const key = exchangeKey(exchange);
@@ -140,7 +140,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
   const leaveAccount = followAccount(exchange, {
     setStreaming: (isOn) => {
       isStreaming = isOn;
-      // The positions may have changed while the server didn't report changes.
+      // Some changes may not have been reported while the stream was interrupted, so request the positions now.
       poll.askNow();
     },
     changed: poll.askNow,

@@ -64,7 +64,10 @@ export function spotPositionWithPrice(fills: readonly SpotFill[], price: number)
   return { ...holding, price: known, marketValue: known * position, unrealizedPnl, unrealizedPct };
 }
 
-/** Allows for small differences between fills and account, which are caused by fees and tiny remainders. */
+/**
+ * The user may hold up to this many times the coins that the fills explain. Fees and tiny leftover amounts cause such
+ * small differences.
+ */
 const SLACK = 1.05;
 
 /**

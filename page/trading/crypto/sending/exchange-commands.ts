@@ -108,7 +108,10 @@ function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reaso
   return `cryptoTrade.err.${errorKey}`;
 }
 
-/** Returns why a trigger order can no longer be sent, for example because the price has passed its trigger, or null. */
+/**
+ * Returns why an order with a trigger can't be sent now, for example because the price has already passed the trigger.
+ * Returns null if the order can be sent, and for all other commands.
+ */
 export async function triggerFaultOf(command: ExchangeCommand): Promise<string | null> {
   if (command.kind !== "plan" && command.kind !== "movePlan") return null;
   const { exchange, symbol, triggerPrice } = command.request;
@@ -185,7 +188,7 @@ export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
 export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
   if (kind !== "order" && kind !== "plan") return "modify";
   if (!("action" in request && request.action === "close")) return "order";
-  // A new stop only protects the position, so it doesn't block a close.
+  // Return "modify" for a new stop, so that the user can close the position while the stop is being sent.
   return kind === "plan" ? "modify" : "close";
 }
 

@@ -22,7 +22,7 @@ export interface OpenExchangeCommand extends Before {
   of?: string | undefined;
   /** The panel that sent the command. */
   panelId: string;
-  /** When the command was sent, as a `worldTime`. */
+  /** When the command was sent: a UTC time in ms, from `worldTime`. */
   at: number;
   /** Only set for a new stop: the command that cancels the old one. It is sent once the exchange has the new stop. */
   replaces?: CancelCommand | undefined;
@@ -49,8 +49,9 @@ export const openExchangeCommands = {
 };
 
 /**
- * If the exchange doesn't know the command after this time, the command never arrived. An order can arrive up to a
- * minute after its request has ended. After a reload, the last page's request may go on for some more seconds.
+ * If the exchange still doesn't know the command this long after the checks began, the command never arrived. An order
+ * can arrive up to a minute after its request has ended. And after a reload, the request of the last page may still run
+ * for some seconds.
  */
 const SETTLED_MS = 75_000;
 

@@ -54,8 +54,8 @@ export interface Before {
 }
 
 /**
- * Call before the command is sent. Returns the pair's trigger orders or fills from the last received lists, so that the
- * effect of the command can be found later. No command waits for a new list.
+ * Call before the command is sent. Returns the pair's trigger orders or fills, so that the effect of the command can be
+ * found later. Uses the last received lists and requests no new ones, because that would delay the command.
  */
 export function whatWasThere({ kind, request }: ExchangeCommand): Before {
   const { exchange, symbol } = request;
@@ -93,8 +93,8 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
     // Any other new trigger order may also be the wanted one, because the exchange may have rounded its price or size.
     if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "unknown";
-    // If the price has reached the trigger since, the order is gone from the list, but it has changed the position: a
-    // stop has reduced the position, and an order that opens one has enlarged it.
+    // The new order is also missing in the list if it was already triggered. Then the position's size has changed: a
+    // stop has reduced it, and an order that opens a position has enlarged it.
     const held = Number(newStop.held);
     const now = Number(heldBeside(request, await readCryptoPositions(exchange)));
     const isUntouched = request.action === "close" ? now >= held : now <= held;

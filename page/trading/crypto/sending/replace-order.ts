@@ -36,9 +36,12 @@ export interface Replacement {
   order: (size: number) => OrderCheck<ExchangeCommand>;
   panelId: string;
   done: () => string;
-  /** Returns the message if the old order was cancelled, but the new one could not be placed for this reason. */
+  /** Returns the message if the old order was cancelled, but placing the new one failed because of `reason`. */
   lost: (reason: string) => string;
-  /** Returns the message if the old order was cancelled, but it isn't known whether the new one was placed. */
+  /**
+   * Returns the message if the old order was cancelled, but it isn't known whether the new one was placed. `hint` is
+   * the text about the new order, and must be part of the message.
+   */
   unclear: (hint: string) => string;
 }
 
@@ -190,7 +193,7 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
   return { size: numberOf(order.size), filled: isPositive(filled) ? filled : 0, clientOid: order.clientOid };
 }
 
-/** The time limit for requesting a list while the user waits for an order to be moved. */
+/** The time limit for loading positions or trigger orders while the user waits for an order to be moved. */
 const LIST_LIMIT_MS = 2000;
 const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;

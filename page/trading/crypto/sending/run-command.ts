@@ -41,10 +41,12 @@ export async function runCommand(
 }
 
 /**
- * Returns the outcome of an unclear order from the answer to the repeated request, or null if the order is still
- * unclear. Both requests have the same key. The server first looks for an order with this key, and checks the repeated
- * request only if there is none. So an error from this check (see `JUDGED`) proves that the first request did nothing.
- * Other errors prove nothing. The text "already executed" is removed, because the user pressed only once.
+ * Returns what the answer to a repeated request says about an order whose first request got no clear answer. Null if
+ * the order's outcome is still unclear.
+ *
+ * Both requests have the same key. If the server already has an order with this key, it doesn't check the repeated
+ * request. So an error from this check (see `JUDGED`) proves that the first request did nothing. Other errors prove
+ * nothing. If the order was placed, the text "already executed" is removed, because the user pressed only once.
  */
 function learnOfFirst(again: ExchangeOutcome): ExchangeOutcome | null {
   if (again.result === "done") return { ...again, message: "" };
@@ -74,8 +76,9 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
 }
 
 /**
- * Checks whether a stop or target was changed. If an answer gets lost, the network may deliver the change twice, and
- * the second one is rejected. So if the answer isn't a success, only the exchange's list shows what was done.
+ * Returns the outcome of a command that changes or deletes a stop or target. If an answer gets lost, the network may
+ * deliver the command twice, and the second one is rejected. So after an error, only the exchange's list of stops and
+ * targets shows whether the command was carried out.
  */
 async function judgePlanChange(
   command: PositionPlanCommand,
@@ -84,7 +87,7 @@ async function judgePlanChange(
 ): Promise<ExchangeOutcome> {
   if (outcome.result === "unsent" || outcome.isAlreadyTriggered) return outcome;
   const trace = outcome.result === "done" ? RAN : await traceOf(command, key).catch(() => "unknown" as const);
-  // Without a rejection, the change may still be carried out later.
+  // If the exchange shows no effect of the command, but hasn't rejected it either, it may still be carried out later.
   if (trace === "unknown" || (trace === "none" && outcome.result === "unclear")) return unclearOutcome(command);
   if (trace === "none") return outcome;
   if (trace.what === "ran") return { result: "done", message: doneText(command) };

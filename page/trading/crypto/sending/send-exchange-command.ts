@@ -60,9 +60,9 @@ export const pressExchangeCommand = (command: ExchangeCommand, press: CommandPre
   pressExchangeAction(command, press, (pressedAt) => sendExchangeCommand(command, { ...press, pressedAt }));
 
 /**
- * Does the same as `pressExchangeCommand` for an action with several steps, such as moving an order. This function uses
- * `command` only for messages, and to find conflicting commands. `action` gets the time of the press. It returns null
- * if it has already told the user why the action wasn't completed.
+ * Does the same as `pressExchangeCommand` for an action with several steps, such as moving an order. `action` performs
+ * the steps: it gets the time of the press, and returns null if it has already told the user why the action wasn't
+ * completed. `command` isn't sent, but used for messages and to find conflicting commands.
  */
 export async function pressExchangeAction(
   command: ExchangeCommand,
@@ -197,12 +197,15 @@ const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNo
 const keysBeingSent = new Set<string>();
 
 /**
- * Returns the age up to which a new page still checks a stored command: a day, or a week if an old stop may have to be
- * cancelled, because that stop still exists after a weekend.
+ * Returns the age in ms up to which a stored command is still checked after the page was loaded again. Usually, this is
+ * a day. It is a week if an old stop may have to be cancelled, because that stop still exists after a weekend.
  */
 const tooLateMs = (open: OpenExchangeCommand) => (open.replaces || isOldStop(open) ? 7 : 1) * 86_400_000;
 
-/** Checks the commands that were running or unclear when the last page ended. Returns a function to end all checks. */
+/**
+ * Call after a sign-in. Checks the stored commands whose outcome isn't known yet, for example because the page was
+ * reloaded before the answer arrived. Returns a function that ends all checks.
+ */
 export function resumeExchangeCommands(): () => void {
   for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
     if (keysBeingSent.has(key)) continue;
@@ -221,7 +224,7 @@ function resumeCheck(key: string, open: OpenExchangeCommand): void {
   startCheck(key);
 }
 
-/** The functions that end the running checks, by the key of the command. */
+/** The functions that stop checking what became of a command, by the key of the command. */
 const followUps = new Map<string, () => void>();
 
 function startCheck(key: string): void {

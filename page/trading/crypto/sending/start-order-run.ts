@@ -15,7 +15,7 @@ export interface OrderRun {
    */
   request: CryptoFuturesOrderRequest & { exchange: string };
   pricePrecision: number | undefined;
-  /** The opening time of the position that the run closes, as given by the exchange. */
+  /** When the position was opened, as given by the exchange. Only set if the run closes a position. */
   cTime?: CryptoPosition["cTime"];
 }
 

@@ -7,7 +7,7 @@ import type { TpslUnclearRecord } from "./tpsl-unclear";
 export type TpslRule = Pick<CryptoSymbolRule, "pricePrecision" | "quantityPrecision" | "sizeStep">;
 
 export interface TpslDraft {
-  /** Null if the typed text isn't a whole number from 1 to 100. */
+  /** The share of the position to close, in percent. Null if the typed text isn't a whole number from 1 to 100. */
   percent: number | null;
   /** The size and the trigger price in the form in which they are sent. Null if there is no valid value. */
   sizeText: string | null;
@@ -16,7 +16,7 @@ export interface TpslDraft {
   share: number | null;
   /** The profit or loss at the trigger price, in USDT. */
   result: number | null;
-  /** The size that stays open. */
+  /** The size of the position that stays open after the stop or target was triggered. */
   rest: number | null;
   isOverbooked: boolean;
 }

@@ -27,7 +27,8 @@ export const readPositionPlans = (exchange: Exchange): Promise<PositionTpslPlan[
 
 /**
  * Requests the stops and targets again. Resolves to false if the subscribers got no new data, so that the caller can
- * try again. Without `exchange`, the only subscribed exchange is used.
+ * try again. Without `exchange`, asks the server's default exchange if it is subscribed, otherwise the only subscribed
+ * exchange. If there are several, requests nothing.
  */
 export async function refreshPositionTpsl(exchange?: Exchange): Promise<boolean> {
   const [only, second] = feeds.sources();

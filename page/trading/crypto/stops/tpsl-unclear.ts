@@ -52,8 +52,8 @@ export function forgetUnclear(place: RecordPlace): void {
 }
 
 /**
- * Call for each stop and target that the exchange has. If one that was sent without a clear answer has the same price
- * and size as `plan`, the exchange has received it. So its record is deleted, and the next request gets a new key.
+ * Call for each stop and target that the exchange lists. If `plan` has the price and size of a request without a clear
+ * answer, the exchange has received that request. So its record is deleted, and the next request gets a new key.
  */
 export function settleUnclear(plan: PositionTpslPlan, kind: TpslPlace["kind"], exchange: TpslPlace["exchange"]): void {
   const place = { exchange, symbol: plan.symbol, position: plan, kind };

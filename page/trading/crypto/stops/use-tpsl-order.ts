@@ -38,7 +38,10 @@ export interface TpslOrderInput extends TpslPlace {
 
 export interface TpslOrder {
   draft: TpslDraft;
-  /** The text in the price field. Null if the user hasn't typed a price and the pair's rules aren't known yet. */
+  /**
+   * The text in the price field: the typed price, or else `triggerPrice`, rounded by the pair's rules. Null if the user
+   * has typed nothing and the rules aren't known yet.
+   */
   priceText: string | null;
   setPriceText: (text: string) => void;
   percentText: string;

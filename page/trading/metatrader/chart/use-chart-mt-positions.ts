@@ -76,7 +76,8 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
       told = chartMtPositions(news, symbol);
       // Positions arrive several times a second. Ignore unchanged ones, to avoid drawing the chart's lines again.
       if (last && sameChartPositions(last, told)) return;
-      // If more than the profits have changed, update immediately, so that a moved line doesn't jump back first.
+      // If only the profits have changed, update the chart at the next common redraw. Show other changes immediately:
+      // otherwise, the line of a stop that the user has just moved would jump back to its old price until then.
       if (last && sameChartPositions(last.map(withoutProfit), told.map(withoutProfit))) view.changed();
       else view.show();
     });

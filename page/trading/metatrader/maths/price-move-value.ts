@@ -10,7 +10,10 @@ export interface PriceMoveValue {
 
 export interface PriceMoveFacts {
   record: Pick<BrokerSymbol, "trade_tick_value" | "trade_tick_size"> | null;
-  /** How much one lot wins or loses when the price moves by 1.0, calculated from the account's own trades. */
+  /**
+   * How much one lot wins or loses when the price moves by 1.0, in the account's currency. Calculated from the
+   * account's own trades. Null if that isn't possible.
+   */
   shown: number | null;
   /**
    * The data for estimating the value of a price move from the usual size of a lot. Null until the data is loaded, or
@@ -21,10 +24,10 @@ export interface PriceMoveFacts {
 
 export interface ContractFacts {
   lot: UsualLot;
-  /** How much one unit of the lot's currency is worth in the account's currency. */
+  /** The exchange rate from `lot.currency`, the currency of the symbol's prices, to the account's currency. */
   rate: number;
   price: number | null;
-  /** The margin for one lot. */
+  /** The margin for one lot, in the account's currency. Null if unknown. */
   margin: number | null;
 }
 

@@ -13,7 +13,7 @@ export interface RiskTicket {
   terms: SymbolTerms;
 }
 
-/** Calculates an order by risk: its lots are chosen so that the order loses the wanted amount at its stop-loss. */
+/** Calculates an order by risk: its lots are chosen so that the order loses the risked money at its stop-loss. */
 export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: RiskTicket): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
@@ -33,8 +33,8 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: R
     freeMargin,
     manualLot: typedLots(form, terms),
   };
-  // First try the step that the broker most likely uses. If the lots are too small for this step, round them to
-  // hundredths, which the broker may accept or reject.
+  // If the account's volume step is unknown, first round the lots to the usual step for this market. If the lots are
+  // smaller than this step, round them to hundredths instead, which the broker may accept or reject.
   const inSteps = computeRiskLot(direction, { ...inputs, vstep: terms.likelyStep || inputs.vstep });
   const result = inSteps.adjust === "none" || inSteps.adjust === "margin" ? inSteps : computeRiskLot(direction, inputs);
   const { slPrice } = result;
@@ -74,14 +74,14 @@ export interface RiskLotInputs {
   perLot: number | null;
   /** The distance of the take-profit, in multiples of the stop's distance. Null if no positive number was typed. */
   rr: number | null;
-  /** How much money the order should lose at its stop-loss. */
+  /** The amount of money that the user risks: what the order loses at its stop-loss. */
   riskAmount: number | null;
-  /** 0 while the account's smallest lot is unknown, so that no order is raised to a guessed lot. */
+  /** The account's smallest lot. Smaller calculated lots are raised to it. 0 if unknown: then no lots are raised. */
   vmin: number;
   vstep: number;
-  /** 0 means that there is no limit. */
+  /** The account's largest lot. Larger calculated lots are reduced to it. 0 if it is unknown. */
   vmax: number;
-  /** The margin for one lot. */
+  /** The margin for one lot, in the account's currency. Null if unknown. */
   marginPerLotLong: number | null;
   marginPerLotShort: number | null;
   freeMargin: number | null;

@@ -43,7 +43,8 @@ export function generateSampleBars(symbol: string, timeframe: string, count = 30
   let price = basePrice(symbol);
   const range = price * 0.005;
   return Array.from({ length: count }, (_, index) => {
-    // Don't change the order of the calls of `draw`, because the prices depend on it.
+    // Keep the calls of `draw` in this order. Each call returns the next random number of a fixed series, so another
+    // order would change the sample prices, which must always be the same.
     const open = price;
     const close = open + (draw() - 0.5) * range;
     const wick = range * (0.5 + draw());

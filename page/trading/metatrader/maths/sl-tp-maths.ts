@@ -34,7 +34,10 @@ type Units = Pick<SymbolTerms, "digits" | "pip">;
 /** The data that is needed to calculate the price of a typed stop-loss or take-profit. */
 export interface LevelBasis {
   direction: TradeDirection;
-  /** The middle of bid and ask. 0 without a quote: then only typed prices can be used. */
+  /**
+   * The middle of bid and ask. 0 if there is no quote: a stop or target can then only be typed as a price, not as a
+   * distance.
+   */
   entry: number;
   /** The price at which the order would open. */
   fill: number;
@@ -114,8 +117,8 @@ export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, m
 
 /**
  * Returns true if the price has already reached the stop, or is closer to it than the broker allows. A position opens
- * at one side of the spread and closes at the other. So a stop within the spread would close the position at once, and
- * the small distance would lead to a huge lot.
+ * at one side of the spread and closes at the other, so a stop within the spread would close the position at once. For
+ * an order by risk, the lots would also be huge, because they are calculated from the distance to the stop.
  */
 export function isReached(
   direction: TradeDirection,

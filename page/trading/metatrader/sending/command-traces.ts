@@ -29,8 +29,9 @@ export type Learned = { ran: boolean } | { filled: number } | null;
 interface Traced {
   sent: SentCommand;
   /**
-   * How many other orders for the same symbol, side and size have opened positions that aren't in `sent.before`. These
-   * positions mustn't be taken for the result of this order.
+   * How many other orders for the same symbol, side and size were carried out, but have no position in `sent.before`.
+   * Each of them creates a new position of this size, so this command counts as carried out only if there are more new
+   * positions than that.
    */
   others: number;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */

@@ -77,7 +77,8 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       const isBusy = runningAt(CommandsStore.getState(), placeOf(command.sent));
       if (receivedAt <= since || !isCurrent(receivedAt, now) || isBusy) return;
       const found = foundIn(rows, command);
-      // If a position from before the command is still open, the same account is still signed in.
+      // If the list contains a position from before the command, it is certainly the list of the same account.
+      // Otherwise, a list from the local bridge program counts only if the deals confirm the result.
       const isSame = rows.some(({ ticket }) => Object.hasOwn(before ?? {}, ticket ?? ""));
       if (found !== undefined && (isSame || pushedAt === 0)) learn(found);
       else if (found !== undefined || (pushedAt > since && !command.isPartly)) void askBridge(command, pushedAt, found);
@@ -137,9 +138,9 @@ const DEAL_SLACK_S = 180;
 const HALF_DAY_S = 43_200;
 
 /**
- * Deal times come from the broker's clock. Returns how many seconds this clock may be behind UTC, so that a deal isn't
- * missed because its time seems too early. Returns 0 if the clock is ahead of UTC. Then an earlier deal can look like
- * the command's result, and the terminal can't rule out that the command was carried out.
+ * Returns how many seconds the broker's clock may be behind UTC. The times of deals come from this clock, so the search
+ * for the command's deal must begin this much earlier. Returns 0 if the clock is ahead of UTC: the search may then also
+ * find an earlier deal, so the outcome may stay unclear although the command wasn't carried out.
  */
 function mostBehind(account: string): number {
   const ahead = AccountClockStore.getState().ahead[account];

@@ -31,13 +31,13 @@ export interface MtCommandTarget {
 
 export interface MtCommandOutcome extends CommandOutcome {
   /**
-   * True if the outcome is known and the command was sent, or if the server accepted the command but no clear outcome
-   * came in time. `success` says whether the command was carried out completely.
+   * True if the command was sent and its outcome is known, even if it was rejected. Also true if the server accepted
+   * the command, but no clear outcome came in time. `success` says whether the command was carried out completely.
    */
   ok: boolean;
   success: boolean;
   via: "local" | "server";
-  /** Set if the outcome is unclear. */
+  /** Set if the command may have been carried out although `success` is false. */
   unknown?: true;
 }
 
@@ -71,7 +71,7 @@ export function placeMtOrder({ symbol, side, volume, sl, tp, ...sending }: MtOrd
 
 export interface MtClose extends Sending {
   ticket: string;
-  /** In lots. Default: the whole position. To close a part, use `closeMtPartial`, which checks the volume. */
+  /** The lots to close. Default: the whole position. For a part, call `closeMtPartial`, which rejects invalid lots. */
   volume?: number | undefined;
 }
 

@@ -10,7 +10,7 @@ import { foundIn, type SentCommand } from "./command-traces";
 /** A command whose outcome isn't known yet. */
 export interface OpenCommand {
   sent: SentCommand;
-  /** Contains side, size, symbol and account, as the user has read them. */
+  /** The text that describes the command in messages, for example "Buy 0.10 EURUSD · Nordwind". */
   name: string;
   /** The name of the account when the command was sent. */
   accountName?: string | undefined;
@@ -21,8 +21,9 @@ export interface OpenCommand {
   /** When the command was sent, by the server's clock. */
   at: number;
   /**
-   * How many other orders for the same symbol, side and size have opened positions that aren't in `sent.before`. These
-   * positions mustn't be taken for the result of this order.
+   * How many other orders for the same symbol, side and size were carried out, but have no position in `sent.before`.
+   * Each of them creates a new position of this size, so this command counts as carried out only if there are more new
+   * positions than that.
    */
   others: number;
   /** The price to which a later command has moved the same stop or target. */

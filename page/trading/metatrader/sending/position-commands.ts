@@ -85,9 +85,11 @@ export const movePositionLevel = (
   });
 
 /**
- * Closes one of many positions that are closed together. The user has already read which earlier commands may still
- * run, and the caller shows one message for all positions. If the position's account is no longer in the list of
- * accounts, the command goes through the server, which knows whether the account still exists.
+ * Closes one of many positions that are closed together. Shows no question and no message: the caller has already
+ * warned the user about earlier commands that may still be running, and shows one message for all positions.
+ *
+ * If the position's account is no longer in the list of accounts, the command goes through the server, which knows
+ * whether the account still exists.
  */
 export const closeAmongOthers = (
   position: PositionId,
@@ -115,15 +117,15 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
   const { panelId, isWanted, onWanted } = press;
   if (hasGone(position)) return false;
   const place = { account: position.connectionId, ticket: position.ticket };
-  // If an earlier close was carried out only in part, the user must confirm the next partial close. But closing the
-  // whole position must take only one press.
+  // If an earlier close may still be running, the user must always confirm. If it was carried out only in part, the
+  // user must confirm only another partial close: closing the rest of the position must take only one press.
   const mayAsk = what.action === "part" || mayBeClosing(OpenCommandsStore.getState(), place.account, place.ticket);
   const warning = mayAsk ? warningAt(place) : null;
   if (warning && !isWanted) {
     const held = heldPosition(position)?.volume;
     const onYes = () => {
-      // Close the position only if its size is still the same. Otherwise, the earlier close has probably run while the
-      // user was asked to confirm.
+      // Close the position only if its size is still the same. Otherwise, an earlier close command has probably been
+      // carried out while the user was reading the question.
       if (heldPosition(position)?.volume === held) onWanted();
       else tellFault(panelId, t("trade.ticketChanged"));
     };
@@ -142,7 +144,7 @@ const correctOnceGone = (position: PositionId, panelId: string): void =>
     followAccounts(() => hasGone(position) && say(t("chart.posCloseOk", { ticket: position.ticket }))),
   );
 
-/** Closes the position. The user has already read all warnings about it. */
+/** Closes the position without a question. Call this only after the user has confirmed all warnings. */
 async function wantedClose(position: PositionId, panelId: string, what: PositionCommand): Promise<MtCommandOutcome> {
   const closeAnswered = answerQuestions({ account: position.connectionId, ticket: position.ticket });
   const outcome = await command(position, panelId, what);

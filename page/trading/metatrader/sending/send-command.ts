@@ -27,8 +27,8 @@ export interface CommandToSend extends Omit<SentCommand, "before"> {
   /** Returns the message for a command that was carried out. */
   done: (outcome: MtCommandOutcome) => string;
   /**
-   * Gets what is found out later about an unclear command. If set, no messages about the command are shown here,
-   * because the caller shows one message for many commands.
+   * Called when the outcome of a command becomes known that was unclear at first. If this callback is set,
+   * `sendCommand` shows no messages, because the caller shows one message for many commands.
    */
   onLearned?: Teller | undefined;
 }
@@ -56,7 +56,8 @@ export async function sendCommand(
     sendingIds.delete(id),
   );
   const { result } = outcome;
-  // If the position was closed in the meantime, the outcome of this command doesn't matter any more.
+  // If another command has closed the position in the meantime, an unclear command is no longer stored. Its outcome
+  // then doesn't matter any more, so show no message.
   const isOver = result === "unclear" && !openCommand(id);
   if (!onLearned && !isOver) {
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
@@ -108,7 +109,8 @@ function startCheck(id: string, onLearned?: Teller): void {
   const command = openCommand(id);
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;
-  // An unclear change of a stop or target needs no warning, because the user's next change replaces it anyway.
+  // If it is unclear whether a stop or target was changed, the user's next change needs no warning, because it replaces
+  // this change anyway.
   if (isPartly) askAboutRest(id, sent, t("trade.partlyDone", { command: name }));
   else if (sent.action !== "modify") leaveOpen(id, placesInTheWay(sent), t("trade.mayStillRun", { command: name }));
   followUp(id, (found) => {

@@ -32,7 +32,9 @@ export interface MtTradePanelProps {
   link: LinkedSymbol;
   /** Null if there is no account. The panel then shows demo prices, and sends nothing. */
   targetConnection: Connection | null;
-  /** True if the panel keeps this account although other accounts now trade the symbol, too. */
+  /**
+   * True if this account was once the only one for the symbol, and the panel keeps it although there are others now.
+   */
   isHeld?: boolean;
   /** Lets the user choose the account again. Undefined if there is nothing to choose. */
   onAskAgain?: (() => void) | undefined;
@@ -79,7 +81,8 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
     const onWanted = (asked: PressedOrder) => latestSubmit.current(asked.side, { asked });
     void submitMtOrder({ side, source, onWanted, ...how });
   };
-  // An answered question calls the newest `submit`, because the ticket may have changed since the question appeared.
+  // If the user confirms a warning, the newest `submit` must run, because the ticket may have changed since the warning
+  // appeared.
   const latestSubmit = useRef(submit);
   latestSubmit.current = submit;
   useEffect(() => () => dropQuestion(panelId), [panelId, connectionId, symbol]);

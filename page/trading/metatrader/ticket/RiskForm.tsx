@@ -27,7 +27,7 @@ interface RiskFormProps {
   onChange: (patch: Partial<TicketForm>) => void;
 }
 
-/** The form for an order by risk: the lots are calculated from the wanted loss and the stop-loss line on the chart. */
+/** The form for an order by risk: the lots are calculated from the risked money and the stop-loss line on the chart. */
 export function RiskForm({ source, onChange }: RiskFormProps) {
   const t = useT();
   const { connection, prices } = source;
@@ -138,7 +138,8 @@ function RiskSummary({ source }: { source: TicketSource }) {
   const level = (key: string, price: number | null) =>
     price === null ? "" : `${t(key)} ${formatPrice(price, now.terms.digits)}`;
 
-  // While the value of a price move is loading, there is nothing to show. If it is unknown, the form already says so.
+  // Show nothing while the terminal is still finding out how much money a price move is worth. If that can't be found
+  // out, the form already shows a warning.
   if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;
   if (result.blocked && adjust !== "noSl")
     return <Warning text={t(`trade.risk2.${adjust}`).replace("$", moneySign(now.prices))} />;

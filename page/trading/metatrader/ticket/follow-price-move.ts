@@ -17,7 +17,7 @@ import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 const RATES_EVERY_MS = 30_000;
 /** How long to wait for the account's currency before `moveValue` can be reported as unknown (null). */
 const CURRENCY_WITHIN_MS = 3000;
-/** Older deals aren't used, because exchange rates were different then. */
+/** How many days of deals are used to calculate the value of a price move. Earlier exchange rates were different. */
 const DEALS_DAYS = 30;
 
 interface Followed {
@@ -44,9 +44,9 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     const value = steadyMoveValue(last, next);
     if (value === last) return;
     if (last !== null) return store.setState({ moveValue: value });
-    // Until now, the value was unknown, so orders had the typed lots. From now on, the lots can be calculated from the
-    // risk, and may be much larger. So allow no such order for a moment: a click that is already under way was meant
-    // for the typed lots.
+    // Until now, it wasn't known how much money a price move is worth, so orders had the typed lots. From now on, the
+    // lots are calculated from the risk, and may be much larger. So block orders by risk for a moment: the user may be
+    // about to click, and still expects the typed lots.
     store.setState({ moveValue: undefined });
     pause = setTimeout(() => {
       pause = undefined;

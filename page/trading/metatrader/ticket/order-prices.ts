@@ -23,7 +23,7 @@ export interface OrderPrices {
   currency: string | null;
   balance: number | null;
   freeMargin: number | null;
-  /** The margin for one lot. */
+  /** The margin for one lot, in the account's currency. Null if unknown. */
   marginLong: number | null;
   marginShort: number | null;
   /**
@@ -57,7 +57,7 @@ export const moneySign = ({ currency }: OrderPrices): string => (!currency || cu
 export const NO_TICKET_MS = 300;
 /** How many quotes to keep, so that the quote that was shown `NO_TICKET_MS` ago is still known (see `quoteAsRead`). */
 const SHOWN_LATELY = NO_TICKET_MS / BEAT_MS + 1;
-/** Prices in server answers older than this aren't used. A new ticket first gets the last answer, even an old one. */
+/** Prices in server answers older than this aren't used. A new ticket first gets the last answer, which may be old. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
 /** Returns the newest quote that was visible long enough for the user to read it before the click. */
@@ -83,7 +83,10 @@ export function followOrderPrices(
     });
   });
   let ready: ReturnType<typeof setTimeout> | undefined;
-  /** Shows no price for a moment, then the newest one. */
+  /**
+   * Shows no new price for `NO_TICKET_MS`, because a click in this time may be meant for the earlier price. Then shows
+   * the newest one.
+   */
   const begin = () => {
     newest = null;
     clearTimeout(ready);
@@ -96,8 +99,8 @@ export function followOrderPrices(
   /** When the last price of the symbol or the last figures of its account arrived. */
   let heardAt: number | undefined;
   /**
-   * Removes the price if neither a price nor the account's figures have arrived for a while. The next price is shown
-   * only after `NO_TICKET_MS`, so that a click that was meant for the old price sends no order.
+   * Removes the price if neither a price nor the account's figures have arrived for a while. Then no price is shown for
+   * at least `NO_TICKET_MS`, so that a click that was meant for the old price sends no order.
    */
   const endAfterSilence = (now: number) => {
     if (!store.getState().quote || isCurrent(heardAt, now)) return;

@@ -73,7 +73,8 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const closeAnswered = answerQuestions(place);
   notePress(button);
   await whileFree(place, { action: "order", side }, async () => {
-    // If the user was asked to confirm the order, send the confirmed lots, but the stop and target that the ticket
+    // If the user had to confirm the order, send the lots that the question showed: the calculated lots may have
+    // changed slightly since. The stop is still the same (see `isStill`), and the target is the one that the ticket
     // shows now.
     const isRefused = await send(source, conn, asked ? { ...now, volume: asked.volume } : now);
     if (!isRefused) closeAnswered();

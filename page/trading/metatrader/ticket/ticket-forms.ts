@@ -61,8 +61,8 @@ export function numberIn(form: TicketForm, field: FormNumber): number | null {
 }
 
 /**
- * The typed sizes. The keys contain the account, and the symbol (for lots) or the currency (for amounts of money). The
- * last entry is the size that the ticket shows.
+ * The sizes that the user has typed: lots for each account and symbol, or amounts of money for each account and
+ * currency. The size that the ticket shows now is always the last entry.
  */
 type Sizes = ReadonlyMap<string, string>;
 
@@ -134,7 +134,8 @@ export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>)
 }
 
 /**
- * Call after the panel has changed to another symbol or account. Marks the sizes that the ticket shows now as the
- * latest ones, because the first sizes for the next symbol or account depend on the latest ones (see `firstSize`).
+ * Call after the panel has changed to another symbol or account. Makes the sizes that the ticket shows now the last
+ * entries of `lots` and `riskAmounts`. `firstSize` uses the last entries when the panel changes to a symbol or account
+ * for which the user has typed no size yet.
  */
 export const showTicketForm = (place: TicketPlace): void => changeTicketForm(place, {});

@@ -11,9 +11,8 @@ type LotForm = Pick<TicketForm, "lot">;
 export const lotStep = ({ volumeStep }: Pick<LotTerms, "volumeStep">): number => volumeStep || 0.01;
 
 /**
- * Returns the lots that an order sends for the typed lots, or null if the account doesn't accept them. Typed lots are
- * rounded to 0.01, or to the account's step if it is smaller. If the account's step is larger than 0.01, the result is
- * then rounded down to this step.
+ * Returns the typed lots as an order would send them, or null if they can't be sent. The lots are first rounded to
+ * 0.01, or to the account's step if that is smaller. Then they are rounded down to the account's step.
  */
 export function typedLots(form: LotForm, terms: LotTerms): number | null {
   const typed = readLots(form, terms);

@@ -13,9 +13,13 @@ export interface BridgeLifecycle {
   startBridgeWithAuth(): Promise<LifecycleResult>;
   stopBridgeCleanly(): Promise<LifecycleResult>;
   restartBridgeForUpdate(version: string): Promise<LifecycleResult>;
-  /** Stops the bridge, because the terminal shuts down. Never throws. All calls share the first shutdown. */
+  /**
+   * Stops the bridge, because this program is about to exit. Never throws. Later calls return the first call's promise.
+   */
   beginTerminalShutdown(reason: "update" | "quit"): Promise<void>;
-  /** Starts the bridge again. Call when the update for which the terminal shut down could not be installed. */
+  /**
+   * Starts the bridge again. Call if `beginTerminalShutdown` was called for an update that then couldn't be installed.
+   */
   resumeAfterFailedUpdate(): Promise<void>;
 }
 

@@ -24,7 +24,6 @@ export interface BridgeLifecycleOptions {
   log?: BridgeLog;
 }
 
-/** What all operations on the bridge share. */
 export interface LifecycleContext extends Required<BridgeLifecycleOptions> {
   operations: BridgeOperations;
 }
