@@ -68,7 +68,8 @@ async function playGesture({ gesture, frames }: { gesture: Gesture; frames: numb
   const times: number[] = [];
   const begin = performance.now();
   for (let step = 1; step <= frames; step++) {
-    // The page draws between the callbacks `before` and `after`, so their difference is the drawing time.
+    // The event makes the page request a frame, in which it redraws the heatmap. Frame callbacks run in the order of
+    // their requests, so the time between `before` and `after` is the drawing time.
     const before = nextFrame();
     if (gesture === "drag") window.dispatchEvent(new PointerEvent("pointermove", at(step)));
     else canvas.dispatchEvent(new WheelEvent("wheel", { ...at(0), deltaY: step % 8 < 4 ? -100 : 100 }));

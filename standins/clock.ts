@@ -1,11 +1,14 @@
 import type { Clock } from "./types";
 
 export interface WorldClock extends Clock {
-  /** Stops all timers of `every`. */
+  /** Stops all timers that were started with `every`. */
   end(): void;
 }
 
-/** Creates the world's clock. Its time is calculated from the computer's clock, so both stay equal at speed 1. */
+/**
+ * Creates the clock of the simulated servers and accounts. It begins at `start` (default: now), and runs as fast as the
+ * computer's clock until `speed` is called.
+ */
 export function createClock(start?: number): WorldClock {
   let base = start ?? Date.now();
   let since = Date.now();

@@ -2,8 +2,8 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 
 /**
- * How many hours a broker's clock is ahead of UTC. With "newYorkClose", as at most brokers, the day ends at 17:00 in
- * New York.
+ * How many hours a broker's clock is ahead of UTC. "newYorkClose" is usual for brokers: their midnight is always at
+ * 17:00 in New York, in summer and in winter.
  */
 export type BrokerClock = number | "newYorkClose";
 
@@ -13,7 +13,7 @@ export interface Clock {
   set(ms: number): void;
   /** Sets how fast the time runs: 0 stops the clock, 1 is real time. */
   speed(factor: number): void;
-  /** Calls `callback` every `ms` of world time. Returns a function that stops the timer. */
+  /** Calls `callback` every `ms` milliseconds of simulated time. Returns a function that stops the timer. */
   every(ms: number, callback: () => void): () => void;
 }
 
@@ -77,7 +77,7 @@ export interface HostHandler {
 export interface WorldEnv {
   /** The port on 127.0.0.1 that serves all simulated hosts, over https and wss. */
   KESTROVA_WORLD_PORT: string;
-  /** The path of a PEM file with the world's certificate, for clients in Node.js. */
+  /** The path of a PEM file with the certificate of the simulated hosts, for clients in Node.js. */
   KESTROVA_WORLD_CA: string;
   /** The hash of the certificate's public key, for Chromium's `--ignore-certificate-errors-spki-list`. */
   KESTROVA_WORLD_SPKI: string;

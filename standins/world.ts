@@ -20,9 +20,9 @@ import { startWhaleService, type WhaleService } from "./whale";
 export interface WorldOptions {
   /** Default: 1. The same seed gives the same prices. */
   seed?: number;
-  /** The world's time at the start, in ms. Default: the real time. */
+  /** The simulated time at the start, in ms. Default: the real time. */
   startTime?: number;
-  /** How far the clock of the user's computer is ahead of the world's clock. Default: 0. */
+  /** How many ms the clock of the user's computer is ahead of the simulated time. Default: 0. */
   computerAheadMs?: number;
   /**
    * The folder that keeps users, their data and the certificate between runs. Default: everything is deleted at the
@@ -38,7 +38,8 @@ export interface WorldOptions {
   /** The number of MetaTrader accounts that are connected at the start. Default: 1. */
   connected?: number;
   /**
-   * The exchanges where the demo user has an account with money only. Default: one account with positions and orders.
+   * The exchanges where the demo user has an account. These accounts contain money, but no positions or orders.
+   * Default: one account with positions and orders.
    */
   exchanges?: string[];
 }
@@ -58,7 +59,7 @@ export interface World {
   readonly bridgeGate: BridgeGate;
   readonly exchanges: Exchanges;
   readonly feed: Feed;
-  /** Returns the time of the user's computer, which can differ from the world's time. */
+  /** Returns the time of the user's computer, which can differ from the simulated time. */
   computerNow(): number;
   /** The whale alarm's service, which runs on the user's computer. */
   readonly whale: WhaleService;

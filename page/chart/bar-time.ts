@@ -11,8 +11,8 @@ export const barTimeOf = (utc: number, ahead: BarsAhead): number => utc + aheadA
  * bar, such as the bar at which a drawn line ends.
  *
  * For bars of a day or longer, the result is 0, because the time of such a bar is a date, and a date is the same in
- * every time zone. While the account's time zone is unknown (`ahead` is null), the time zone of most brokers is
- * assumed, so that lines can be drawn even if the market is closed.
+ * every time zone. The account's time zone can be determined only while the market is open. Until then, `ahead` is
+ * null, and the time zone of most brokers is assumed, so that lines can be drawn.
  */
 export const aheadOfNames = (ahead: BarsAhead | null, timeframe: string): BarsAhead =>
   timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.D1 ? 0 : (ahead ?? "newYorkClose");

@@ -1,8 +1,8 @@
 const NAMED = 3;
 
 /**
- * Returns the symbols with the most drawings or alerts, such as "XAUUSD (30), EURUSD (12)". Messages that there are too
- * many drawings or alerts name these symbols, because the user sees a drawing or alert only on its symbol's chart.
+ * Returns the symbols with the most drawings or alerts, such as "XAUUSD (30), EURUSD (12)". If there are too many
+ * drawings or alerts, a message names these symbols, so that the user knows on which charts to delete some.
  */
 export function busiestSymbols(all: readonly { symbol: string }[]): string {
   const counts = new Map<string, number>();

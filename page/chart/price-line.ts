@@ -35,7 +35,7 @@ export interface PriceLine {
   draggable: boolean;
   label?: string;
   dim?: boolean;
-  /** How much money the order of this line wins or loses when the price moves by 1, in the account's currency. */
+  /** How much money, in the account's currency, the order of this line wins or loses for each price change of 1. */
   moveMoney?: number;
   /** The text of the tooltip. It may contain line breaks. */
   titleText?: string;
@@ -53,8 +53,8 @@ export interface PriceLine {
   /** Returns the pill's text for the current price. Only needed if the text depends on that price. */
   labelAt?: (current: number) => string;
   /**
-   * Where the pill of an entry is shown: at the left or right edge of the chart. With "beide" (both), the pill is at
-   * the left edge, and the label on the price axis also gets the line's name.
+   * Where the line of a position's entry price is labelled: with a pill at the left ("links") or right ("rechts") edge
+   * of the chart. "beide" (both): with a pill at the left edge, and with the line's name on the price axis.
    */
   schildOrt?: "links" | "rechts" | "beide";
   wert?: { text: string; positiv: boolean };

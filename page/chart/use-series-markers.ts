@@ -10,7 +10,7 @@ import type { TextRank, TextRoom } from "./texts/text-room";
 
 /** A small arrow or circle above or below the candle that was running at `time`. */
 export interface CandleMarker {
-  /** The time in seconds, by the clock of the chart's bars. */
+  /** The time in seconds, in the time zone of the chart's bars. */
   time: number;
   position: "belowBar" | "aboveBar";
   shape: "circle" | "arrowUp" | "arrowDown";

@@ -36,7 +36,7 @@ export function OverlaySwitch({ label, icon, title, on, onToggle, menuTitle = ti
   );
 }
 
-/** A setting in the popover: its name, and its control below. */
+/** A setting for the popover of an `OverlaySwitch`: the name of the setting, and its control below. */
 export const OverlaySetting = ({ name, children }: { name: string; children: ReactNode }) => (
   <fieldset className={styles.setting}>
     <legend>{name}</legend>

@@ -1,8 +1,8 @@
 import { instrumentOf } from "../state/accounts/symbols/instrument";
 
 /**
- * Returns the coin as the symbol's exchange names it: XRP for XRPUSD, 1000BONK for 1000BONKUSDT. For a symbol without a
- * coin, such as NAS100, returns the name of the market.
+ * Returns the coin as the symbol's exchange names it: XRP for XRPUSD, 1000BONK for 1000BONKUSDT. For an index or
+ * another symbol without a coin, returns the terminal's name for the symbol: NAS100 for USTEC.
  */
 export function tradedCoinOf(symbol: string): string {
   const { coin, own } = instrumentOf(symbol);

@@ -20,7 +20,8 @@ export function useKnownAccounts(place?: string): KnownAccounts {
   const active = BrokerStore((state) => state.activeBroker);
   const activeNames = BrokerStore((state) => state.symbolNameSet);
   const bindings = BrokerStore((state) => state.bindings);
-  // Updates the component when an exchange's pairs are loaded, because `priceAccountOf` looks them up.
+  // Subscribe to the exchanges' pairs, so that this hook returns a new object when they have loaded. Callers pass the
+  // object to `priceAccountOf`, whose result also depends on these pairs.
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
   const lists = useBrokerSymbolLists();
   useEffect(() => BrokerSymbolListsStore.getState().load(connections), [connections]);
@@ -36,7 +37,7 @@ export function usePriceAccount(panelId: string, symbol: string): PriceAccount |
   return useMemo(() => priceAccountOf(symbol, known), [symbol, known]);
 }
 
-/** Returns with how many decimals to show the symbol's prices. This depends on the account that provides the prices. */
+/** Returns the number of decimals for the symbol's prices. It depends on the account that provides the prices. */
 export const marketDigits = (
   symbol: string,
   price?: number | null,

@@ -1,4 +1,5 @@
-// This file contains everything that a chart always shows. Loading two dozen separate files would slow down the start.
+// This file exports everything that a chart always shows. Import these parts from here: if each part were imported
+// separately, the build would create two dozen small files, which would slow down the start.
 
 export { FootprintSwitch } from "../analytics/footprint/FootprintSwitch";
 export { ChartPanel } from "../chart/ChartPanel";

@@ -100,7 +100,10 @@ const FAMILIES: readonly (readonly [prefix: string, run: (value: string) => void
   ],
 ];
 
-/** The commands that work without a sign-in. All others use the settings or accounts of a user. */
+/**
+ * The commands that are accepted while no user is signed in. All others are ignored, because they could change the last
+ * user's settings. The dialogs of "settings.open" and "help.about" open only after the sign-in.
+ */
 const WITHOUT_USER = new Set(["settings.open", "help.about", "help.selftest", "updates.check", "auth.logout"]);
 
 export function handleMenuCommand(id: string): void {
@@ -124,8 +127,8 @@ function toggleFormationsBox(): void {
 }
 
 /**
- * Asks the open trade panel to send an order. If no trade panel is open, one is opened without an order, and the user
- * must repeat the command.
+ * Asks the main trade panel to send an order. If the panel's order ticket isn't visible, opens the panel without
+ * sending an order, and shows a notice that asks the user to confirm the order there.
  */
 function quickTrade(side: "buy" | "sell"): void {
   const obstacle = quickTradeObstacle();

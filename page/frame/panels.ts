@@ -9,7 +9,7 @@ export interface PanelRow {
   size: readonly [width: number, height: number];
   /**
    * The smallest size at which the panel can show everything important, in pixels at normal text size. The dock keeps
-   * this size if there is enough space. In a smaller panel, buttons that cost money are disabled.
+   * this size if there is enough space. In a smaller panel, the buttons that send orders are disabled.
    */
   least?: readonly [width: number, height: number];
   /**

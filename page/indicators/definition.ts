@@ -41,7 +41,7 @@ export interface SlotOutput {
   starts?: (at: number) => boolean;
   /** Draws the values this many bars later; a negative number draws them earlier. */
   shift?: number;
-  /** When the newest bar changes, this many bars before it can get a new value, too. Default: 0. */
+  /** The number of bars before the newest one whose values can still change when the newest bar changes. Default: 0. */
   reach?: number;
 }
 
@@ -80,7 +80,7 @@ export interface NumberParam extends ParamBase {
   default: number;
 }
 
-/** A choice from a fixed list. Despite the type's name "source", the list can contain anything, not only prices. */
+/** A choice from a fixed list. The options can be anything, although the type is called "source". */
 export interface ChoiceParam extends ParamBase {
   type: "source";
   options: readonly { value: string; label: string }[];

@@ -8,11 +8,11 @@ export interface IndicatorInstance {
   id: string;
   defId: string;
   /**
-   * The values of the definition's parameters, and two that no definition declares: `fenster` ("gemeinsam" if the
-   * indicator shares a pane with others) and `ankerZeit` (the picked start of a VWAP, in UTC seconds).
+   * The values of the parameters that the indicator's definition declares, and of two others: `fenster` ("gemeinsam" if
+   * the indicator shares a pane with others) and `ankerZeit` (the picked start of a VWAP, in UTC seconds).
    */
   params: Record<string, IndicatorValue>;
-  /** The colours of the indicator's lines, histogram columns and dots. The keys are the definition's slot keys. */
+  /** The colours of the lines, histogram columns and dots, by the keys that the indicator's definition gives them. */
   colors: Record<string, string>;
   /** The line widths in px, with the same keys as `colors`. */
   widths: Record<string, number>;

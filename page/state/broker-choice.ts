@@ -62,8 +62,8 @@ const filterBindings = (bindings: Bindings, isMeant: (binding: SymbolBinding, ke
   Object.fromEntries(Object.entries(bindings).filter(([key, binding]) => isMeant(binding, key)));
 
 /**
- * Returns true if a choice is valid on all of the user's computers. Such a choice names an exchange, and isn't for a
- * single panel, because on another computer, the same panel id can mean another panel.
+ * Returns true if a choice is also valid on the user's other computers. There, the same id can mean another MetaTrader
+ * account or another panel. So the choice must be an exchange, and must not be for a single panel.
  */
 const isShared = ({ connectionId }: SymbolBinding, key: string): boolean =>
   isSameEverywhere(connectionId) &&

@@ -3,12 +3,12 @@ import { finiteOrNull, roundToDigits } from "./numbers";
 /** A list that says what it lacks, so that an incomplete list or sum is never shown as complete. */
 export interface PartialList<T> {
   rows: readonly T[];
-  /** Texts that the user sees after "without", for example the name of an exchange. */
+  /** Names what the list lacks, for example an exchange. The user sees these texts after the word "without". */
   missing: readonly string[];
 }
 
 export interface Sum {
-  /** Rounded to two decimals. Null if something is missing and no row has a value. */
+  /** Rounded to two decimals. Null if no value is known. Exception: if the list is complete and empty, the sum is 0. */
   sum: number | null;
   missing: readonly string[];
 }

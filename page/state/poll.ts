@@ -11,11 +11,14 @@ export interface PollSource<T> {
    * Without `everyMs`, the poll ends after the first answer.
    */
   everyMs?: Pause;
-  /** The shortest pause after a failure. Default: `everyMs`, or 2500 ms if `everyMs` isn't set. */
+  /**
+   * The pause after a failure, before it is doubled (see `slowestMs`). Default: `everyMs`, or 2500 ms if `everyMs`
+   * isn't set.
+   */
   retryMs?: Pause;
   /**
-   * The pause doubles with each failure in a row, up to this limit. Default: 5 minutes. Exception: if `everyMs` is
-   * set, the default is no doubling.
+   * The pause doubles with each failure in a row, even with the first one, up to this limit. Default: 5 minutes.
+   * Exception: if `everyMs` is set, the default is no doubling.
    */
   slowestMs?: Pause;
   /** Sends the request. `signal` is aborted when the poll ends, because nobody needs the answer any more. */
@@ -51,7 +54,7 @@ export interface Poll {
 const PATIENCE_MS = 60_000;
 /** The longest pause after status 429 (too many requests), even if the server asks for a longer one. */
 const LONGEST_REST_MS = 60_000;
-/** Pauses after failures, for a poll that ends after its first answer. */
+/** The defaults of `retryMs` and `slowestMs` for a poll without `everyMs`, which ends after its first answer. */
 const FIRST_RETRY_MS = 2500;
 const SLOWEST_RETRY_MS = 5 * 60_000;
 

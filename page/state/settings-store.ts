@@ -82,7 +82,10 @@ interface SettingsState extends SettingsData {
   deleteSavedTheme(id: string): void;
 }
 
-/** Keyboard shortcuts by command id. They are stored, but have no effect: the native menu defines the shortcuts. */
+/**
+ * The default of the stored setting `hotkeys`: keyboard shortcuts by command id. The setting has no effect, because the
+ * native menu defines the shortcuts.
+ */
 export const DEFAULT_HOTKEYS: Readonly<Record<string, string>> = {
   "trade.quickBuy": "Ctrl+B",
   "trade.quickSell": "Ctrl+Shift+B",

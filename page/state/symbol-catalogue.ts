@@ -64,7 +64,7 @@ export interface CatalogueCategory {
   subs: { sub: string; items: CatalogueSymbol[] }[];
 }
 
-/** Groups the symbols by category and sub-category, both sorted by name. Within a group, their order stays. */
+/** Groups the symbols by category and sub-category, both sorted by name. The symbols of a group keep their order. */
 export function groupSymbolCatalogue(symbols: readonly CatalogueSymbol[]): CatalogueCategory[] {
   const categories = new Map<string, Map<string, CatalogueSymbol[]>>();
   for (const symbol of symbols) {

@@ -41,7 +41,7 @@ export interface BrokerSymbol {
   /** The number of decimals of a price. Null if only the symbol's name is known. */
   digits: number | null;
   spread: number;
-  /** What the broker allows: 4 means full trading. */
+  /** The broker's code for the orders that it allows. 4 allows all orders. The terminal doesn't check this code. */
   trade_mode: number;
   base: string;
   profit: string;

@@ -116,8 +116,8 @@ export function detectBrowserLanguage(reported: string | undefined = globalThis.
 }
 
 /**
- * Returns the labels of the native menu by their text keys, such as "menu.file". `language` is the code of the current
- * language, which the main process needs for its own dialogs.
+ * Returns the labels of the native menu by their text keys, such as "menu.file". The result also has the entry
+ * `language`, the code of the current language, because the main process needs it for its own dialogs.
  */
 export function menuTexts(): Record<string, string> {
   const labels = Object.keys(de.menu).map((key) => [`menu.${key}`, t(`menu.${key}`)]);

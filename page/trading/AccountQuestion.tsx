@@ -19,7 +19,8 @@ interface AccountQuestionProps {
 export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer, onAlways }: AccountQuestionProps) {
   const t = useT();
   const { connections, symbolsByConnection } = BrokerStore();
-  // Warn only about accounts that haven't answered. An account that listed only some of its symbols has answered.
+  // Warn only about accounts that are disconnected or haven't sent their symbol list. An incomplete list is no reason
+  // to warn.
   const answers = (id: string) =>
     connections.some((one) => one.id === id && one.state === "connected") &&
     listedNames(symbolsByConnection, id) !== undefined;

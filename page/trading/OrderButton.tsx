@@ -5,7 +5,10 @@ import styles from "./OrderButton.module.css";
 
 interface OrderButtonProps extends Pick<ButtonProps, "disabled" | "busy" | "title"> {
   variant: "buy" | "sell";
-  /** What the order does. `side`, `price` and `size` must show the order exactly as it will be sent. */
+  /**
+   * The first text on the button, for example "Buy". The texts `side`, `price` and `size` must show the order exactly
+   * as it will be sent.
+   */
   side: ReactNode;
   price: ReactNode;
   size: ReactNode;

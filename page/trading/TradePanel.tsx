@@ -87,7 +87,10 @@ const WithoutTicket = ({ panelId, children }: { panelId: string; children: React
   </Panel>
 );
 
-/** Asks the user to sign in again. Until then, it isn't known whether an account from the server offers the symbol. */
+/**
+ * Asks the user to sign in again. Without a session, the terminal can't ask the server whether one of the user's
+ * accounts offers the panel's symbol.
+ */
 function SessionEnded() {
   const t = useT();
   const signIn = <Button onClick={() => void AuthStore.getState().login()}>{t("news.relogin")}</Button>;

@@ -18,8 +18,8 @@ export interface PanelForms<Form> {
  * ends. A panel's view is removed whenever its tab is hidden or its account is checked again. If the form were lost
  * then, the size would fall back to its start value, and the next order would be sent with that value.
  *
- * `left` returns what stays of the form when another account is signed in on the ticket's connection. A size that suits
- * one account can be far too large for another.
+ * `left` returns what stays of the form when another account signs in on the connection that the panel uses. A size
+ * that suits one account can be far too large for another.
  */
 export function createPanelForms<Form extends object>(start: Form, left = (form: Form) => form): PanelForms<Form> {
   const store = createStore<Forms<Form>>(() => ({ byPanel: new Map() }));

@@ -152,11 +152,9 @@ function useActiveBrokerFollowing(
 }
 
 /**
- * Ends the use of a stand-in account after a reload of the page.
- *
  * While the account chosen for a symbol is disconnected, the user can answer the panel's question "which account?" with
- * another account, the stand-in. This answer is stored. When the panel uses the chosen account again, this hook deletes
- * the answer and tells the user.
+ * another account, the stand-in. This answer is stored. But after a reload of the page, the panel prefers the chosen
+ * account. As soon as the panel uses that account again, this hook deletes the answer and tells the user.
  */
 function useStandInLeaving(panelId: string, symbol: string, chosenId?: string, standInId?: string): void {
   useEffect(() => {

@@ -15,13 +15,16 @@ export const NumberFaultText = createContext<(why: NumberFault) => string>(({ ar
 
 export interface NumberFieldProps extends FieldProps, Native, NumberRules {
   /**
-   * - Orders pass a string: the typed text itself, from `typedText`.
-   * - Settings pass a number, or null for a setting that is off. If the user types "12x", the setting first becomes 12.
-   *   The "x" then makes the text invalid, so the field calls `onChange` twice: first with the value from before the
-   *   typing, to restore the setting, and then with the error.
+   * - Order forms pass a string: the typed text itself, from `typedText`.
+   * - Settings pass a number, or null for a setting that is off.
    */
   value: number | string | null;
-  /** Called for every typed character. Numbers are never rounded or limited. */
+  /**
+   * Called for every typed character. Numbers are never rounded or limited.
+   *
+   * If the text in a settings field becomes invalid, as in "12x", `onChange` is called twice: first with the value from
+   * before the typing, so that the setting doesn't stay at 12, and then with the error.
+   */
   onChange: (typed: Typed) => void;
   /** The step of the arrow keys. Default: 1 at the last decimal of the current number, for example 0.01 for "0.05". */
   step?: number;
@@ -105,8 +108,8 @@ export function NumberField(props: NumberFieldProps) {
               // an earlier text was refused, remove this message.
               if (meaning.is !== "fault" || current?.isLeft) setEdit(null);
               else if (isSetting) setEdit(current && { ...current, isLeft: true });
-              // In an order's field, an invalid text must stay, so that the user can correct it. If `given` is empty,
-              // the caller hasn't stored the text, so keep it in `edit`.
+              // In an order form, an invalid text must stay, so that the user can correct it. If the caller has stored
+              // the text, `given` contains it, and `edit` isn't needed. Otherwise, `given` is empty, so keep `edit`.
               else if (given !== "") setEdit(null);
               input.onBlur?.(event);
             }}

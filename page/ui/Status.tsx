@@ -71,7 +71,7 @@ export const Badge = ({ tone = "neutral", title, children }: BadgeProps) => (
   </span>
 );
 
-/** A small coloured dot. Not everyone can see its colour, so a text beside the dot or `label` must say the same. */
+/** A small coloured dot. Not everyone can see its colour, so `label`, or a text next to the dot, must say the same. */
 export const Dot = ({ tone = "neutral", label }: { tone?: Tone; label?: string }) => (
   <span
     className={styles.dot}

@@ -41,7 +41,8 @@ function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string
   const { id, tone, title, text, action } = record;
   const hold = () => toast.hold(id);
   const resume = () => toast.resume(id);
-  // When the message moves to its panel while the pointer is on it, no event says that the pointer has left.
+  // Restart the message's timer when this component is removed. The message may have moved to its panel while the
+  // pointer was on it, and then no event says that the pointer has left.
   useEffect(() => () => toast.resume(id), [id]);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: hovering only keeps the message on screen

@@ -30,13 +30,13 @@ export function fittingColumns<R>(
 export interface Room {
   width: number;
   /**
-   * The minimum width of a button, also divided by the text scale. With small text, this value is larger, because a
-   * button never gets narrower than 24 px on the screen.
+   * The minimum width of a button, in the same unit as `width`. With small text, this value is larger, because a button
+   * never gets narrower than 24 px on the screen.
    */
   press: number;
 }
 
-/** Tables show smaller text if their `Room.width` is less than this. */
+/** Tables show smaller text if their `Room.width` (in px, divided by the text scale) is less than this. */
 const ROOMY_WIDTH = 680;
 
 export const isCompactIn = ({ width }: Room): boolean => width < ROOMY_WIDTH;

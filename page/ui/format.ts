@@ -1,6 +1,5 @@
 import { decimalsOf } from "./decimal";
 
-/** The text for an unknown value. */
 const UNKNOWN = "—";
 const MINUS = "−";
 

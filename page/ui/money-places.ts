@@ -5,7 +5,10 @@ const LOOK_MS = 100;
 
 type Places = ReadonlyMap<Element, Box>;
 
-/** Tracks where the buttons that can cost money (`data-money`) are now, and where they were a moment ago. */
+/**
+ * Tracks where the buttons that can cost money (`data-money`) are now and where they were a moment ago, so that a press
+ * can be refused if it hits a button that has just moved there.
+ */
 export class MoneyPlaces {
   private _seen = new WeakMap<Element, { since: number; until: number }>();
   private _looks: { at: number; places: Places }[] = [];

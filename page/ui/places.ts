@@ -78,7 +78,8 @@ const isSeen = (place: string, isEnough: (sight: Sight) => boolean) =>
 const isWhole = (place: string) => isSeen(place, (sight) => sight === "all");
 
 /**
- * Returns true if this part of the page is completely visible. In a partly covered part, the user could miss a message.
+ * Returns true if the part `place` of the page is completely visible. In a partly covered part, the user could miss a
+ * message.
  */
 export const isPlaceShown = (place: string): boolean => isWhole(place) && isWindowSeen();
 
@@ -94,11 +95,11 @@ export function onPlacesChange(listener: () => void): () => void {
 
 export const usePlaceShown = (place: string): boolean => useSyncExternalStore(onPlacesChange, () => isWhole(place));
 
-/** Returns true if this part of the page is at least partly visible, so that its content must be kept up to date. */
+/** Returns true if the part `place` of the page is at least partly visible and must be kept up to date. */
 export const usePlaceInSight = (place: string): boolean =>
   useSyncExternalStore(onPlacesChange, () => isSeen(place, (sight) => sight !== "nothing"));
 
-/** Tracks whether this part of the page is visible while the component is mounted. `ref` is the part's element. */
+/** Tracks whether the part `place` of the page is visible, until the component unmounts. `ref` is its element. */
 export function usePlace(place: string, ref: RefObject<Element | null>): void {
   useEffect(() => (ref.current ? watchPlace(place, ref.current) : undefined), [place, ref]);
 }

@@ -18,9 +18,9 @@ export const buttonAt = (target: EventTarget | null) => (target instanceof Eleme
 export class PointerAim {
   /** The button that the user pointed at. */
   meant: Element | null = null;
-  /** The earliest time at which the user can have read the label of the button in `meant`. */
+  /** The earliest time at which the user can have read the label of `meant`, in ms like an event's `timeStamp`. */
   readAt = 0;
-  /** The time at which another button than `meant` moved under the pointer by itself. */
+  /** When another button than `meant` last moved under the pointer by itself, in ms like an event's `timeStamp`. */
   cameAt = 0;
 
   /** The button that is under the pointer now. */
@@ -38,7 +38,7 @@ export class PointerAim {
     this.readAt = readAt;
   }
 
-  /** Call at every event of the pointer, with the element that is under the pointer now. */
+  /** Call at every `pointerover`, `pointermove` and `pointerdown`, to keep track of the button under the pointer. */
   follow({ pointerType, clientX: x, clientY: y, target, timeStamp, buttons }: PointerEvent): void {
     if (pointerType !== "mouse") return;
     const button = buttonAt(target);
@@ -79,8 +79,8 @@ export class PointerAim {
   }
 
   /**
-   * Call before checking whether the user aimed at the pressed button. If the user's own action, such as scrolling, has
-   * just moved the buttons, the button that is now under the pointer counts as aimed at.
+   * Call before deciding whether to accept a press. If an action of the user, such as scrolling, has just moved the
+   * buttons, the button that is now under the pointer counts as the one that the user pointed at (`meant`).
    */
   settle(): void {
     if (!this._moving) return;

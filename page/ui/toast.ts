@@ -82,7 +82,10 @@ export const toast = {
     startTimer(id);
   },
   list: () => toasts,
-  /** Returns the messages to show over the page: those without a panel, and those whose panel is hidden. */
+  /**
+   * Returns the messages to show over the page: those without a panel, and those whose panel is hidden. Messages with
+   * `onlyThere` are left out, because they may be shown only in their panel.
+   */
   overPage: (all: readonly ToastRecord[]) =>
     all.filter(({ place, onlyThere }) => !place || (!onlyThere && !isPlaceShown(place))),
   subscribe(listener: () => void) {

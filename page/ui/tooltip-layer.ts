@@ -79,8 +79,8 @@ function aim(target: EventTarget | null, delay: number) {
 }
 
 /**
- * Returns the tooltip's text. For an element with `data-cut`, this is the element's own text if that text is cut off,
- * otherwise the tooltip of an element around it.
+ * Returns the text of the element's tooltip, usually its `data-tooltip`. An element that has only `data-cut` shows its
+ * own text in the tooltip if that text is cut off, otherwise the tooltip of an element around it.
  */
 function textOf(element: Element): string | null {
   if (givenText) return givenText;

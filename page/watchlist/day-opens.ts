@@ -6,7 +6,7 @@ import { steadyNow, worldTime } from "../state/when";
 import type { FigureBook } from "./figure-book";
 import type { WatchRow } from "./watch-rows";
 
-/** An account that has just started often has no daily bars yet, so try again after this time. */
+/** Load missing opening prices again after this time. A newly connected account often has no daily bars yet. */
 const MISSING_AGAIN_MS = 60_000;
 /**
  * All opening prices of the day are loaded again at each full hour and every ten minutes after it, because a trading

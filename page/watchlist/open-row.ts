@@ -24,19 +24,19 @@ export function openRowInTrade(row: WatchRow): void {
 }
 
 /**
- * Returns the symbol's name at the row's account, and this account. Returns only the name if the user trades the symbol
- * on another account.
+ * Returns the symbol's name at the row's account, and this account. If the row has no account, or if the user has
+ * chosen another account for the symbol, returns only a name, so that the user's choice stays.
  */
 function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, account?: SymbolBinding] {
   const { connections, bindings } = BrokerStore.getState();
   const boundId = bindingOf(symbol, { bindings, connections, place })?.connectionId;
-  // If the user has chosen another account for this symbol than the row's account, don't replace that choice here, even
-  // if the chosen account is disconnected.
+  // If the user has already chosen another account for this symbol, keep that choice, even if the chosen account is
+  // disconnected.
   const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
   const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);
   if (!account || !connection) return [symbol];
-  // If the user has chosen another account than the row's for this symbol in an order ticket, don't replace that
-  // choice, because the row's account only provides the price in the watchlist.
+  // If an order ticket has asked the user for this symbol's account, and the user has chosen another account than the
+  // row's, keep that choice. The row's account only provides the price in the watchlist.
   const answered = [symbol, account.name].find((name) => isAnsweredOtherwise(place, name, account.connectionId));
   if (answered !== undefined) return [answered];
   const chosen = bindingForConnection(connection);

@@ -26,7 +26,7 @@ export const AUTH_PROVIDER_HOSTS: readonly string[] = [
   "appleid.apple.com",
   "github.com",
 ];
-/** The sign-in provider that often refuses sign-ins from the window of a program. */
+/** This sign-in provider often refuses sign-ins in a program's own window, and wants a browser instead. */
 export const DOUBTFUL_PROVIDER = "accounts.google.com";
 
 export const SUPPORT_ADDRESS = `support@${HOSTS.productDomain}`;
@@ -59,7 +59,7 @@ export const PAGE_SCRIPT = join(APP_FOLDER, "out", "page-api", "shell.cjs");
 export const ASSETS_FOLDER = join(APP_FOLDER, "src", "main", "assets");
 export const WINDOW_ICON = join(ASSETS_FOLDER, process.platform === "win32" ? "icon.ico" : "icon.png");
 
-/** Returns the server's origin. An override that isn't on the list of allowed origins is ignored. */
+/** Returns the server's origin. Accepts only allowed origins, because users enter their password on this server. */
 export function validAppUrl(text: string | undefined): string {
   const url = text ? bareUrl(text) : null;
   return url && url.pathname === "/" && SERVER_ORIGINS.includes(url.origin) ? url.origin : DEFAULT_SERVER_ORIGIN;

@@ -49,7 +49,7 @@ function ready(): void {
   applySessionHardening();
   letPageReadExchanges();
   servePage();
-  // Use dark title bars and menus even if the system's theme is light, because the page is dark.
+  // Use dark title bars and menus even if the system's theme is light, because the page is dark by default.
   nativeTheme.themeSource = "dark";
   if (process.platform === "win32") app.setAppUserModelId("com.brantel.terminal");
   create({ startHidden: launchedFromAutostart() });

@@ -1,4 +1,4 @@
-/** If a timer fires later than planned by more than this, the computer was asleep. */
+/** If a timer fires more than this time too late, the computer was probably asleep. */
 const LATE_MS = 2_000;
 
 /**

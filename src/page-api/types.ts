@@ -26,7 +26,7 @@ export interface AuthStatus {
   userId?: string | null;
   /** Why the sign-in couldn't be checked. */
   error?: string;
-  /** Only set with `error`: true if this computer still has the session cookie of the last user. */
+  /** True if this computer still has the session cookie of the last user. Only set if `error` is set. */
   hasSession?: boolean;
 }
 

@@ -1,8 +1,8 @@
 import { roundTo } from "./symbols";
 
 /**
- * A deal with MetaTrader's numbers. `type`: 0 is a buy, 1 a sell, 2 a deposit or withdrawal. `entry`: 0 opens a
- * position, 1 closes it.
+ * A deal with MetaTrader's numbers. `time` is in seconds. `type`: 0 is a buy, 1 a sell, 2 a deposit or withdrawal.
+ * `entry`: 0 opens a position, 1 closes it.
  */
 export interface Deal {
   ticket: number;
@@ -64,7 +64,7 @@ export class Ledger {
     this.deals.push({ ticket: nextTicket++, time: Math.floor(at / 1_000), ...deal });
   }
 
-  /** Returns the deals since this time, newest first. */
+  /** Returns the deals since `time` (in ms), newest first. */
   since(time: number): Deal[] {
     return this.deals
       .filter((deal) => deal.time * 1_000 >= time)

@@ -42,7 +42,7 @@ export const TERMINALS: readonly Terminal[] = [
   },
 ];
 
-/** A MetaTrader program on another computer of the user. The terminal sees its account only through the server. */
+/** A MetaTrader program on another computer of the user. Its account can be reached only through the server. */
 export const REMOTE: Terminal = {
   platform: "mt5",
   name: "Südlicht Trading",

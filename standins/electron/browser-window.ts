@@ -37,7 +37,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private minimized = false;
   private visible: boolean;
   private destroyed = false;
-  /** The id of the page whose window has already received its size. */
+  /** The id of the last page for which this window's size was set. The size is set only once for each page. */
   private sizedPageId: string | undefined;
   private bounds: Rectangle;
 

@@ -51,12 +51,12 @@ const FLAGS = [
 ];
 
 /**
- * The browser that shows all windows. It starts when it is needed. On a screen, it exits when its last window closes,
- * while the main process continues in the tray.
+ * The browser that shows all windows. It starts when it is needed. Unless it runs headless, it exits when its last
+ * window closes, while the main process continues to run.
  * Events: "start" (Session) before the first page is available, "gone" (targetId) after the user has closed a page.
  */
 class Chromium extends EventEmitter {
-  /** Command-line switches that the program adds to those of the browser. */
+  /** The browser's command-line switches that the terminal has added through `app.commandLine`. */
   readonly switches: string[] = [];
   private running: Promise<{ process: ChildProcess; session: Session }> | undefined;
   private profile = "";
@@ -190,7 +190,7 @@ class Chromium extends EventEmitter {
 
   private refuse({ targetId, session }: BrowserPage, browser: Session, sharesProcess: boolean): void {
     void browser.send("Target.closeTarget", { targetId }).catch(() => {});
-    // Let the paused window continue, because it would block the page that opened it.
+    // Let the paused window continue until it is closed. Otherwise, it would block the page that opened it.
     if (sharesProcess) void session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   }
 

@@ -79,8 +79,8 @@ export const control = {
   runDueTimers,
   allowUpdates,
   /**
-   * Returns a PNG of the main window in base64. Waits until the given script returns "" in the page, which means that
-   * no part of the page is missing.
+   * Returns a PNG of the main window in base64, as soon as the page is complete. The argument is a script that checks
+   * this in the page: it returns the names of the missing parts, or "" if nothing is missing.
    */
   picture: settledPicture,
   /** Returns the address for debugging the browser, as soon as the main window has its page. */
@@ -129,7 +129,7 @@ export type Control = typeof control;
 const LOOK_MS = 200;
 /** The page must be complete in this many consecutive checks before the picture is taken. */
 const CALM_LOOKS = 10;
-/** The limit is high, because a busy computer can take long. */
+/** How long to wait for a complete page before giving up. This is long, because the computer may be busy. */
 const PICTURE_LIMIT_MS = 120_000;
 
 async function settledPicture(missingParts: string): Promise<string> {

@@ -97,7 +97,7 @@ export interface DrawnItem extends Pick<MenuItem, "commandId" | "label" | "type"
   items: DrawnItem[] | undefined;
 }
 
-/** Menus that aren't drawn, because the browser already has these menus on macOS. */
+/** These two menus exist only on macOS. The browser already has both menus there, so they aren't drawn again. */
 const OF_SYSTEM = new Set<Role | undefined>(["appMenu", "windowMenu"]);
 
 export const drawnItems = (menu: Menu | null): DrawnItem[] =>

@@ -6,9 +6,9 @@ const PIECE = 256 * 1024;
 const BUNDLE_MS = 2;
 
 /**
- * Sends messages to the page in their order. The answer to a request is sent at once. Any other message is sent at once
- * if nothing was sent in the last 2 ms. Otherwise it waits 2 ms for more messages, because sending thousands of ticks
- * per second one by one would be slow.
+ * Sends messages to the page in their order. The answer to a request is sent at once, together with all messages that
+ * wait before it. Any other message is sent at once if nothing was sent in the last 2 ms. Otherwise, it waits for more
+ * messages, but at most 2 ms, because sending thousands of ticks per second one by one would be slow.
  */
 export class Outbox {
   private waiting: string[] = [];

@@ -7,8 +7,8 @@ import { IS_DECORATED, SETTINGS } from "./settings";
 export const opened: string[] = [];
 export const boxes: MessageBoxOptions[] = [];
 /**
- * `openBoxes` contains a function for each open message box, which presses one of its buttons. `presses` are the
- * buttons that will be pressed in the next boxes.
+ * For each open message box, `openBoxes` contains a function that presses one of the box's buttons. `presses` contains
+ * the buttons to press in the next boxes.
  */
 const openBoxes = new Set<(button: number) => void>();
 const presses: number[] = [];

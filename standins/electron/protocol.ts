@@ -4,7 +4,10 @@ import { join } from "node:path";
 import type { CustomScheme, Protocol } from "electron";
 import { listenOnLoopback } from "../loopback";
 
-/** The path of the document that shows a page below the menu bar. This file is bundled into `out/standins`. */
+/**
+ * The path of the HTML document that shows a page below the menu bar. `FRAME` is the document's file, relative to
+ * `out/standins`, because this source file is bundled into that folder.
+ */
 export const FRAME_PATH = "/.window";
 const FRAME = join(import.meta.dirname, "..", "..", "standins", "electron", "window-frame.html");
 
@@ -15,9 +18,9 @@ const schemes: string[] = [];
 let server: ReturnType<typeof listenOnLoopback> | undefined;
 
 /**
- * Simulates URL schemes of the program, because an installed browser supports only its own. Each scheme gets a host
- * name below `localhost`, which leads to this process. Pages there have the rights of a secure site without a
- * certificate.
+ * Simulates the program's own URL schemes, because an installed browser doesn't support them. Each scheme gets host
+ * names below `localhost`, and their requests reach this process. The browser treats pages on `localhost` as secure, so
+ * they need no certificate.
  */
 export const protocol = {
   registerSchemesAsPrivileged(given: CustomScheme[]): void {
@@ -50,13 +53,19 @@ async function answer(address: string, response: ServerResponse): Promise<void> 
   response.end();
 }
 
-/** Returns the browser's host rules, which lead the names of the schemes to this process. */
+/**
+ * Returns the browser's host rules. They send requests for `*.SCHEME.localhost`, the host names of the program's own
+ * URL schemes, to this process.
+ */
 export async function schemeRules(): Promise<string[]> {
   const port = server && (await server).port;
   return schemes.map((scheme) => `MAP *.${scheme}.localhost 127.0.0.1:${port}`);
 }
 
-/** Replaces an address with a custom scheme by the address that the browser uses for it. Other texts stay the same. */
+/**
+ * If an address has one of the program's own URL schemes, returns the `localhost` address that the browser uses for it.
+ * Returns other texts unchanged.
+ */
 export function inBrowser(text: string): string {
   const scheme = schemes.find((name) => text.includes(`${name}://`));
   return scheme ? text.replace(new RegExp(`${scheme}://([^/]*)`), `http://$1.${scheme}.localhost`) : text;

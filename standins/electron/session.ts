@@ -18,7 +18,10 @@ const PERMISSIONS = {
 
 let handler: RequestHandler = null;
 
-/** Asks the main process about all permissions in advance, because the browser answers its pages itself. */
+/**
+ * Asks the main process about all permissions in advance, and passes the answers to the browser. The browser then
+ * answers the permission requests of its pages without asking the main process.
+ */
 async function grant(session: Session): Promise<void> {
   const permissions: (typeof PERMISSIONS)[keyof typeof PERMISSIONS][] = [];
   for (const [name, inBrowser] of Object.entries(PERMISSIONS)) {
@@ -47,6 +50,6 @@ export const defaultSession = {
         .then(grant)
         .catch(() => {});
   },
-  /** Does nothing, because the browser answers such a check in the same way as a request. */
+  /** Does nothing, because the browser answers a permission check in the same way as a permission request. */
   setPermissionCheckHandler(): void {},
 };

@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 export interface ShellSettings {
   chromium: string;
   headless?: boolean;
-  /** True if windows show a menu bar and message boxes, as the system does. Default: true if there is a screen. */
+  /** True if windows show a menu bar and message boxes, as in the real Electron. Default: true unless headless. */
   decorated?: boolean;
   /** True if the browser opens its debugging port, through which tests control the page. */
   debugPort?: boolean;
@@ -18,7 +18,8 @@ export interface ShellSettings {
 
 export const SETTINGS: ShellSettings = JSON.parse(process.env.KESTROVA_SHELL ?? '{"chromium":"chromium"}');
 export const IS_DECORATED = SETTINGS.decorated ?? !SETTINGS.headless;
-// Remove the settings, so that child processes can't read them, above all the key.
+// Remove the settings from the environment, so that child processes can't read them. They can contain the key of the
+// encrypted storage.
 delete process.env.KESTROVA_SHELL;
 
 const { KESTROVA_WORLD_PORT, KESTROVA_WORLD_CA, KESTROVA_WORLD_SPKI } = process.env;

@@ -113,7 +113,7 @@ export class WebContents
     return this.captureWindow(await this.frame.placeOf(rect));
   }
 
-  /** Returns a picture of the window, including the menu bar. Default: the whole window. */
+  /** Returns a picture of the area `part` of the window. Default: the whole window, including its menu bar. */
   async captureWindow(part?: Rectangle): Promise<NativeImage> {
     const { session } = await this.open();
     // Capture the whole window and cut out the part. Capturing only a part would visibly change the page's layout.
@@ -165,7 +165,7 @@ export class WebContents
     this.page?.session.send("Page.crash").catch(() => {});
   }
 
-  /** Simulates a press. Emits "unresponsive" if the page doesn't react to the press in time. */
+  /** Acts as if the user had clicked in the page. Emits "unresponsive" if the page doesn't react in time. */
   async press(): Promise<void> {
     if (this.isPressed) return;
     this.isPressed = true;

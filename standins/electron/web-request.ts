@@ -26,7 +26,7 @@ export const webRequest = {
   },
 };
 
-/** Returns the patterns of the answers that the browser must hold back for the main process. */
+/** Returns URL patterns. The browser holds back matching answers, so that the main process can change their headers. */
 export const heldAnswers = () =>
   (filter.types?.includes("xhr") ? filter.urls : []).flatMap((urlPattern) =>
     (["XHR", "Fetch"] as const).map((resourceType) => ({

@@ -10,7 +10,7 @@ import { IS_DECORATED } from "./settings";
  * they share one process and one storage.
  */
 export class WindowFrame {
-  /** Identifies the page's context for the browser. Empty if the page isn't inside a frame. */
+  /** Passed to `Runtime.evaluate` to run a script in the page's frame. Empty if the page isn't inside a frame. */
   context: { uniqueContextId?: string } = {};
   private isShown = false;
 
@@ -25,8 +25,8 @@ export class WindowFrame {
   }
 
   /**
-   * Returns true if this frame contains the page. Below a menu bar this is the only inner frame, because the program's
-   * pages contain no frames.
+   * Returns true if the frame with this id contains the page. Without a menu bar, this is the window's main frame. With
+   * a menu bar, it is the only inner frame, because the program's pages contain no frames themselves.
    */
   holdsPage(frameId: string): boolean {
     return (frameId === this.getPage()?.targetId) !== this.isShown;
@@ -41,8 +41,8 @@ export class WindowFrame {
   }
 
   /**
-   * Converts a rectangle in the page to window coordinates. Default: the whole page, or undefined if it fills the
-   * window.
+   * Converts a rectangle in the page to window coordinates. Without `part`, returns the rectangle of the whole page, or
+   * undefined if the page fills the window.
    */
   async placeOf(part: Rectangle | undefined): Promise<Rectangle | undefined> {
     if (!this.isShown) return part;

@@ -7,8 +7,8 @@ const PATIENCE = 10;
 const BAN_MS = 2 * MINUTE;
 
 /**
- * Binance's request limit for one address: each request has a weight, and their sum per minute is limited. Uses the
- * real clock, not the world's.
+ * Binance's request limit for one IP address: each request has a weight, and the sum of the weights per minute is
+ * limited. The minutes are counted in real time, even if a test changes the simulated time.
  */
 export class Allowance {
   private minute = 0;

@@ -76,7 +76,8 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     if (from === undefined) {
       bars = barsIn(market, listing.name, timeframe, { limit, to: to === undefined ? undefined : Number(to) });
     } else {
-      // With a start time, the oldest candles come first. So read only as far as `limit` candles can reach.
+      // If a start time is given, Binance returns the first `limit` candles after it, not the newest ones. So read only
+      // as far as `limit` candles can reach.
       const reach = Number(from) + limit * bucketEnd(timeframe, 0);
       const end = Math.min(to === undefined ? reach : Number(to), reach);
       bars = barsIn(market, listing.name, timeframe, { limit: limit + 1, from: Number(from), to: end }).slice(0, limit);

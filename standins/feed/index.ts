@@ -12,7 +12,10 @@ import { createSigner } from "./signer";
 export interface FeedOptions {
   /** The folder of the signing key. A missing key is created. */
   dataDir: string;
-  /** The path of the program that a published bridge runs. */
+  /**
+   * The path of the simulated bridge program. Every published bridge package starts this program. Default: the built
+   * program in `out/standins`.
+   */
   bridgeProgram?: string;
 }
 export interface TerminalRelease {

@@ -16,7 +16,7 @@ export function bridgePackage({ version, neverReady }: BridgeRelease, program: s
   return padded(lines, PACKAGE_BYTES, "/");
 }
 
-/** Returns an installer that does nothing. On Linux, the installer is also the terminal's new program file. */
+/** Returns a fake installer of the terminal: a script that only prints the terminal's version. */
 export function terminalInstaller(version: string, ending: "exe" | "zip" | "AppImage"): Buffer {
   return padded(["#!/bin/sh", `echo "Kestrova Terminal ${version} (${ending})"`, "exit 0"], 64 * 1024);
 }

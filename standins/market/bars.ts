@@ -25,8 +25,8 @@ export type Timeframe = keyof typeof SIZES;
 export const isTimeframe = (text: string): text is Timeframe => Object.hasOwn(SIZES, text);
 
 /**
- * Calls `visit` for each bar of a timeframe, from the newest that opens at or before `to` backwards, until `visit`
- * returns false. The bars' times, days and weeks follow the broker's clock.
+ * Calls `visit` for each bar of a timeframe, newest first, until `visit` returns false. Starts with the last bar that
+ * opens at or before `to`. The bars' times, days and weeks follow the broker's clock.
  */
 export function walkBars(
   path: PricePath,
@@ -39,7 +39,10 @@ export function walkBars(
   const size = SIZES[timeframe];
   const timeOf = (at: number) => at + aheadOfUtc(clock, at);
   let last = Number.POSITIVE_INFINITY;
-  /** Visits stored bars by the broker's time. In autumn one hour occurs twice, so the first of the two is skipped. */
+  /**
+   * Visits stored bars, newest first, with their times in the broker's time. When the broker's clock is set back in
+   * autumn, one hour occurs twice. The earlier of these two hours is skipped.
+   */
   const walk = (part: number, until: number, take: (time: number, bar: Node) => boolean) =>
     path.walkBack(part, until, now, (start, node) => {
       const time = timeOf(start);

@@ -20,17 +20,18 @@ const BANDS = [
   [50, 800, 40_000],
   [200, 1000, 150_000],
 ] as const;
-/** Whether a price has orders changes at most once in this many lifetimes of an order. */
+/** It is decided at random whether a price has orders. Each decision holds for this many lifetimes of an order. */
 const STAY = 50;
 /**
- * Controls the share of prices that have orders. The share is smaller for instruments with finer prices. For example,
- * if the price is a million ticks, about one of three prices has orders.
+ * Sets which share of the prices near the best price has orders: this number, divided by the square root of the price
+ * in ticks. For example, the share is 35 % if the price is a million ticks.
  */
 const TAKEN = 350;
 
 /**
- * Traders prefer round prices, so these prices have larger orders. [1, 14]: multiples of the roundest step have 14
- * times the usual size. [2, 6]: multiples of half this step have 6 times the usual size.
+ * Traders prefer round prices, so the orders at these prices are larger. For example, if Bitcoin costs 95,000 dollars,
+ * [1, 14] means that orders at multiples of 1000 / 1 dollars have 14 times the usual size, and [2, 6] that orders at
+ * multiples of 1000 / 2 dollars have 6 times the usual size.
  */
 const ROUND = [
   [1, 14],
@@ -60,7 +61,10 @@ class Orders {
     this.noise = new Noise(seed);
   }
 
-  /** Returns the orders at a price. `age` is the current time, counted in lifetimes of an order. */
+  /**
+   * Returns the orders at a price. `age` is the current time divided by the lifetime of an order, so the orders are
+   * replaced each time that `age` has grown by 1.
+   */
   at(price: number, grid: number, age: number): Readonly<Order> {
     let order = this.known.get(price);
     if (!order) {

@@ -12,17 +12,18 @@ const HOURS = {
   crypto: [10, 9, 8, 8, 7, 7, 8, 9, 9, 9, 9, 9, 11, 14, 15, 14, 12, 11, 10, 10, 9, 9, 8, 9],
 };
 
-/**
- * Hours since the close in New York: index trading pauses in the first hour of each day, and the weekend begins after
- * five days.
- */
+/** Index trading pauses in this hour of each day. Hour 0 begins with the close in New York, at 17:00. */
 const INDEX_BREAK = 0;
+/** The weekend begins after this many hours of the week. The week begins on Sunday at 17:00 in New York. */
 const WEEKEND = 5 * 24;
 
 export interface Calendar {
-  /** Returns how active trading is in an hour, which is counted since the epoch. 0 means that the market is closed. */
+  /** Returns how active trading is in an hour, or 0 if the market is closed. `hour` is counted since the epoch. */
   activity(hour: number): number;
-  /** Returns the number of trading days up to `day`. Closed days don't count, so they don't move the price. */
+  /**
+   * Returns the consecutive number of a trading day. `day` is the number of days since the epoch. If the market closes
+   * at weekends, Saturday and Sunday have the same number as the Friday before.
+   */
   session(day: number): number;
   restsAtWeekends: boolean;
 }
@@ -34,7 +35,8 @@ export function createCalendar(kind: string, alwaysOpen: boolean): Calendar {
     restsAtWeekends,
     activity(hour) {
       if (restsAtWeekends) {
-        // Use the offset at noon. New York's clocks change on a Sunday, while the market is closed.
+        // New York's clocks change only on Sunday mornings, while the market is closed. So the offset at noon is right
+        // for all trading hours of the day.
         const noon = Math.floor(hour / 24) * DAY + DAY / 2;
         const sinceClose = hour + aheadOfUtc("newYorkClose", noon) / HOUR;
         // The epoch was a Thursday, so add three days to count the hours from a Monday.

@@ -20,8 +20,8 @@ export interface Levels {
 
 /**
  * Creates the random daily values of an asset. Every 256 trading days, there is a fixed value near the long-term trend.
- * The days between two fixed values are calculated when one of them is first needed, so the calculation never has to
- * begin in the distant past.
+ * All days between two fixed values are calculated together, when the value of any of these days is first needed. So
+ * the calculation never has to begin in the distant past.
  */
 export function createLevels(
   name: string,

@@ -72,7 +72,7 @@ const OTHERS: Row[] = [
   ["NATGAS", "Natural Gas", "energy", 3.12, 3, 0.033, 0, 10_000, 4],
 ];
 
-/** [coin, name, value in US dollars, digits of the price, coins traded per day] */
+/** [coin, name, value in US dollars, decimals of the price, coins traded per day] */
 const COINS: [string, string, number, number, number][] = [
   ["BTC", "Bitcoin", 95_400, 1, 24_000],
   ["ETH", "Ethereum", 3450, 2, 380_000],

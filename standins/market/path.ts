@@ -4,7 +4,7 @@ import type { Listing } from "./listings";
 import { hashText, Noise } from "./noise";
 import { type Node, split, top } from "./split";
 
-/** A price change within a second. */
+/** A price change, and the volume traded at the new price. While the market is open, each second has several. */
 export interface Step {
   /** The time in ms. */
   time: number;
@@ -68,8 +68,8 @@ export class PricePath {
   }
 
   /**
-   * Calls `visit` for each bar of this size, from the newest that opens at or before `to` backwards, until `visit`
-   * returns false. The bar that contains `now` includes only the prices up to `now`.
+   * Calls `visit` for each bar of this size, newest first, until `visit` returns false. Starts with the last bar that
+   * opens at or before `to`. The bar that contains `now` includes only the prices up to `now`.
    */
   walkBack(size: number, to: number, now: number, visit: (start: number, node: Node) => boolean): void {
     const target = SIZES.indexOf(size);
@@ -213,7 +213,7 @@ export class PricePath {
     return prices.map((price, index) => {
       shared += shares[index] ?? 0;
       const upTo = index === count - 1 ? volume : Math.round((volume * shared) / allShares);
-      // Give each step its own time slot, so that trade ids are unique and every price change is visible.
+      // Give each price change its own slot of 50 ms: trade ids are calculated from the slot and must be unique.
       const first = Math.floor((index * SLOTS) / count);
       const next = Math.floor(((index + 1) * SLOTS) / count);
       const slot = first + Math.floor(noise.uniform() * (next - first));

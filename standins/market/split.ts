@@ -63,7 +63,9 @@ export function split(parent: Node, weights: readonly number[], noise: Noise): N
   });
 }
 
-/** Returns a random walk from open to close: the price before the first part and after each part. */
+/**
+ * Returns a random walk from `open` to `close`: the open of each smaller bar, and at the end the close of the last one.
+ */
 function wander(
   open: number,
   close: number,
@@ -89,7 +91,8 @@ function wander(
 }
 
 /**
- * Returns the high of a part. Only one part may reach the parent's high, because charts would otherwise show flat tops.
+ * Returns the high of one of the smaller bars. If possible, it is below `high`, the high of the whole bar. Otherwise
+ * many smaller bars would have exactly the same high, and charts would show flat tops.
  */
 function partHigh(high: number, least: number, reached: number, unrest: number, noise: Noise): number {
   return Math.round(reached < high ? reached : Math.max(least, high - 0.6 * unrest * noise.uniform()));

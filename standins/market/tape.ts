@@ -38,13 +38,16 @@ export function lastStep(market: PriceProcess, name: string, at: number): SidedS
   const open = path.lastOpen(at);
   for (let second = Math.floor(open / 1000) * 1000; second > open - 3000; second -= 1000) {
     const step = sidedSteps(path, second).findLast(({ time }) => time <= open);
-    // Use the price at `at`, because a test may have shifted the price since this change.
+    // Use the price at `open` instead of the step's price, because a test may have shifted the price since the step.
     if (step) return { ...step, price: path.priceAt(open) };
   }
   return undefined;
 }
 
-/** Returns the trades in a time range, oldest first. Their sizes add up to the volume of the candle. */
+/**
+ * Returns the trades in a time range, oldest first. The sizes of all trades during a candle add up to the candle's
+ * volume.
+ */
 export function tradesBetween(market: PriceProcess, name: string, from: number, to: number): Trade[] {
   const listing = market.listing(name);
   const path = market.path(name);
@@ -77,7 +80,7 @@ export function newestTrades(market: PriceProcess, name: string, limit: number, 
   return trades.slice(0, limit);
 }
 
-/** Returns the time of the trade with this id. */
+/** Returns the time of a trade, in ms. The trade's id is the number of 50 ms slots from the epoch to this time. */
 export const timeOfTrade = (id: number) => id * SLOT;
 
 /**
@@ -91,7 +94,8 @@ export function liquidationsBetween(market: PriceProcess, name: string, from: nu
   const usual = listing.dailyVolume / 1440;
   const count = Math.floor(to / MINUTE) - Math.floor(from / MINUTE) + 2;
   const found: Liquidation[] = [];
-  // Use only the direction and volume of the previous minute, so that live events are the same as those in the history.
+  // Calculate the liquidations of each minute from the direction and volume of the minute before. The values of the
+  // current minute still change, and would change liquidations that were already reported.
   let fell = false;
   let volume = 0;
   for (const [start, open, , , close, traded] of market.bars(name, "M1", count, to)) {

@@ -11,7 +11,7 @@ export interface Wall {
   /** The start and end of the order, in ms. */
   from: number;
   until: number;
-  /** How the order ends: "eaten" shrinks during its last third, "pulled" disappears at once. */
+  /** How the order ends. "eaten": shrinks during the last third of its lifetime. "pulled": disappears suddenly. */
   end: "eaten" | "pulled";
 }
 

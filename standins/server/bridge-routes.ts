@@ -15,7 +15,7 @@ export interface Relay {
   delayMs: number;
   /** True if commands are executed, but their results are never listed. */
   loseResults: boolean;
-  /** True if the other computer is switched off. */
+  /** True if the user's other computer is switched off, so the server can't reach the bridge there. */
   offline: boolean;
 }
 

@@ -9,7 +9,7 @@ export interface EventStream {
 }
 
 export interface EventStreams {
-  /** True if no stream sends anything, not even heartbeats. */
+  /** Set this to true to stop all streams from sending, even heartbeats. Their connections stay open. */
   silent: boolean;
   open(response: ServerResponse): EventStream;
   /** Closes all open streams. */

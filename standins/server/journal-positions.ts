@@ -1,7 +1,6 @@
 import type { Deal } from "../bridge/ledger";
 import { roundTo } from "../bridge/symbols";
 
-/** A position in the format of the journal. */
 export interface JournalPosition {
   schluessel: string;
   instrument: string;

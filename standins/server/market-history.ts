@@ -13,12 +13,17 @@ const BANDS_A_PAGE = 300;
 const BOOKS_A_PAGE = 500;
 const EVENTS_A_PAGE = 1000;
 const BAND_REACH = 0.12;
-/** The markets whose order books are recorded, with the width of their price bands. */
+/**
+ * The markets whose order books are recorded. The order sizes are added up in price bands of this width, in US dollars.
+ */
 const BAND_SIZES = new Map([
   ["BTCUSD", 20],
   ["ETHUSD", 1],
 ]);
-/** Bitget's share of the whole market's volume. The recorded best levels of the order book come from Bitget. */
+/**
+ * Bitget's share of the whole market's volume. The best levels are recorded only at Bitget, so they contain only this
+ * share of the orders.
+ */
 const TOP_SHARE = 0.4;
 
 interface Frame {

@@ -54,7 +54,7 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
 
   /**
    * Returns the finished candles that the terminal on the user's other computer has uploaded. They equal those of the
-   * simulated market, because that account's broker uses the same symbol names and UTC.
+   * simulated market, because the broker of the account on that computer uses UTC and the same symbol names.
    */
   function lentBars({ query }: Call): Answer {
     const [timeframe, symbol] = [text(query.get("tf")), text(query.get("symbol"))];

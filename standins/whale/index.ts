@@ -16,14 +16,14 @@ export interface WhaleIntent {
 }
 
 /**
- * Simulates the whale alarm's service, which runs on the user's computer. It trades each confirmation only once, and
- * only if a registered device has signed it.
+ * Simulates the whale alarm's service, which runs on the user's computer. The service carries out each confirmed trade
+ * only once, and only if a registered device has signed the confirmation.
  */
 export interface WhaleService {
   readonly port: number;
   /** Adds a trade that the user should confirm. */
   propose(terms?: Partial<WhaleIntent>): WhaleIntent;
-  /** The payloads of the confirmations that were traded. */
+  /** The signed contents of all confirmations whose trades were carried out. */
   readonly traded: readonly Record<string, unknown>[];
   /** Forgets all devices, like a newly installed service. */
   forgetDevices(): void;

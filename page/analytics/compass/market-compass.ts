@@ -20,7 +20,10 @@ export interface Compass {
   hinweise: readonly Words[];
 }
 
-/** `refused` says why there is no compass. "unknown": the server has no facts about the coin. `text`: its message. */
+/**
+ * `refused` says why there is no compass. "unknown": the server has no data for the coin. `text`: the reason in the
+ * server's words.
+ */
 export type CompassAnswer = { compass: Compass } | { refused: "unknown" | "failed" | { text: string } };
 
 /** Parses the server's answer. Rows that can't be read are left out. */

@@ -29,7 +29,7 @@ export interface FootprintAnalysis {
   /** The index in `buckets` of the band with the most volume. If several bands are equal, the lowest one counts. */
   pocIdx: number;
   maxAbsDelta: number;
-  /** The largest volume of one side in one band. */
+  /** The largest `bidVol` or `askVol` of any band. */
   maxSideVol: number;
   totalDelta: number;
   /** For each price band in `buckets`, in the same order: true if far more was bought (`bidImb`) or sold (`askImb`). */
@@ -91,8 +91,9 @@ export function analyzeFootprint(all: readonly FootprintBucket[], imbalanceRatio
   const ratio = Number.isFinite(imbalanceRatio) && imbalanceRatio > 1 ? imbalanceRatio : USUAL_RATIO;
   const floor = maxSideVol * IMBALANCE_FLOOR_SHARE;
   const standsOut = (side: number, other: number) => side >= floor && (other <= 0 || side / other >= ratio);
-  // Sellers trade at the bid price, and buyers at the ask price, one step higher. So compare the sells of each band
-  // (`askVol`) with the buys of the next band above (`bidVol`).
+  // Sellers trade at the bid price, and buyers at the ask price, one step higher. So compare what was sold in each band
+  // with what was bought in the next band above. Despite their names, `askVol` is what was sold, and `bidVol` what was
+  // bought.
   for (let at = 1; at < buckets.length; at++) {
     const [lower, upper] = [buckets[at - 1] as FootprintBucket, buckets[at] as FootprintBucket];
     if (upper.index !== lower.index + 1) continue;

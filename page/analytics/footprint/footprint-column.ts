@@ -122,7 +122,7 @@ function spacingIn(column: Column): string {
   return `${Math.min(0, room / 4)}px`;
 }
 
-/** Paints a band with its sells on the left and its buys on the right. */
+/** Paints one price band of a candle: the volume sold on the left, and the volume bought on the right. */
 function paintSides(column: Column, footprint: FootprintAnalysis, at: number, top: number, height: number) {
   const { context } = column;
   const { buckets, maxSideVol, bidImb, askImb, pocIdx } = footprint;

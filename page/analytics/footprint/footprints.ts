@@ -20,7 +20,7 @@ interface Made {
 }
 
 interface Bar {
-  /** From the beginning of this bar to the beginning of the next. */
+  /** The period of this bar. It ends when the next bar begins. */
   seconds: Seconds;
   volume: BarVolume;
   made: Made | null;

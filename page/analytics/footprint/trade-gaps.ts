@@ -16,7 +16,10 @@ export interface TradeRecords extends Seconds {
 
 /** A period for which trades are missing. `to` is Infinity while the period hasn't ended. */
 export interface TradeGap extends Seconds {
-  /** Live trades within the gap. The recorded trades include them, too, so they must not be counted twice. */
+  /**
+   * The trades of this period that did arrive live. The trades that are loaded later to fill the gap contain them
+   * again, so they must not be counted twice.
+   */
   liveTrades: MarketTrade[];
   /** When to request the missing trades, in ms by `steadyNow`. Infinity if no further request is useful. */
   askAt: number;
@@ -65,8 +68,8 @@ export class TradeGaps {
     if (!newest || last?.to === Number.POSITIVE_INFINITY) return;
     const from = Math.max(secondOf(newest), this._recordedUntil);
     if (last && last.to > from) {
-      // The stream broke again in the same second in which it had come back. Extend the last gap, because a second one
-      // would load the same trades twice.
+      // The stream broke again in the same second in which it had come back. Extend the last gap, because a new gap
+      // would load the trades of this second twice.
       Object.assign(last, { to: Number.POSITIVE_INFINITY, isLate: false, askAt: steadyNow() + FIRST_ASK_MS });
       return;
     }
@@ -131,8 +134,8 @@ export class TradeGaps {
   }
 
   /**
-   * Returns the period from the first to the last missing second of a bar, or null if nothing is missing. If the bar
-   * has an earlier gap, a gap that hasn't ended is ignored, because the period would otherwise never end.
+   * Returns the period from a bar's first missing second to its last one, or null if no trades are missing. A gap that
+   * hasn't ended yet counts only if the bar has no earlier gap. The returned `to` is then Infinity.
    */
   missingIn(bar: Seconds): Seconds | null {
     let [first, last] = [Number.POSITIVE_INFINITY, 0];

@@ -22,8 +22,9 @@ const BEFORE = 60;
 const BEHIND = 3;
 
 /**
- * Loads the newest trades of a gap from the server, or from the exchange if the server lacks them. The two lists are
- * never mixed, because the same trade has different ids and times in them. Throws if neither could provide trades.
+ * Loads the trades that are missing in the period `gap`, or only the newest of them if there are too many for one call.
+ * They come from the server, or from the exchange if the server lacks them. The two lists are never mixed, because the
+ * same trade has different ids and times in them. Throws if neither could provide trades.
  */
 export async function loadTrades(
   symbol: string,

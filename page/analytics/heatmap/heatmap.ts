@@ -22,7 +22,7 @@ import {
 import { type PriceRange, type PriceSpanLimits, zoomHeatmapPrice } from "./view/price-range";
 import { heatmapCandleTimeframe } from "./view/span-presets";
 
-/** The part of a heatmap's state that the controls around the heatmap display. */
+/** The part of a heatmap's state that the panel shows in the buttons and texts around the heatmap. */
 export interface HeatmapFacts extends HeatmapViewPrefs {
   isPaused: boolean;
   status: HistoryStatus;
@@ -238,5 +238,5 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   }
 }
 
-/** Rounds a duration in ms down to seconds, so that a growing duration notifies the panel only once per second. */
+/** Rounds ms down to a whole second, so that a panel that shows the duration is updated only once per second. */
 export const wholeSeconds = (ms: number): number => Math.floor(ms / 1000) * 1000;

@@ -15,7 +15,7 @@ const ROUND = [
 
 /**
  * Returns the smallest price step of an order book. The differences between its prices contain rounding errors, so the
- * result is rounded to a usual step like 1, 2.5 or 5.
+ * result is rounded to 1, 2, 2.5 or 5 times a power of ten.
  */
 export function detectTickSize({ asks, bids }: Pick<BookSnapshot, "asks" | "bids">): number {
   const gap = Math.min(smallestGap(asks), smallestGap(bids));

@@ -15,7 +15,7 @@ export interface LiquidationSummary {
   shorts1h: number;
   /** The share of longs in the value of the last hour's liquidations, from 0 to 1. Null if nothing was liquidated. */
   longShare: number | null;
-  /** The largest liquidation of the last five minutes. Null if there was no large one. */
+  /** The largest liquidation of the last five minutes. Null if none was worth at least `BIG_LIQUIDATION_USDT`. */
   bigEvent: { side: LiquidationPoint["side"]; notionalUsdt: number; ageMs: number } | null;
 }
 

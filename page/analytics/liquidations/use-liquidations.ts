@@ -92,9 +92,10 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
 }
 
 /**
- * Returns the time since which no liquidation is missing. The server's last answer covers the six hours before it. If a
- * later request has failed, this answer is still enough if the stream has been open since the answer. Otherwise, only
- * the liquidations since the opening of the stream (`openedAt`) are complete.
+ * Returns the time since which no liquidation is missing. Usually, this is six hours before the server's last answer:
+ * the answer covers these hours, and the stream adds newer liquidations. But if there is no answer, or if a later
+ * request failed and the stream was interrupted, only the liquidations since the stream opened (`openedAt`) are
+ * complete.
  */
 export const wholeSince = ({ points, answeredAt, isCurrent }: Recorded, openedAt: number): number =>
   isCurrent || (points && openedAt <= answeredAt) ? answeredAt - KEPT_MS : openedAt;

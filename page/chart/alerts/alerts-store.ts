@@ -124,7 +124,7 @@ export function isValidPriceAlert(value: unknown): value is PriceAlert {
 
 /**
  * Loads the server's list of alerts. Returns undefined if the server has none. Throws if the response doesn't say
- * whether a list exists, because the next upload could then overwrite an existing list.
+ * whether a list exists. If such a response counted as "no list", the next upload could overwrite an existing list.
  */
 async function loadAlerts(): Promise<unknown> {
   const answer: unknown = await alertsApi.get();

@@ -37,7 +37,7 @@ export function positionOfTime(scale: TimeScale, time: number): number | null {
   return near + (time - at) / (time < at ? meanDistance(scale) : lastDistance(scale, near));
 }
 
-/** Returns the time at a position on the time scale, in whole seconds. This is the reverse of `positionOfTime`. */
+/** The reverse of `positionOfTime`: returns the time, in whole seconds, at a position in bars, such as 2.5. */
 export function timeOfPosition(scale: TimeScale, position: number): number | null {
   const last = lastPosition(scale);
   const edge = Math.min(Math.max(Math.floor(position), 0), last);

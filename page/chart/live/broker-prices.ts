@@ -9,8 +9,9 @@ import type { LiveBars } from "./live-bars";
 const HOUR = 3600;
 const MAX_MISSED = 5000;
 
-/** How often to check how far the account's clock is ahead of UTC: if this is already certain, and if it isn't yet. */
+/** How often to check the time zone of the account's bars once the time zone is certain. */
 const CLOCK_AGAIN_MS = 30 * 60_000;
+/** How often to check the time zone of the account's bars while the time zone isn't certain. */
 const UNSURE_AGAIN_MS = 60_000;
 
 /** How often to read the account's bars. They also have the running bar's volume, which live prices lack. */
@@ -33,8 +34,8 @@ const SOON_MS = 1000;
  */
 const SILENCE_MS = 60_000;
 /**
- * If the server's price hasn't changed for this long, ignore its next change, because the server may have sent an old
- * price.
+ * If the server's price hasn't changed for this long, ignore its next change. The price may have changed much earlier,
+ * for example while this computer slept, and the server doesn't say when.
  */
 const DOUBT_MS = 15 * 60_000;
 
@@ -46,10 +47,11 @@ export interface BrokerPrices extends BarSource {
  * Updates the newest bar with the live prices of a MetaTrader account, and begins new bars. Returns a function that
  * stops the updates.
  *
- * An account's bars use the account's own clock, so this clock decides which bar a price belongs to. After a pause
- * without prices, the clock may have changed, so prices wait until the account's clock and bars have been read. Bars
- * that are built from live prices are only estimates (means of bid and ask, without a volume), so the account's own
- * bars replace them about once a minute.
+ * The times of an account's bars are in the time zone of the broker's server, so this time zone decides which bar a
+ * price belongs to. After a pause without prices, summer time may have begun or ended, and bars may be missing. So new
+ * prices wait until the time zone has been checked and the newest bars have been read. Bars that are built from live
+ * prices are only estimates (means of bid and ask, without a volume), so the account's own bars replace them about once
+ * a minute.
  */
 export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => void {
   const { connectionId, symbol, timeframe, panelId, isElsewhere } = source;
@@ -62,11 +64,11 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
    */
   let price = 0;
   let lastTickAt = Number.NEGATIVE_INFINITY;
-  /** The number of prices that are waiting until the account's clock has been read. */
+  /** The number of prices that wait until the time zone of the account's bars has been checked. */
   let waiting = 0;
 
   let isReading = false;
-  /** When the account's clock was last read, and when its bars must be read next, by `steadyNow`. */
+  /** When the time zone of the account's bars was last checked, and when to read the bars again, by `steadyNow`. */
   let clockReadAt = Number.NEGATIVE_INFINITY;
   let barsDueAt = 0;
 
@@ -103,9 +105,9 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   }
 
   /**
-   * Finds out how far the account's clock is ahead of UTC, and loads the account's newest bars, if either is due. The
-   * clock decides which bar a new price belongs to, so new prices may be waiting for it. If so, the last of them is
-   * shown afterwards.
+   * Checks the time zone of the account's bars (`readClock`), and reads the newest bars, but each only when due. New
+   * prices may wait for the time zone, because it decides which bar they belong to. If so, the last of these prices is
+   * shown at the end.
    */
   async function readIfDue(): Promise<void> {
     const now = steadyNow();
@@ -122,8 +124,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     isReading = false;
 
     if (isStopped) return;
-    // While only the bars were being read, prices may have arrived that must wait for the account's clock. If so, read
-    // the clock now.
+    // If this call has read only the bars, prices may have arrived in the meantime that wait for the time zone. So call
+    // this function again, which then checks the time zone.
     if (waiting > 0 && !isClockDue) return readIfDue();
     // While the market is closed, ignore a single price, because MetaTrader repeats its last price when it connects
     // again.

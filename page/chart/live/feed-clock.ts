@@ -79,10 +79,10 @@ export class FeedClock {
 const SOON = 10 * MINUTE;
 
 /**
- * The clock of an account whose bridge runs on another computer. `offset` says how far this clock is ahead of UTC. It
- * is calculated from the account's bars on the server, which are all finished, and may be old. A finished bar can't end
- * in the future. So if it ends two hours after the current UTC time, the account's clock is at least two hours ahead.
- * If a new M1 bar has appeared since the last read, this bar has just ended, so the clock is exactly that far ahead.
+ * The clock of an account whose bridge runs on another computer. `offset` is calculated from the account's bars on the
+ * server, which are all finished, and may be old. A finished bar can't end in the future. So if the newest bar seems to
+ * end two hours after the current UTC time, the account's clock is at least two hours ahead of UTC. If this bar is an
+ * M1 bar that the server didn't have at the last read, it has just ended, so the clock is exactly two hours ahead.
  */
 export class RemoteClock extends FeedClock {
   private _newestMinute = 0;
@@ -106,9 +106,9 @@ export class RemoteClock extends FeedClock {
   override read(bars: Bars, barLength: number, now: number): void {
     const newest = bars.at(-1)?.time;
     if (newest === undefined) return;
-    // The newest bar has already ended. So if its end seems to be in the future, the account's clock is ahead of UTC by
-    // at least this difference, in whole hours. Subtract a minute, because this computer's clock may be up to a minute
-    // slow.
+    // The server has only finished bars. So if the newest one seems to end in the future, the account's clock is ahead
+    // of UTC by at least this difference, rounded up to whole hours. Subtract a minute, because this computer's clock
+    // may be up to a minute slow.
     const least = Math.ceil((newest + barLength - MINUTE - now) / HOUR) * HOUR;
     if (barLength === MINUTE) {
       const isSoon = now - this._lookedAt < SOON;
@@ -123,8 +123,9 @@ export class RemoteClock extends FeedClock {
         this._isSure = true;
       }
     }
-    // Hardly any account's clock is behind UTC, so assume an offset of at least 0. Don't guess for bars longer than an
-    // hour: their start depends on the clock, so a wrong offset would begin new bars too early or too late.
+    // While the offset isn't sure, use the smallest possible one, but at least 0, because hardly any account's clock is
+    // behind UTC. Bars of up to an hour then begin at the right moment, because the error is a whole number of hours.
+    // Longer bars would begin too early or too late, so don't guess an offset for them.
     if (!this._isSure && this.length <= HOUR) this.offset = Math.max(this.offset ?? 0, least);
   }
 

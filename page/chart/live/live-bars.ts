@@ -10,7 +10,7 @@ import { stepsToFollow } from "../price-chart/chart-view";
 import type { PriceChart } from "../price-chart/price-chart";
 
 const USER_PAUSE_MS = 8000;
-/** How often to draw price changes of less than a pixel. Only the shown number changes, so this can be slower. */
+/** How often to draw price changes of less than a pixel. Larger changes move the bar, so they are drawn more often. */
 const FIGURE_EVERY_MS = 300;
 const NO_DUE_STEPS = { steps: 0, end: Number.NaN };
 
@@ -23,7 +23,7 @@ export interface LivePanel {
   autoScroll(): boolean;
   /** When the user last pressed on the chart or turned the wheel, by `steadyNow`. */
   lastInputMs(): number;
-  /** The start of the first bar that live prices (means of bid and ask) have changed, in seconds. */
+  /** The start of the oldest bar with live prices (means of bid and ask), in seconds. Infinity if there is none. */
   meansSinceRef: RefObject<number>;
   setStatus(status: StreamStatus): void;
   /** Called after bars were added or replaced. */
@@ -64,7 +64,7 @@ export class LiveBars {
     return this._hasPrice;
   }
 
-  /** Call when a current price is written to the newest bar. */
+  /** Call after each current price for the newest bar. The first call after `start` sets the status to "live". */
   priced(): void {
     if (this._hasPrice) return;
     this._hasPrice = true;
@@ -94,7 +94,7 @@ export class LiveBars {
   }
 
   /**
-   * Returns the start of the first bar that live prices have changed. If there is none, returns the start of the newest
+   * Returns the start of the oldest bar that contains live prices. If there is none, returns the start of the newest
    * bar.
    */
   touchedSince(): number {
@@ -109,8 +109,8 @@ export class LiveBars {
   }
 
   /**
-   * Replaces the bars that live prices have changed with `own`, the account's own bars. The replaced bars lack
-   * everything that was traded while no prices arrived, for example while the computer slept.
+   * Replaces the bars that contain live prices with the account's own bars (`own`). The replaced bars lack everything
+   * that was traded while no prices arrived, for example while the computer slept.
    *
    * Replaced bars that are missing in `own` are removed, unless they are newer than the last bar of `own`. `now` is the
    * time on the account's clock. Bars after `now` are removed, too, because they were added before the clock was set

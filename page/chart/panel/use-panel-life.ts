@@ -20,7 +20,8 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
   );
   useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clear(isShown));
   useEffect(() => {
-    // Check `isConnected`, because a chart behind another tab stays mounted, but the user can't see its drawings.
+    // A chart behind another tab stays mounted, but its element isn't in the document. The user can't see the drawings
+    // on such a chart, so return false for them.
     const isSeen = (drawing: Drawing) => containerRef.current?.isConnected === true && isShown(drawing);
     shownOnCharts.add(isSeen);
     return () => void shownOnCharts.delete(isSeen);

@@ -25,8 +25,9 @@ export interface PriceChartInputs extends ChartShape {
 }
 
 /**
- * Creates the panel's chart. Creates a new chart only if the data or the type of chart changes; all other changes are
- * applied to the existing chart. Returns a number that increases with each new chart.
+ * Creates the panel's chart. Creates a new chart only if the symbol, the timeframe, the source of the data or the type
+ * of chart changes. All other changes are applied to the existing chart. Returns a number that increases with each new
+ * chart.
  */
 export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreated: () => void): number {
   const { symbol, timeframe, dataIdentity, brokerConnId, hasBroker, kind, overlay, calendar } = inputs;

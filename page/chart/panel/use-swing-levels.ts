@@ -6,7 +6,8 @@ import type { PanelRefs } from "./panel-refs";
 const EVERY_MS = 5000;
 
 /**
- * Stores the symbol's newest swing high and low once its bars are loaded. The order ticket suggests stops from them.
+ * Stores the symbol's newest swing high and low as soon as its bars are loaded, and updates them every few seconds. The
+ * order ticket suggests stops from these levels.
  */
 export function useSwingLevels(
   { barsRef, dataMetaRef }: PanelRefs,

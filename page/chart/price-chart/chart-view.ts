@@ -51,8 +51,8 @@ export class ChartView {
   }
 
   /**
-   * Sets the first visible range of a chart that has this number of bars. `wanted` is an earlier range to restore
-   * instead, relative to the newest bar.
+   * Sets the initial visible range of a chart with `barCount` bars. If `wanted` is given, restores this earlier range
+   * instead. The positions in `wanted` are relative to the newest bar.
    */
   fit(barCount: number, wanted: Range | null = null): void {
     const scale = this._chart.timeScale();

@@ -14,8 +14,9 @@ const SPARE = 60;
 const weeks = new WeakMap<TimeScale, { week: TradingWeek; seconds: number }>();
 
 /**
- * Returns the weekly trading hours of a chart's market, and the mean trading time in a bar, in seconds. Drawings need
- * both to find the x coordinates of times before the first bar and after the last empty bar.
+ * Returns the weekly trading hours of a chart's market (`week`), and for how many seconds of a bar the market is open
+ * on average (`seconds`). Drawings need both to find the x coordinates of times before the first bar and after the last
+ * empty bar.
  */
 export const weekOn = (scale: TimeScale) => weeks.get(scale);
 
@@ -73,8 +74,8 @@ export class FutureSlots {
   }
 
   /**
-   * Call this after new bars were written. They usually take the places of empty bars, so new empty bars are rarely
-   * needed.
+   * Call after new bars were written to the chart. Usually, they take the places of empty bars. Writes the empty bars
+   * again only if too few are left, or if a new bar has a time that no empty bar had.
    */
   extend(bars: readonly Candle[]): void {
     let at = bars.length;

@@ -30,9 +30,9 @@ export function addLongSeries<K extends Kind>(
   type Point = SeriesDataItemTypeMap[K];
   const older = chart.addSeries(definition, { ...options, ...QUIET });
   const series = chart.addSeries(definition, options);
-  // The chart library recognises a series only by the object that `addSeries` has returned. So this object gets new
-  // methods (`whole`), which treat both parts as one series. `newest` is a copy that keeps the original methods, which
-  // reach only the newest part.
+  // The chart library recognises a series only by the object that `addSeries` has returned, so callers must get this
+  // object. Its methods are replaced with those of `whole`, which treat both parts as one series. `newest` is a copy
+  // that keeps the original methods, which reach only the newest part.
   const newest: ISeriesApi<K> = Object.assign(Object.create(Object.getPrototypeOf(series)), series);
   // The two parts of a line share one point, because otherwise there would be a gap between them.
   const shared = definition.type === "Candlestick" ? 0 : 1;

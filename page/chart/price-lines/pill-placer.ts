@@ -38,8 +38,8 @@ export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private readonly _sizes: ResizeObserver;
   /**
-   * `left` and `right` keep the pills at each edge of the chart in the order of their prices. Each repaint of the chart
-   * has its own `room`, so both objects are created again when `room` changes.
+   * For the left and for the right edge of the chart: an object that keeps the pills in the order of their prices. Both
+   * are created again for each repaint, which passes a new `room`.
    */
   private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
@@ -149,8 +149,9 @@ function startOf({ pill, y }: Placed, room: TextRoom): number {
 }
 
 /**
- * Places the pills of calculated prices, such as break-evens, and those of the AI trader where there is still room near
- * their lines. A pill never moves beyond the next line, because it would then seem to belong to that line.
+ * Places the less important pills where there is still room near their lines, and hides the others. These are the pills
+ * of calculated prices, such as break-evens, and those of the AI trader. A pill never moves beyond the next line,
+ * because it would then seem to belong to that line.
  */
 function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const band = bandOf(column, room, isRight);

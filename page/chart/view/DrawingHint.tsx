@@ -2,7 +2,6 @@ import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import styles from "../ChartPanel.module.css";
 import { drawingPointCount } from "../drawings/drawing";
 
-/** Explains how to use the active drawing tool. */
 export function DrawingHint() {
   const tool = ChartToolsStore((state) => state.drawingTool);
   if (tool === "none") return null;

@@ -6,8 +6,8 @@ import { claimPress, onLetGo, quietly } from "../kit";
 import styles from "./RightMarginHandle.module.css";
 
 /**
- * A handle for the empty space after the newest candle. It stands where this candle is when the chart is scrolled to
- * its end.
+ * A handle that the user drags to change the width of the empty space after the newest candle. If the chart is scrolled
+ * to its end, the handle is at the newest candle. Scrolling doesn't move the handle.
  */
 export function RightMarginHandle(chart: ChartOverlayProps) {
   return chart.rightMargin ? <Handle {...chart} /> : null;

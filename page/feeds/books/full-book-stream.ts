@@ -17,7 +17,7 @@ export interface FullBookSnapshot {
   ts: number;
   /** Null if the book is empty. */
   mid: number | null;
-  /** The quantity by price. These maps are the live book and change later, so read them only during the call. */
+  /** The quantity by price. Listeners must read these maps at once, because they are the live book and will change. */
   bids: ReadonlyMap<number, number>;
   asks: ReadonlyMap<number, number>;
   synced: true;

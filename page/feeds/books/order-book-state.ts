@@ -114,8 +114,9 @@ export class OrderBookState {
   }
 
   private _follow({ U, u, b, a }: DepthDiff): "dropped" | "gap" | "applied" {
-    // Always apply a diff that directly follows the last one, even if `u` is smaller than before, because an exchange
-    // may start counting from a lower number after maintenance.
+    // `U - 1` is the number of the update that must come directly before this diff. If that update was applied last,
+    // always apply the diff, even if `u` is lower than `U`: after maintenance, an exchange may count from a lower
+    // number.
     if (U !== this._lastUpdateId + 1) {
       if (u <= this._lastUpdateId) return "dropped";
       if (U > this._lastUpdateId + 1) return "gap";

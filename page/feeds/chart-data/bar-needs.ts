@@ -61,7 +61,7 @@ export class BarNeeds {
     return reach ? this._wholenessOf(reach) : "whole";
   };
 
-  /** Returns how many bars the chart should load first, so that common averages can be drawn at once. */
+  /** Returns how many bars the chart loads first: enough to draw its indicators at once, but at most `MOST_FIRST`. */
   get firstCount(): number {
     const counts = [...this._reaches.values()].map(({ bars = 0 }) => bars);
     return Math.min(MOST_FIRST, Math.max(LEAST_FIRST, ...counts));

@@ -16,7 +16,7 @@ const MAX_TIMER_MS = 2_147_483_647;
 export interface CandleRecoveryOptions {
   timeframe: string;
   getBars(): readonly Candle[];
-  /** Returns when the last live price was applied, in ms, or 0 if there was none. */
+  /** Returns the time at which the chart last got a live price, in ms, or 0 if it hasn't got one yet. */
   getLastTickMs(): number;
   fetch(count: number, signal: AbortSignal): Promise<CandleFetchResult>;
   /** Shows the bars, or throws if the chart isn't ready. `first` is true until the chart has accepted bars. */

@@ -4,8 +4,8 @@ import type { Candle } from "../../state/types";
 import type { ChartCandlesOptions } from "./types";
 
 /**
- * The functions that a loader of candles needs from its panel. Call `options` each time, because its refs and callbacks
- * may change with every render.
+ * The functions that a loader of candles needs from its panel. Don't store the result of `options`, but call `options`
+ * for each use, because the refs and callbacks in the result may change with every render.
  */
 export interface PanelAccess {
   options(): ChartCandlesOptions;

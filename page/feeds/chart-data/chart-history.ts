@@ -29,7 +29,10 @@ export interface HistoryCursor {
   newestTime: number;
 }
 
-/** The information needed to load older bars. Every load of a chart has its own record. */
+/**
+ * How far the chart's older bars have been loaded, and from where. When the chart changes its symbol, timeframe or
+ * account, it starts again with a new record.
+ */
 export interface ChartHistory {
   source: HistorySource | null;
   cursor: HistoryCursor | null;
@@ -194,8 +197,9 @@ async function brokerPage(
   const { barsRef, timeframe } = panel.options();
   const bars = barsRef.current;
   const [first, newest] = [bars[0]?.time ?? 0, bars.at(-1)?.time ?? 0];
-  // After the computer has slept, the chart may have only new bars, and none of those counted so far. If so, start the
-  // count again with the chart's bars.
+  // `history.cursor` counts the bars that were loaded so far, so that the next request can ask for older ones. After
+  // the computer has slept, all bars in the chart may be newer than the counted ones. If so, count the chart's bars
+  // instead.
   if (first > history.cursor.newestTime) history.cursor = { consumed: bars.length, newestTime: newest };
   const position = olderPageOffset(history.cursor, bars);
   const page = await fetchHistoryPage(

@@ -78,8 +78,8 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
 }
 
 /**
- * Returns true if the chart would show prices of another market because no connected account has the symbol. Such
- * prices must not be shown: they differ from the accounts' prices.
+ * Returns true if accounts are connected, but the chart has found none that has the symbol. The chart must then stay
+ * empty, because the prices of another market would differ from the accounts' prices.
  */
 export function isMarketFallbackBlocked(kind: SymbolRoute["kind"], connections: readonly Connection[]): boolean {
   return kind === "market" && connections.some(({ state }) => state === "connected");

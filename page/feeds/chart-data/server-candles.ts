@@ -5,7 +5,7 @@ import { ownBars, type PanelAccess, showBars } from "./chart-bars";
 
 /**
  * Shows the bars that the server has stored for an account on another computer, because the bridge on this computer
- * can't read them. Returns a function that ends the retries.
+ * can't read them. If the server sends no bars, requests them again later. Returns a function that ends these requests.
  */
 export function loadServerCandles(panel: PanelAccess): () => void {
   const { symbol, brokerSymbol, timeframe, needs, setDataSource } = panel.options();

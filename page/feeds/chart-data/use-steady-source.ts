@@ -8,10 +8,10 @@ import type { ChartSourceState } from "./types";
 const PATIENCE_MS = 30_000;
 
 /**
- * Normally returns `decision`. But if the chart's account is disconnected, keeps this account for `PATIENCE_MS`.
- * Otherwise, after an interruption of some seconds, the chart would load another broker's bars and lose its view. If no
- * other account has the symbol, the chart waits without a limit. `choice` identifies the source that the user has
- * chosen. When `choice` changes, the disconnected account isn't kept.
+ * Returns `decision`, unless the chart's account is disconnected. In this case, keeps the account for `PATIENCE_MS`, so
+ * that an interruption of some seconds doesn't make the chart load another broker's bars and lose its view. If no other
+ * account has the symbol, keeps the account until it is connected again. `choice` identifies the source that the user
+ * has chosen. When `choice` changes, the disconnected account isn't kept.
  */
 export function useSteadySource(
   decision: ChartSourceState,

@@ -25,7 +25,10 @@ export interface LiquidationEvent {
 
 const CHANNEL = "liquidation-orders";
 
-/** Streams the liquidations of all USDT swaps at OKX. Liquidations can be rare, so answers to pings count as data. */
+/**
+ * Streams the liquidations of all USDT swaps at OKX. Liquidations can be rare, so an answer to a ping is also accepted
+ * as proof that the connection works.
+ */
 export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
   protected override readonly overlapMs = LINE_OVERLAP_MS;
 

@@ -6,9 +6,10 @@ const EMA_REACH = 5;
 const WILDER_REACH = 8;
 
 /**
- * All averages except Wilder's count a missing value as 0. `place` returns for each bar how many bars ago the average
- * began. By default, the average begins at the chart's first bar. With `sinceFirstValue`, it begins at the first bar
- * with a value.
+ * The functions below calculate averages. All of them except Wilder's average count a missing value as 0.
+ *
+ * The parameter `place` returns for each bar how many bars ago the average began. By default, an average begins at the
+ * chart's first bar. Pass the result of `sinceFirstValue` to begin at the first bar that has a value.
  */
 
 export function sma(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {

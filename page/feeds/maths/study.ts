@@ -4,7 +4,7 @@ import type { BitgetMarket } from "../market-types";
 
 export interface IndicatorContext {
   symbol: string;
-  /** How far the bars' times are ahead of UTC (see `useBarsAhead`). */
+  /** How far the bars' times are ahead of UTC: in seconds, or the name of a clock with summer time. */
   barsAhead?: BarsAhead | null;
   timeframe: string;
   quelle: "bitget" | "binance" | "oanda" | null;
@@ -104,7 +104,7 @@ export class Study {
     return this._questions.some(({ ask, answer }) => !Object.is(ask(), answer));
   }
 
-  /** Calculates one column after the other, because this is faster than bar by bar. */
+  /** Applies one rule after the other to all bars, because this is faster than applying all rules bar by bar. */
   computeFrom(first: number): void {
     const { length } = this.bars;
     for (const rule of this._rules) for (let at = first; at < length; at++) rule(at);

@@ -4,11 +4,10 @@ import { bitgetClock } from "../bitget-clock";
 import { numberOf } from "../numbers";
 import { heedRefusal, restMs } from "./rate-limits";
 
-/** The time limit for one request to an exchange. */
 export const FEED_REST_TIMEOUT_MS = 5000;
 
 /**
- * Sends a GET request. Rejects after the time limit, or when the caller aborts. The time limit also covers `read`,
+ * Sends a GET request. Rejects after `timeoutMs`, or when the caller aborts. This time limit also covers `read`,
  * because an exchange can stall while it sends the body. `read` can call `json` to parse the body. If an exchange has
  * reported too many requests, no request is sent for a while, because the exchange could ban the user's address.
  * Meanwhile, `read` gets a response with the status 429.

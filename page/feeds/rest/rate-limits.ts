@@ -6,8 +6,9 @@ const RATE_LIMIT_MS = 60_000;
 /** Binance bans clients that ignore a 429. The first ban takes 2 minutes, later ones up to days. */
 const BAN_MS = 120_000;
 /**
- * The addresses of Bitget's current prices. Bitget limits these requests per second, so a pause of one second is
- * enough. A longer pause would be risky, because positions and stops are watched with these prices.
+ * The addresses of Bitget's current prices. Bitget limits these requests per second, so after a refusal with the status
+ * 429, a pause of one second is enough. A longer pause would be risky, because positions and stops are watched with
+ * these prices.
  */
 const BITGET_PRICES = /^\/api\/v2\/(spot|mix)\/market\/tickers?$/;
 const PRICE_PAUSE_MS = 1000;

@@ -71,7 +71,10 @@ abstract class IncrementalBookStream extends BookStream {
     return {};
   }
 
-  /** Returns true if the exchange's data show that the book is wrong after this push. */
+  /**
+   * Returns true if the push contains a checksum that doesn't fit the book. Override this if the exchange sends
+   * checksums.
+   */
   protected disagrees(
     _entry: Record<string, unknown>,
     _bids: readonly BookLevel[],
@@ -224,7 +227,10 @@ export class OkxBookStream extends IncrementalBookStream {
   }
 }
 
-/** Streams the best 20 levels of each side. Passes on one book a second, although Binance sends ten. */
+/**
+ * Streams the best 20 levels of each side. Binance sends ten books a second. Only the newest is passed on, once a
+ * second, so that the page has less to do.
+ */
 export class BinancePartialBookStream extends BookStream {
   private _pending: BookSnapshot | undefined;
   private _emitTimer: ReturnType<typeof setTimeout> | undefined;

@@ -10,7 +10,10 @@ const TICKER_POLL_MS = 1000;
 export abstract class PolledTicker<T> extends SocketStream<T> {
   private _poll: Poll | undefined;
 
-  /** Called with each requested price. Don't call `heard` here, because the socket itself has sent nothing. */
+  /**
+   * Called with each price that was requested over HTTP. Don't call `heard` here, because `heard` reports that the
+   * socket has received data, and these prices didn't come through the socket.
+   */
   protected abstract polled(ticker: Record<string, unknown>, requestTime: unknown): void;
 
   protected startPoll(pair: string, market: "spot" | "futures"): void {

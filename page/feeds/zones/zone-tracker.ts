@@ -37,9 +37,10 @@ export class LiquidityZoneTracker {
   private _book = "";
 
   /**
-   * Adds the book's current zones, and returns the walls that have gone. `leastUsd` is the minimum size of a reported
-   * wall; 0 reports none. `now` must come from a clock that never runs backwards. When `book` changes, the tracker
-   * starts again, because the walls of different books can't be compared.
+   * Stores the book's current zones, and returns the walls (zones with unusually large orders) that have gone in the
+   * last two minutes. `leastUsd` is the minimum size of a reported wall; 0 reports none. `now` must come from a clock
+   * that never runs backwards. When `book` changes, the tracker starts again, because the walls of different books
+   * can't be compared.
    */
   update(book: string, zones: readonly LiquidityZone[], mid: number, now: number, leastUsd: number): WallEvent[] {
     if (book !== this._book) {

@@ -45,8 +45,8 @@ function clustersOf(sums: BucketSums, bucket: number): Bucket[][] {
 }
 
 /**
- * Splits a list of buckets where there is little money between two peaks. The bucket with little money becomes the
- * start of the right part. Never splits at two buckets in a row.
+ * Splits a list of buckets at each valley: a bucket with little money between two peaks. The valley becomes the first
+ * bucket of the right part. Never splits at two buckets in a row.
  */
 export function splitAtValleys<B extends Bucket>(cluster: readonly B[]): B[][] {
   const usdAt = (index: number) => cluster[index]?.[1] ?? 0;

@@ -38,7 +38,10 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
   const bridge = window.terminal?.bridge;
   const [linked, setLinked] = useState<ReadonlySet<string>>(new Set());
 
-  /** Call after an account was disconnected or removed, so that its terminal can be linked again. */
+  /**
+   * Forgets which terminals were linked in this view. Call after disconnecting or removing an account, so that its
+   * terminal can be linked again.
+   */
   const forgetLinked = () => setLinked(new Set());
 
   const disconnect = (id: string) =>
@@ -55,8 +58,8 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     });
 
   const [head, tone] = HEAD[state];
-  // A MetaTrader terminal can take longer to start than the request waits. So hide the error once the terminal is
-  // linked.
+  // The request to link a MetaTrader terminal can time out although the terminal is only slow to start. So hide the
+  // error message as soon as the terminal is linked.
   const isLinkedByNow = connections.some(
     (connection) =>
       !isOff(connection) && error?.of === terminalKey(connection.platform, { exe_path: connection.terminal_path }),

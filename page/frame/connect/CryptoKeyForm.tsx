@@ -28,8 +28,8 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
   const [submitting, setSubmitting] = useState(false);
   const [error, setError] = useState<{ text: ReturnType<typeof connectErrorText>; wasLinked: boolean } | null>(null);
   /**
-   * The list of linked exchanges that `cloud` had when this form linked the exchange. Until `cloud` is reloaded, it
-   * still has this outdated list, so the form shows the exchange as linked although the list doesn't contain it.
+   * The list of linked exchanges that `cloud` contained when this form linked the exchange. The exchange is still
+   * missing in this list. So until `cloud` contains a new list, the form shows the exchange as linked.
    */
   const [listWhenLinked, setListWhenLinked] = useState<ReadonlySet<string> | null>(null);
   // `cloud` can change while a request is running, so read the newest list of linked exchanges from this ref.

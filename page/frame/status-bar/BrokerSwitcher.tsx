@@ -7,7 +7,7 @@ import { classes, Dot, Menu } from "../../ui";
 import styles from "./StatusBar.module.css";
 import { availabilityKey } from "./status-bar-rules";
 
-/** Shows the account that orders and figures refer to, and lets the user choose another one. */
+/** Shows the active account, whose balance the status bar also shows, and lets the user choose another account. */
 export function BrokerSwitcher() {
   const t = useT();
   const nameOf = useAccountName();

@@ -42,8 +42,8 @@ export function StatusBar() {
   const updateStatus = useHostValue(update.ask, update.push);
   const version = useAppVersion();
   const authenticated = AuthStore((store) => store.authenticated);
-  // The main process checks the server only seconds after a sign-out. Until then, hide the status, because it is that
-  // of the last user.
+  // After a sign-out, some seconds pass until the main process checks the server again. Until then, hide the status,
+  // because it belongs to the last user.
   const status = latest && (authenticated || !isSignedIn(latest.state)) ? latest : null;
   const state = status?.state ?? "unknown";
   return (

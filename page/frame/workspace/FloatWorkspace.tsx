@@ -66,8 +66,8 @@ export function FloatWorkspace() {
     for (const id of ids.split("\n")) if (id) registerPanel(id);
   }, [ids]);
 
-  // A panel reports its title only when the title changes. So keep the titles here, because the next layout may contain
-  // the same panel.
+  // Keep the titles when another layout is loaded. A panel that is also in the new layout doesn't report its title
+  // again, because panels report only changes.
   const [titles, setTitles] = useState<Record<string, string>>({});
   const retitle = useCallback((id: string, title: string) => setTitles((known) => ({ ...known, [id]: title })), []);
 

@@ -92,8 +92,8 @@ function contentProps(component: PanelId, panelId: string, params: Props["params
   const row = PANELS[component];
   const symbol = text(params?.symbol) ?? row.symbols?.[where === "dock" ? 1 : 0];
   const timeframe = text(params?.timeframe) ?? row.timeframe;
-  // The dock differs from a window: it passes `modus` and `tage` to a profile panel, but no timeframe to a footprint
-  // chart, which chooses its timeframe itself.
+  // Exceptions in the dock: a profile panel also gets `modus` and `tage`, and a footprint chart gets no timeframe, so
+  // it begins with the default timeframe of charts.
   const isDockedProfile = where === "dock" && component === "profil";
   return {
     panelId,

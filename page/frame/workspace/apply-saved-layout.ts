@@ -22,9 +22,9 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.config) replaceWorkspace(layout.name, layout.config);
   else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
-  // Mark the layout as unchanged, so that `keepFormerArrangement` doesn't store it when another layout replaces it: the
-  // list of saved layouts already contains it. But don't mark a layout from the entry `FORMER_ID`: the call of
-  // `keepFormerArrangement` above may have overwritten this entry, so that the list no longer contains the layout.
+  // The list of saved layouts already contains this layout. So mark the layout as unchanged, because
+  // `keepFormerArrangement` would otherwise store it again later. Exception: if the layout came from the entry
+  // `FORMER_ID`, the call of `keepFormerArrangement` above may have overwritten this entry.
   if (layoutId !== FORMER_ID) noteBuilt();
 }
 

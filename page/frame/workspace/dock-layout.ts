@@ -37,8 +37,8 @@ export function dockPanelCount(model: object): number | null {
 
 /** Loads a layout and returns its grid. Throws if the model is damaged. */
 export function loadDockModel(api: DockviewApi, model: object): SerializedDockview["grid"] {
-  // The terminal uses neither edge groups nor pop-out windows. The dock library would keep an edge group even after
-  // another layout is loaded.
+  // Remove edge groups and pop-out windows. The terminal doesn't use them, but an imported layout may contain them, and
+  // the dock library would keep an edge group even after another layout is loaded.
   const { edgeGroups: _, popoutGroups: __, ...usable } = model as SerializedDockview;
   api.fromJSON(fittedModel(usable, api));
   if (api.totalPanels === 0) throw new Error("no panel in the layout");
@@ -149,7 +149,7 @@ export function openDockPanel(api: DockviewApi, id: string, symbol?: string, acc
     if (symbol) showInPanel(open.id, symbol, account);
     open.api.setActive();
   } else if (isPanelId(id)) {
-    // Choose the link group before the panel is added, because a chart that the panel covers wouldn't count as shown.
+    // Choose the link group before adding the panel: the group comes from a visible chart, which the panel may cover.
     joinMarketOnScreen(id, shownCharts(api));
     if (symbol) showInPanel(id, symbol, account);
     addInPlace(api, id, { id, title: panelTitle(id) });

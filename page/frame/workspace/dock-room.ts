@@ -85,20 +85,21 @@ function withRowAcross(grid: Grid, rowId: string): Grid {
 const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? node.data.id : undefined);
 
 /**
- * Returns the user's own arrangement after the user has changed the dock. `arranged` is the arrangement before the
- * change. The dock showed `fitted`, which is `arranged` adapted to the window, and now shows `changed`. If the user has
- * only changed tabs, returns `arranged` with the new tabs. Otherwise returns `changed`.
+ * Call after the user has changed the dock. Returns the user's new arrangement, without its adaptation to the size of
+ * the window. `arranged` is the user's arrangement before the change. `fitted` is `arranged` as the dock showed it,
+ * adapted to the window. `changed` is what the dock shows after the change. If the user has only changed tabs, returns
+ * `arranged` with the new tabs. Otherwise returns `changed`.
  *
- * In a low window, `withRowBelowChart` may have shortened a row to the width of the chart. If possible, this row
- * extends across the whole dock again in the returned grid.
+ * Exception: in a low window, `withRowBelowChart` may have shortened the bottom row to the width of the chart. If
+ * possible, the returned arrangement has this row in full width again.
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
   if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
   const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
   const userGrid = rowId === undefined ? changed : withRowAcross(changed, rowId);
-  // The dock adapts the returned grid to the window before it shows the grid. Return `userGrid` only if the adapted
-  // grid has the same order as `changed`. Otherwise, panels would jump right after the user's change.
+  // The dock adapts the returned grid to the window before showing it. If this would change the order of the panels,
+  // return `changed`, so that no panel jumps right after the user's change.
   return orderOf(withRowBelowChart(userGrid, size, needsOf)) === orderOf(changed) ? userGrid : changed;
 }
 
@@ -194,7 +195,7 @@ export const strongestRole = (roles: readonly Role[]): Role =>
 export interface Share {
   size: number;
   least: number;
-  /** The size that is kept if there isn't enough space for all minimum sizes. */
+  /** The size to which the panel can shrink if there isn't enough space for all minimum sizes (`least`). */
   bare: number;
   /**
    * The preferred size in px. Until `size` has reached this value, the panel gets free space before all others. 0 if
@@ -205,8 +206,9 @@ export interface Share {
 }
 
 /**
- * The share of its minimum size that a panel keeps in a very small window, by role. Order tickets (role "last") keep
- * their whole minimum size, while lists (role "keeps") shrink until little more than their tab bar is visible.
+ * How far a panel shrinks in a window that is too small for all minimum sizes, as a share of the panel's minimum size.
+ * Order tickets (role "last") keep their whole minimum size, while lists (role "keeps") shrink until little more than
+ * their tab bar is visible. The names of the roles say only which panels change their size first (see `ROLES`).
  */
 const BARE: Record<Role, number> = { gives: 0.4, keeps: 0.2, last: 1 };
 

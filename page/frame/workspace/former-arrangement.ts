@@ -32,9 +32,9 @@ const shapeOf = ({ dockModel, floatModel }: WorkspaceConfig): string =>
   );
 
 /**
- * Stores the layout on the screen in the list of saved layouts, so that the user can return to it. Call before another
- * layout replaces it on the screen. The list keeps only one such layout. So a layout that the user hasn't changed by
- * hand isn't stored: trying out presets would replace the user's own layout in the list.
+ * Adds the current layout to the list of saved layouts, so that the user can return to it. Call before another layout
+ * replaces the current one. The list keeps only one such layout, and each call overwrites it. So a layout that the user
+ * hasn't changed by hand isn't added: otherwise, trying out presets would overwrite the user's own layout.
  */
 export function keepFormerArrangement({ currentName: name, currentConfig } = WorkspaceStore.getState()): void {
   const config = configOnScreen(currentConfig);

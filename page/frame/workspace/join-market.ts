@@ -46,8 +46,8 @@ function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined
     SymbolGroupStore.getState();
   if (group && group !== "none") {
     setPanelGroup(id, group);
-    // If the preset names another timeframe than the group's, set it for this chart only. Otherwise, this chart would
-    // use the group's timeframe and show the same candles as the group's other chart.
+    // If the preset names another timeframe than the link group's, set it for this chart only. A preset can have two
+    // charts in one group, which would show the same candles if both used the group's timeframe.
     const timeframe = params?.timeframe;
     if (timeframe === groupTimeframes[group]) panelTimeframeLoesen(id);
     else if (typeof timeframe === "string") setPanelTimeframe(id, timeframe);

@@ -32,8 +32,8 @@ export const readLiveLayout = (mode: PanelMode): object | null =>
   quietly(() => (live?.mode === mode ? live.read() : null)) ?? null;
 
 /**
- * Stores the layout on the screen. Call before the workspace is saved or exported, because the stored layout can be
- * slightly older.
+ * Copies the layout that the screen shows into `WorkspaceStore`. Call before the workspace is saved or exported,
+ * because the layout in the store can be slightly older.
  */
 export function storeLiveLayout(): void {
   const { setDockModel, setFloatModel } = WorkspaceStore.getState();
@@ -46,7 +46,7 @@ export function storeLiveLayout(): void {
 // The workspace isn't unmounted when the program ends, so its layout must be stored here.
 storeBeforeEnd(storeLiveLayout);
 
-/** When `generation` changes, the workspace is mounted again, with the layout from the store. */
+/** When `generation` changes, the workspace is mounted again, with the layout from `WorkspaceStore`. */
 export const WorkspaceGeneration = createStore(() => ({ generation: 0 }));
 
 /** Shows another workspace with its layout. */

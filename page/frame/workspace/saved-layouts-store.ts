@@ -51,7 +51,10 @@ interface SavedLayoutsState {
   /** Returns the id of the new layout, or null if there wasn't enough storage. */
   save(layout: Omit<SavedLayout, "id" | "createdAt">): string | null;
   keepFormer(layout: Omit<SavedLayout, "id" | "createdAt">): void;
-  /** Renames a layout. The automatically stored layout also gets a new id, so that the next one doesn't replace it. */
+  /**
+   * Renames a layout. An automatically stored layout also gets a new id, so that the next automatic save doesn't
+   * overwrite it.
+   */
   rename(id: string, name: string): void;
   remove(id: string): void;
   get(id: string): SavedLayout | undefined;

@@ -14,7 +14,7 @@ import { aggregateLiqBubbles, liqBubblesHours, liqBubblesPath, readLiqBubbles } 
 
 const POLL_MS = 60_000;
 
-/** Shows past liquidations as circles at their candles, summed over all exchanges. */
+/** Shows past liquidations, summed over all exchanges, as circles at their candles. */
 export function LiqBubbles(chart: ChartOverlayProps) {
   const t = useT();
   const { panelId, symbol, timeframe, look, barsRef, barsTick } = chart;

@@ -16,7 +16,7 @@ export interface LiqBubble {
 
 /** All liquidations of one side within one candle. */
 export interface LiqBubbleAggregate {
-  /** The opening time of the candle in seconds, by the clock of the chart's bars. */
+  /** The opening time of the candle in seconds, in the time zone of the chart's bars. */
   time: number;
   seite: LiqBubble["seite"];
   usd: number;
@@ -29,8 +29,8 @@ const STEPS = ["M1", "M5", "M15", "M30", "H1", "H4"];
 const CANDLES = 400;
 
 /**
- * Returns the length of the periods, in seconds, for which the server gives one sum of liquidations each: the length of
- * a candle, but at most a day.
+ * The server adds up the liquidations of each period. Returns the length of such a period in seconds: the length of a
+ * candle, but at most a day.
  */
 const stepOf = (timeframe: string) => timeframeSeconds(STEPS.includes(timeframe) ? timeframe : "D1");
 
@@ -41,7 +41,10 @@ export const liqBubblesHours = (timeframe: string): number =>
 export const liqBubblesPath = (coin: string, timeframe: string): string =>
   `/api/public/daten/liquidationen-blasen?symbol=${encodeURIComponent(coin)}&schritt=${stepOf(timeframe)}&stunden=${liqBubblesHours(timeframe)}`;
 
-/** Throws if the answer has no list, or a list without readable entries. An empty list means "no liquidations". */
+/**
+ * Throws if the answer has no list of liquidations, or if the list has entries but none is readable. An empty list is
+ * valid and means "no liquidations".
+ */
 export function readLiqBubbles(answer: unknown): readonly LiqBubble[] {
   const daten = isRecord(answer) && answer.ok === true ? answer.daten : null;
   const blasen = isRecord(daten) ? daten.blasen : null;
@@ -58,7 +61,7 @@ const isBubble = (value: unknown): value is LiqBubble =>
 
 interface BubblesWanted {
   minUsd?: number;
-  /** How far the bars' times are ahead of UTC. */
+  /** How far the bars' times are ahead of UTC: in seconds, or the name of a clock with summer time. */
   barsAhead?: BarsAhead;
   /** The start of the requested time, in UTC seconds. Candles that began earlier lack some of their liquidations. */
   since?: number;

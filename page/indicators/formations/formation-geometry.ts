@@ -2,7 +2,7 @@ import { lastBarAt } from "../../chart/last-bar-at";
 import { isPositive } from "../../state/numbers";
 import { type FormationLine, type Point, priceOn } from "./formation-types";
 
-/** The times on the chart's time scale, the earliest first: of the bars, and of the empty slots after the last bar. */
+/** All times on the chart's time axis, the earliest first. They include the empty slots after the last bar. */
 export type Slots = readonly { readonly time: number }[];
 
 /**

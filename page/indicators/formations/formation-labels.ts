@@ -12,7 +12,7 @@ export interface FormationLabel {
   color: string;
 }
 
-/** The label of a target price. The label is written beside the price axis, on the line of its price. */
+/** The label of a target price. The label is written beside the price axis, at the height of the price. */
 interface TargetLabel {
   title: string;
   price: number;

@@ -6,7 +6,10 @@ import { FORMATION_TIMEFRAMES, type FormationEntry } from "./formation-types";
  */
 export type FormationSelection = string;
 
-/** Returns the selected keys, or null for "aus" (no patterns) and "alle:…" (all patterns of a timeframe). */
+/**
+ * Returns the keys of the patterns that were selected one by one. Returns null if the selection contains no keys: for
+ * "aus" (no patterns) and for "alle:…" (all patterns of a timeframe).
+ */
 export function parseFormationSelection(selection: FormationSelection): ReadonlySet<string> | null {
   const [, keys] = /^(?:f|wahl):(.*)$/s.exec(selection) ?? [];
   return keys === undefined ? null : new Set(keys.split("|").filter(Boolean));
@@ -42,8 +45,9 @@ export function toggleFormationSelection(
 }
 
 /**
- * Returns the selection for a new list of patterns. If a selected pattern is no longer in the list, the only other
- * pattern of the same type and timeframe takes its place.
+ * Adapts the selection to a new list of patterns. If a selected pattern is no longer in the list, and exactly one other
+ * pattern has the same type and timeframe, that pattern is selected instead. If no pattern would remain selected,
+ * selects all patterns of the timeframe.
  */
 export function remapFormationSelection(
   selection: FormationSelection,

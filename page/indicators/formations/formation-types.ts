@@ -17,7 +17,7 @@ export interface FormationEntry {
 }
 
 export interface Point {
-  /** The time in seconds, by the clock of the chart's bars. */
+  /** The time in seconds, in the time zone of the chart's bars. */
   time: number;
   price: number;
 }

@@ -7,7 +7,7 @@ const MOST_ENTRIES = 100;
 interface Entry<T> {
   value: T | null;
   isLoading: boolean;
-  /** The earliest time of the next load after a failure, or 0 if the last load didn't fail. */
+  /** After a failure, the earliest time of the next load, in ms by `steadyNow`. 0 if the last load didn't fail. */
   pausedUntil: number;
 }
 

@@ -76,7 +76,8 @@ function longerCandles(study: Study, from: number): readonly Candle[] | null {
   const source = context && longerSource(context);
   if (!source || timeframeSeconds(context.timeframe) >= TIMEFRAME_SECONDS[source.timeframe]) return NONE;
   const id = [source.key, from].join();
-  // The candles reach up to `askedUntil`. If the chart's bars begin later, load the candles again to close the gap.
+  // The source's candles were last loaded up to the time in `askedUntil`. If all bars of the chart are later, candles
+  // are missing between this time and the first bar, so load the candles again.
   const isJoined = (askedUntil.get(id) ?? 0) >= (bars[0]?.time ?? 0);
   if (!isJoined) askedUntil.set(id, bars.at(-1)?.time ?? 0);
   const key = [id, askedUntil.get(id)].join();

@@ -187,7 +187,10 @@ export class DrawnIndicator {
     this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
   }
 
-  /** Updates the slots if the calculation, the settings or the number of bars has changed. Returns true if so. */
+  /**
+   * Updates `_slots` (the lines, columns and dots to draw) if the calculated values, the settings or the number of bars
+   * have changed. Returns true if so.
+   */
   private _readSlots(): boolean {
     const slots = this._isWhole && this._run ? this._run.slots : NO_SLOTS;
     const source = [slots, this._instance, this._list.length];

@@ -4,7 +4,10 @@ import type { ChartApi } from "../../chart/kit";
 const USUAL_SHARE = 0.3;
 const MIN_CHANGE = 1e-6;
 
-/** The heights that the user has chosen, by indicator id. These heights also apply to the panel's next chart. */
+/**
+ * The heights of the panes that the user has resized, by indicator id, as shares of the height of the candles' pane.
+ * They are kept when a chart is closed and created again.
+ */
 const dragged = new Map<string, number>();
 
 /** A pane below the candles, with the ids of all indicators in it. */

@@ -25,7 +25,10 @@ export function periodClock(barsAhead: BarsAhead | null, timeframe: string): (ti
   return (time) => utcOfBarTime(time, ahead);
 }
 
-/** Returns the start of the period that contains a bar's time. Both times are by the bars' clock. */
+/**
+ * Returns the start of the period that contains a bar's time. Both times are in the time zone of the chart's bars,
+ * which may not be UTC.
+ */
 export function periodBegin(time: number, period: Period, barsAhead: BarsAhead | null, timeframe: string): number {
   const ahead = aheadOfNames(barsAhead, timeframe);
   return barTimeOf(periodStart(utcOfBarTime(time, ahead), period), ahead);

@@ -3,7 +3,6 @@ import { useLasting } from "../../state/use-lasting";
 import { useT } from "../../texts";
 
 interface Props {
-  /** How long to wait before the notice appears. */
   afterMs: number;
   children: string;
 }

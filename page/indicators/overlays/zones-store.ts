@@ -11,7 +11,10 @@ export interface ZonesSettings {
   maxZones: number;
   buch: "spot" | "futures" | "beide";
   genaueLinie: boolean;
-  /** How many of the largest walls are highlighted on each side of the price. 0: all zones look the same. */
+  /**
+   * How many of the largest walls (prices with large waiting orders) are highlighted on each side of the current price.
+   * 0: all zones look the same.
+   */
   staerkste: number;
   standfest: boolean;
 }

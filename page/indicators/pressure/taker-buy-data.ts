@@ -24,12 +24,12 @@ export const takerDelta = (volume: number, takerBuy: number): number => 2 * take
 
 interface CacheEntry {
   byTime: ReadonlyMap<number, TakerVolume>;
-  /** The same data for charts whose bar times aren't in UTC. The key is how far the bar times are ahead of UTC. */
+  /** The same data for charts whose bar times aren't in UTC, by the time zone of the bars (see `BarsAhead`). */
   shifted: Map<BarsAhead, TakerMap>;
   /** How many coins one unit on the chart stands for: 1000 if the chart shows 1000BONK and the exchange trades BONK. */
   coinsPerUnit: number;
   isLoading: boolean;
-  /** When to load the newest candles again. */
+  /** When to load the newest candles again, in ms by `steadyNow`. */
   nextLoadAt: number;
   failedUntil: number;
   /** No candles are missing between these two times. */
@@ -88,7 +88,10 @@ function keep(entry: CacheEntry, byTime: ReadonlyMap<number, TakerVolume>): void
   entry.shifted = new Map();
 }
 
-/** Returns the time of the exchange's candle nearest to a bar, because an account's days may begin at another hour. */
+/**
+ * Converts the time of a chart's bar to the time of the exchange's nearest candle. The two can begin at different
+ * hours, because the bars may come from a broker's account whose days begin at another hour.
+ */
 function exchangeTimeOf(time: number, ahead: BarsAhead, timeframe: string): number {
   const length = timeframeSeconds(timeframe);
   return time - Math.round((time - utcOfBarTime(time, ahead)) / length) * length;

@@ -137,7 +137,10 @@ function rangeOf(candles: readonly Candle[]) {
 /** Returns a step of about 0.05 % of the price: 1, 2.5 or 5 times a power of ten. */
 export const profilePriceStep = (price: number): number => (price > 0 ? roundStep(price * 0.0005) : 1);
 
-/** Rounds by way of a string, because a calculated power such as `10 ** -4` isn't exact, and would spoil all labels. */
+/**
+ * Rounds to 1, 2.5 or 5 times a power of ten. The power is written as a string such as "1e-4", because the calculated
+ * power `10 ** -4` isn't exact, and the error would show in the price labels.
+ */
 function roundStep(size: number): number {
   const [digits, exponent] = size.toExponential().split("e");
   const mantissa = Number(digits);

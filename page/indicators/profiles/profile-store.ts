@@ -19,7 +19,6 @@ export interface ProfileOverlaySettings {
   zeigeVa: boolean;
 }
 
-/** Returns valid settings. Missing and invalid values are replaced by the defaults. */
 export function sanitizeProfileOverlayConfig(value: unknown): ProfileOverlaySettings {
   const given = isRecord(value) ? value : {};
   return {

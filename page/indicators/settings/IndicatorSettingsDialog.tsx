@@ -15,7 +15,10 @@ import { SlotStyle } from "./SlotStyle";
 type Props = Pick<ChartDialogProps, "panelId" | "open" | "subject" | "onClose"> & {
   /** Called when the user closes the indicator's help text with Escape, for example to close this dialog, too. */
   onExplanationEscape?: () => void;
-  /** Called when the user is about to pick a candle. Must close everything else that covers the chart. */
+  /**
+   * Called when the user starts to pick a candle on the chart. This dialog has already closed itself. The callback must
+   * close all other dialogs that cover the chart.
+   */
   onAnchorPick?: () => void;
 };
 

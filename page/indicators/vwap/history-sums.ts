@@ -70,9 +70,9 @@ async function loadHistorySums(market: Market, from: number, to: number): Promis
 }
 
 /**
- * Adds the candles between the times `from` and `to` to the sums `start`, beginning with the newest candles. Stops
- * after `MOST_PAGES` requests. The candles from `reached` to `to` are then included in the returned sums. If `reached`
- * is `from` or earlier, no candles are missing.
+ * Adds the candles between the times `from` and `to` to the sums `start`, beginning with the newest candles. Returns
+ * the new sums, and `reached`, the time back to which all candles are included. If `reached` is later than `from`,
+ * older candles are still missing, because this function sends at most `MOST_PAGES` requests.
  */
 async function walkBack(market: Market, timeframe: string, from: number, to: number, start: VwapSums) {
   const length = timeframeSeconds(timeframe);

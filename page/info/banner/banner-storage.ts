@@ -5,8 +5,8 @@ const DISMISSED_NEWS_KEY = "brantel-terminal-dismissed-news-events";
 const NEWS_DISPLAY_COUNT_KEY = "brantel-terminal-news-display-count";
 
 /**
- * How many closed countdowns are stored. This is enough for all current events, so only outdated countdowns are
- * dropped.
+ * The terminal remembers this many countdowns that the user has closed. There are always fewer current events, so only
+ * outdated countdowns are forgotten.
  */
 const MOST_KEPT = 200;
 

@@ -10,7 +10,7 @@ import { CalendarBeginnerExplanation } from "./CalendarBeginnerExplanation";
 
 interface Props {
   event: CalendarEvent;
-  /** True if the source itself states the impact. */
+  /** True if the data source of the event states the impact. False if the impact was estimated by editors. */
   impactConfirmed: boolean;
   /** The minutes until the event. Null unless the event begins within the next hour. */
   minutesLeft: number | null;

@@ -3,7 +3,7 @@ import type { Impact } from "../events/event-window";
 import { localDateString } from "../events/local-dates";
 
 interface CalendarDay {
-  /** The date such as "2026-09-16". Empty for events whose time isn't known. */
+  /** A date such as "2026-09-16". Empty for the events whose date isn't known. */
   date: string;
   events: CalendarEvent[];
 }

@@ -46,8 +46,8 @@ const MAX_SYMBOL_LENGTH = 32;
 export function metaTraderContext(symbol: string, connectionId: string | null, alone: boolean): AccountContext {
   const news = accountNewsNow();
   const [first = ""] = news.summaries.keys();
-  // Don't fall back to another account if this one has no figures, because the coach would then judge by the wrong
-  // balance.
+  // Use the first account only if `connectionId` is null. If the requested account has no current figures, don't return
+  // those of another account, because the coach would judge by the wrong balance.
   const figures = currentFigures(news, connectionId ?? first);
   const silent = silentAccounts(news, BrokerStore.getState().connections);
   const isAsked = (id: string) => !alone || id === connectionId;

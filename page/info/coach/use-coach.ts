@@ -88,8 +88,9 @@ export function useCoach() {
   useEffect(() => followAccounts(() => {}), []);
 
   /**
-   * Runs a request, unless another one is running. `work` must never throw. Once the panel is closed, `work` stops
-   * before its next request, because nobody is waiting for the answer and the user's positions shouldn't be sent.
+   * Runs `work`, unless an earlier `work` is still running. `work` must never throw, and must send all requests through
+   * `ask`. Once the panel is closed, `ask` sends nothing more: nobody would read the answer, so the user's positions
+   * shouldn't be sent needlessly.
    */
   const run = async (begin: Partial<CoachState>, work: (ask: Ask) => Promise<Partial<CoachState>>) => {
     if (isRunning.current) return;

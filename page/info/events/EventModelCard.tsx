@@ -10,7 +10,7 @@ const NONE = "—";
 
 interface Props {
   event: { title: string; country: string; einordnung: EventClassification | null };
-  /** True if the scenarios are shown, too. */
+  /** True if the card also shows how the markets may react to a higher or lower figure than expected. */
   expanded: boolean;
 }
 

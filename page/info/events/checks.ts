@@ -1,13 +1,16 @@
 import { isRecord } from "../../../src/page-api/is-record";
 
 /**
- * Returns true if a value from outside has the type `T`. Checks can be combined, and record types are derived from
- * them.
+ * Returns true if a value from outside the program has the type `T`. Several checks can be combined into the check of a
+ * whole record. `Checked` then returns the record's type, so that nobody has to write the type, too.
  */
 export type Check<T> = (value: unknown) => value is T;
 export type Checked<C> = C extends Check<infer T> ? T : never;
 
-/** Returns a check for a record with these fields. A missing field isn't null: use `optional` if it may be missing. */
+/**
+ * Returns a check for a record with these fields. Use `optional` for a field that may be missing, and `nullOr` for a
+ * field that may be null.
+ */
 export function recordOf<S extends Record<string, Check<unknown>>>(fields: S) {
   const entries = Object.entries(fields);
   return (value: unknown): value is { [K in keyof S]: Checked<S[K]> } =>

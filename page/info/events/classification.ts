@@ -95,8 +95,9 @@ export function validateEventClassification(value: unknown, event: EventFigures)
 }
 
 /**
- * Checks the fields about the origin of a released figure. The server must send either all three or none of them.
- * Before the figure is released, their values must be null.
+ * Returns true if the fields about the origin of a released figure are valid. The server must send either all of
+ * `istStatus`, `istErfasstUtc` and `istQuelleAnzeige`, or none of them. Before the figure is released, all three must
+ * be null. An official figure must also name its source.
  */
 function isProvenanceSound(fact: Checked<typeof isFact>, hasActual: boolean): boolean {
   const { istStatus, istErfasstUtc, istQuelleAnzeige, istQuelle } = fact;

@@ -16,7 +16,7 @@ interface Shown {
  */
 const RETRY_MS = 10_000;
 
-/** Requests one forecast for each symbol and timeframe that the panel shows. */
+/** Requests a forecast for the symbol and timeframe that the panel shows, and a new one when either of them changes. */
 export function useForecast(panelId: string, symbol: string, timeframe: string): Shown & { again(): void } {
   const loadCandles = useSymbolCandles(panelId, symbol);
   const [attempt, setAttempt] = useState(0);

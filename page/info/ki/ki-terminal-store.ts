@@ -11,7 +11,8 @@ interface KiTerminalState {
   /** True if the last refresh failed, so `stand` may be old. */
   ladeFehler: boolean;
   /**
-   * Starts polling. Returns a function that stops polling. If polling is already running, both functions do nothing.
+   * Starts polling, and returns a function that stops it. If polling is already running, this call changes nothing, and
+   * the returned function does nothing.
    */
   start(): () => void;
 }

@@ -1,6 +1,6 @@
 /**
- * Makes a text from the service safe to read. Characters that are invisible, that cover other characters or that change
- * the reading direction are replaced by escapes such as "\u202e".
+ * Makes a text from the whale service safe to read. Characters that are invisible, that cover other characters or that
+ * change the reading direction are replaced by escapes such as "\u202e".
  */
 export const visible = (text: string): string =>
   text.replace(/[\p{C}\p{M}\p{Zl}\p{Zp}\u115f\u1160\u3164\uffa0]/gu, (sign) =>

@@ -29,8 +29,9 @@ let leaveAccounts = () => {};
 
 /**
  * Closes all these positions at the same time, each by its ticket. Skips a position while an earlier command to close
- * it waits for its answer. If the outcome of an earlier command is unclear, sends a new command. `tell` is called when
- * all answers have arrived, and again whenever a later outcome becomes known.
+ * it waits for its answer. If the outcome of an earlier command is unclear, sends a new command: the dialog has warned
+ * the user that such a position is closed once more. `tell` is called when all answers have arrived, and again whenever
+ * a later outcome becomes known.
  */
 export async function closePositionsBulk(positions: readonly CloseAllPosition[], tell: Tell): Promise<void> {
   const note = noteFor(tell);

@@ -7,7 +7,7 @@ import { type CloseAllPosition, closable, splitTradeablePositions } from "./clos
 export interface OpenNow {
   tradeable: readonly CloseAllPosition[];
   blockedRemote: readonly CloseAllPosition[];
-  /** The ids of accounts whose current positions are unknown, so that other positions may be open there. */
+  /** The ids of accounts whose positions are unknown. They may have open positions that are missing above. */
   silent: readonly string[];
 }
 

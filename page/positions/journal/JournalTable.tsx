@@ -31,7 +31,7 @@ export function JournalTable({ journal, positions, search, nameOf, onPicture }: 
       searchText(position, nameOf(accountOf(position)), index.matchJournalNotes(position, now)),
     );
   }, [positions, index, nameOf]);
-  // Update the rows with a lower priority than the text field, so that typing stays fast.
+  // Let React update the search field first and the rows afterwards, so that typing stays fast.
   const wanted = useDeferredValue(search.trim());
   const rows = useMemo(
     () => (wanted ? positions.filter((_, at) => hasWords(texts[at] ?? "", wanted)) : positions),

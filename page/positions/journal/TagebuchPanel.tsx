@@ -100,16 +100,16 @@ export function TagebuchPanel() {
   );
 }
 
-/** The summary has separate figures for each currency, because dollars and euros can't be added up. */
 interface SummaryProps extends Pick<Journal, "isLoading" | "missing"> {
   analysis: JournalAnalysis;
 }
 
+/** Shows the journal's key figures, separately for each currency, because dollars and euros can't be added up. */
 function Summary({ analysis, isLoading, missing }: SummaryProps) {
   const t = useT();
   const today = useToday();
   const { abgeschlossen, offen, kennzahlen, standIso, positionen } = analysis;
-  // The journal begins with its first upload, so it may not cover the whole period. Show when its first trade ended.
+  // The chosen period may be longer than the journal covers, so show when the first trade in the table was closed.
   const first = positionen.reduce(
     (at, { geschlossenMs }) => Math.min(at, geschlossenMs ?? at),
     Number.POSITIVE_INFINITY,

@@ -18,7 +18,7 @@ const DEAL_SYNC_PART_SIZE = 400;
 const RECENT_ENOUGH_MS = 20 * 3_600_000;
 
 export interface JournalSyncReport {
-  /** The number of accounts whose deals the terminal has tried to copy. */
+  /** The number of accounts whose deals the terminal has tried to copy to the journal. */
   konten: number;
   deals: number;
   /** The number of deals that the server didn't know yet. */
@@ -50,8 +50,8 @@ function lineOf({ konten, deals, abgelegt, fehler }: JournalSyncReport): string 
 }
 
 /**
- * Copies the deals to the journal once, unless they are already being copied. Never rejects: the report contains
- * errors.
+ * Copies the deals of this computer's MetaTrader accounts to the journal once. Does nothing if they are already being
+ * copied. Never rejects: errors are listed in the report.
  */
 export async function syncMtDealsToJournal(): Promise<JournalSyncReport> {
   const report: JournalSyncReport = { konten: 0, deals: 0, abgelegt: 0, fehler: [] };

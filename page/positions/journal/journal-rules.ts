@@ -15,8 +15,9 @@ export interface PositionNotes {
 export const accountOf = ({ kontoId }: Pick<JournalPosition, "kontoId">): string => kontoId.split("|", 1)[0] as string;
 
 /**
- * Finds the pictures and notes of a position. They are grouped by account and symbol first, because a year can have
- * thousands of them. For an open position, all pictures and notes until `now` count.
+ * Finds the pictures and notes of a position by its account, its symbol and the time when it was open. If the position
+ * is still open, this time ends with `now`, the current time. The pictures and notes are grouped in advance, because a
+ * year can have thousands of them.
  */
 export class JournalIndex {
   private readonly _screenshots: ReadonlyMap<string, readonly JournalScreenshot[]>;
@@ -42,9 +43,10 @@ export class JournalIndex {
   }
 
   /**
-   * Returns true if the picture belongs to this position. If the picture was taken automatically because a position was
-   * opened, it belongs only to the position that was opened at the nearest time. The same applies to a closed position.
-   * A picture that the user took belongs to every position that was open at that time.
+   * Returns true if the picture belongs to this position. Call only with pictures from the time when the position was
+   * open. A picture that the user took belongs to every position that was open then. A picture that was taken
+   * automatically, when a position was opened or closed, belongs only to the position whose opening or close is nearest
+   * in time.
    */
   private _belongsTo({ ereignis, zeitMs }: JournalScreenshot, position: JournalPosition): boolean {
     const field = ereignis === "offen" ? "eroeffnetMs" : ereignis === "geschlossen" ? "geschlossenMs" : null;

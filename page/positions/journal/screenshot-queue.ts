@@ -12,7 +12,10 @@ const SNAPSHOT_MAX_PER_MINUTE = 12;
 const COVERED_PATIENCE_MS = 120_000;
 const MIN_WIDTH = 120;
 
-/** The times of the last screenshot attempts. All queues share them, so a new sign-in doesn't reset the limit. */
+/**
+ * The times of the latest screenshot attempts, to limit their number per minute. All queues share this list, because
+ * each sign-in creates a new queue, which must not reset the limit.
+ */
 let attempts: number[] = [];
 
 /** Takes a screenshot of a chart a moment after a position was opened or closed. Logs every result. Never retries. */
@@ -77,7 +80,10 @@ function chartsOf(symbol: string): Element[] {
   });
 }
 
-/** Returns true if no dialog or window covers the chart's middle or newest bars, because a screenshot would show it. */
+/**
+ * Returns true if no dialog or other window covers the middle of the chart or its newest bars. The screenshot would
+ * show that window instead of the bars.
+ */
 function isSeen(chart: Element): boolean {
   const { left, top, width, height } = chart.getBoundingClientRect();
   const panel = chart.closest("section") ?? chart;

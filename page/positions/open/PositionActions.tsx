@@ -132,7 +132,10 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: Posit
   );
 }
 
-/** Returns a ref for the ½ button. After the lot field closes, the button gets the focus as soon as it is enabled. */
+/**
+ * Returns a ref for the ½ button. While the user types the size for a partial close, a text field replaces this button.
+ * After the field closes, the button gets the focus back as soon as it is enabled: a running command disables it.
+ */
 function useFocusBack(isEditing: boolean): RefObject<HTMLButtonElement | null> {
   const button = useRef<HTMLButtonElement>(null);
   const isLost = useRef(false);

@@ -64,7 +64,7 @@ export class PositionBook {
   private _priced(row: MtPosition, key: string): MtPosition {
     const quote = row.symbol && this._quotes.get(quoteKey(row.connectionId, row.symbol));
     if (!quote || row.ticket === null || row.currentPrice === null) return row;
-    // Ignore a tick that is much older than the account's list, for example after the computer slept.
+    // Ignore a tick that is much older than the account's last list of positions, for example after the computer slept.
     if (!isPushHeld(quote.at, this._told.get(row.connectionId)?.receivedAt ?? 0)) return row;
     const currentPrice = row.type === "sell" ? quote.ask : quote.bid;
     const factor = this._learned.get(key)?.factor ?? Number.NaN;
@@ -74,8 +74,8 @@ export class PositionBook {
   }
 
   /**
-   * Updates each position's place in the table, and how much its profit changes with the price. Returns the keys of all
-   * positions with a ticket.
+   * Gives each new position a fixed place in the table, and calculates how much each position's profit changes with the
+   * price. Returns the keys of all positions with a ticket.
    */
   private _learn(): Set<string> {
     const seen = new Set<string>();

@@ -4,12 +4,12 @@ import { onOtherAccount } from "./identity";
 
 const HOUR = 3600;
 
-/** Clocks with summer time. Most brokers end their day when New York closes, so their clocks change with New York's. */
+/** Time zones with summer time. Most brokers use "newYorkClose": their day ends when the market in New York closes. */
 const CHANGING = ["newYorkClose", "europe"] as const;
 
 /**
- * How many seconds the times of an account's bars are ahead of UTC. For a clock with summer time, this depends on the
- * date, so the value is the name of the clock.
+ * How many seconds the times of an account's bars are ahead of UTC. In a time zone with summer time, this depends on
+ * the date, so the value is then the name of the time zone.
  */
 export type BarsAhead = number | (typeof CHANGING)[number];
 
@@ -49,8 +49,8 @@ onOtherAccount((connectionId) =>
 export function tellAccountClock(connectionId: string, seconds: number, isSure = true, now = worldTime() / 1000): void {
   const known = AccountClockStore.getState().ahead[connectionId];
   const isRight = (ahead: BarsAhead) => aheadAt(ahead, now) === seconds;
-  // For most of the year, the clocks in `CHANGING` are equally far ahead of UTC, so `seconds` doesn't show which of
-  // them the account uses. So keep the stored clock as long as it fits.
+  // Keep the stored value unless `seconds` contradicts it. For most of the year, all time zones in `CHANGING` are
+  // equally far ahead of UTC, so `seconds` alone doesn't show which of them the account uses.
   if (known !== undefined && (isRight(known) || (!isSure && seconds <= aheadAt(known, now)))) return;
   const ahead = CHANGING.find(isRight) ?? seconds;
   AccountClockStore.setState((state) => ({ ahead: { ...state.ahead, [connectionId]: ahead } }));
@@ -70,7 +70,10 @@ export function tellDealTime(connectionId: string, newest: number): void {
     AccountClockStore.setState({ ofDeals: { ...ofDeals, [connectionId]: true } });
 }
 
-/** Converts the time of a deal to UTC, in seconds. An unknown time is 0 and stays 0. */
+/**
+ * Returns the time of a deal in UTC, in seconds. Converts it only for accounts in `ofDeals`, because all other accounts
+ * already report UTC. An unknown time is 0 and stays 0.
+ */
 export function dealTime(connectionId: string, time: number): number {
   const { ahead, ofDeals } = AccountClockStore.getState();
   return time && ofDeals[connectionId] ? utcOfBarTime(time, ahead[connectionId] ?? 0) : time;

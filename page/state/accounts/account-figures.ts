@@ -35,13 +35,13 @@ export const isPushHeld = (pushedAt: number | undefined, polledAt: number): bool
 export const isCurrent = (receivedAt: number | undefined, now: number): boolean =>
   receivedAt !== undefined && now - receivedAt <= ACCOUNT_CURRENT_MS;
 
-/** Returns false while the server can't reach the account's bridge program, and only repeats the last known data. */
+/** Returns false while the server can't reach the account's bridge program. It then repeats the last known data. */
 export const isServed = ({ status }: BridgeDataConnection): boolean => !status || status === "connected";
 
 /**
  * Merges the accounts of a poll into the earlier figures, and updates both maps of times. For each connection id,
  * `pushTimes` contains when the bridge program last pushed figures, and `seenTimes` when any source last confirmed
- * them. `clean` is true if the poll succeeded.
+ * them. If `clean` is false, `polled` may lack accounts, so no account is removed or counts as confirmed.
  */
 export function mergeAccountSummaries(
   previous: AccountSummaries,
@@ -89,8 +89,8 @@ export function summaryOfPush(
 }
 
 /**
- * Returns true if both contain the same accounts with the same figures, in the same sequence. The sequence counts,
- * because components list the accounts in it.
+ * Returns true if both contain the same accounts with the same figures, in the same order. The order matters, because
+ * components show the accounts in this order.
  */
 export function sameAccountSummaries(a: AccountSummaries, b: AccountSummaries): boolean {
   const others = [...b.values()];

@@ -25,7 +25,7 @@ import { forgetShownPrices, noteShownPrices } from "./symbols/shown-decimals";
  * positions. All components use this data, so that they never contradict each other. All times are `steadyNow` times.
  */
 export interface AccountNews {
-  /** Updated every two seconds even without new data, so that outdated data is recognised. */
+  /** The current time. Updated every two seconds even without new data, so that outdated data is recognised. */
   now: number;
   summaries: AccountSummaries;
   /** By connection id: when the bridge program last pushed the account's balance, equity and other figures. */
@@ -111,8 +111,8 @@ export function noteMoveValue(connectionId: string, symbol: string, value: numbe
   tell({ positions: new Map(positions).set(connectionId, { ...account, moveValues }) });
 }
 
-// When another account uses a connection, delete the former account's positions. The new account's positions are
-// unknown until the account sends them.
+// When a connection changes to another account, delete the former account's positions. The new account's positions are
+// unknown until they arrive.
 onOtherAccount((connectionId) =>
   tell({ positions: new Map([...news().positions].filter(([id]) => id !== connectionId)) }),
 );
@@ -187,8 +187,8 @@ const marksOf = ({ broker, account, currency }: BridgeDataConnection) => ({
 });
 
 /**
- * Call when the balance has changed. The reason can be a new deal, but also that the user has signed in to another
- * account in MetaTrader. So loads the latest deals, because `noteDeals` recognises another account by its deals.
+ * Loads the latest deals. Call when an account's balance has changed, because the user may have signed in to another
+ * account in MetaTrader. `noteDeals` recognises the other account by its deals.
  */
 function checkForOtherAccount(connectionId: string): void {
   const days = daysToLastDeal(connectionId);

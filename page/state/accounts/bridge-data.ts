@@ -32,7 +32,7 @@ let isRelaying = false;
 
 export const bridgeDataSnapshot = (): BridgeDataSnapshot => snapshot;
 
-/** Call with true after a sign-in, and with false after a sign-out, which deletes the former user's data. */
+/** Call with true after a sign-in, and with false after a sign-out. False also deletes the former user's data. */
 export function setBridgeDataEnabled(on: boolean): void {
   if (on === enabled) return;
   enabled = on;
@@ -71,9 +71,9 @@ export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: Bridge
 }
 
 /**
- * Calls `take` with each new answer, so that it can read the prices in the answer. Skips the answer that is already
- * known, because its prices are old. Until the returned function is called, the server is polled every second, even
- * after failures.
+ * Polls the server every second, even after failures, until the returned function is called. Calls `take` with each new
+ * answer, so that it can read the prices in the answer. Skips the last answer from before this call, because its prices
+ * are old.
  */
 export function relayBridgePrices(take: (data: BridgeData) => void): () => void {
   let isRepeated = true;

@@ -35,7 +35,8 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
       rows.reduce((last, { time }) => Math.max(last, finiteOrNull(time) ?? 0), 0),
     );
     const missing = isCut ? [allBefore(oldestOf(rows))] : told.missing;
-    // `noteDeals` recognises another account by a missing deal, so don't call it with a list that was shortened.
+    // If a known deal is missing in the list, `noteDeals` may conclude that another account uses the connection now. So
+    // don't call `noteDeals` if the bridge program has cut deals off the list.
     const isTelling = !isCut && account === accountKey(connectionId);
     const needed = isTelling && noteDeals(connectionId, rows, days, lastDeal);
     if (needed) void loadHistoryDeals(connectionId, needed);

@@ -19,8 +19,8 @@ export const bindingForConnection = ({ id, broker, platform }: Connection): Symb
 });
 
 /**
- * Returns the key of the account that the user chose for a symbol. `place` is a link group, or the id of a panel
- * without a group. A line feed separates the two, because symbol names never contain one.
+ * Returns the key under which the user's choice of an account for a symbol is stored. `place` is a link group, or the
+ * id of a panel without a group. A line feed separates `place` from the symbol, because symbol names never contain one.
  */
 export const bindingKey = (place: string, symbol: string): string => `${place}\n${symbol}`;
 

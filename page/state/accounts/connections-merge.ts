@@ -34,7 +34,8 @@ export function mergeConnectionLists(local: readonly Connection[], server: reado
 /**
  * Returns true if both entries have the same id, or the same platform and label. But some accounts are labelled only
  * with their broker's name, so different accounts can have the same label. So the label doesn't count in two cases:
- * - Both entries come from the local bridge program, which lists each account only once.
+ * - `next` comes from the local bridge program. So does `known`, because the local accounts are merged first, and this
+ *   program lists each account only once.
  * - `known` is a local account that the server also lists, with the same id. If `next` is connected and has another id,
  *   it is therefore a different account.
  */

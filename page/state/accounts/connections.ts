@@ -24,7 +24,10 @@ const SERVER_PATIENCE_MS = 3000;
 /** The MetaTrader accounts and exchanges that the server has listed recently. One bad answer doesn't remove them. */
 let mtMemory: RememberedConnection[] = [];
 let cryptoMemory: RememberedConnection[] = [];
-/** Whether the server has sent its MetaTrader accounts (`mt`) and its exchanges (`crypto`) since the sign-in. */
+/**
+ * True once the server has sent the list of the user's MetaTrader accounts (`mt`) or exchanges (`crypto`) since the
+ * sign-in, even an empty list.
+ */
 let heard = { mt: false, crypto: false };
 let generation = 0;
 let calls = 0;
@@ -74,7 +77,10 @@ export async function loadConnections(): Promise<Connection[]> {
   return lastMerged;
 }
 
-/** Call after the user has removed an account. Answers to earlier requests are ignored: they may still list it. */
+/**
+ * Call after the user has removed an account. Answers to earlier requests are ignored, because they may still contain
+ * the account.
+ */
 export function forgetConnection(id: string): void {
   const isOther = ({ conn }: RememberedConnection) => conn.id !== id;
   mtMemory = mtMemory.filter(isOther);
@@ -84,7 +90,7 @@ export function forgetConnection(id: string): void {
   treatAsOtherAccount(id);
 }
 
-/** Call with the account that the user chose. It stays in the list even if the server no longer lists it. */
+/** Sets the account that the user chose. `loadConnections` keeps this account even if the server stops listing it. */
 export function setPreferredConnectionId(id: string | null): void {
   keptId = id;
 }

@@ -13,8 +13,9 @@ interface Identity {
   /** The number of accounts that used this connection before. */
   former: number;
   /**
-   * When this account replaced the former one, in ms. If the server reports the same change a moment later, this time
-   * shows that it isn't another change (see `SERVER_LAG_MS`). 0 if the server was the first to report the change.
+   * When the terminal noticed that this account had replaced the former one, in ms. If the bridge program reports the
+   * change first, the server reports the same change a moment later, and this time shows that it isn't a second change
+   * (see `SERVER_LAG_MS`). 0 if the server reports the change first.
    */
   since: number;
   /**
@@ -75,7 +76,7 @@ export function onOtherAccount(listener: Listener): () => void {
 /** Call after the user has removed the account, because the next account with this connection id is a different one. */
 export const treatAsOtherAccount = (connectionId: string): void => become(connectionId, {});
 
-/** If the server reports another account within this time after the bridge program did, both mean the same change. */
+/** If the server reports another account this soon after the bridge program, both reports mean the same change. */
 const SERVER_LAG_MS = 15_000;
 
 /**
@@ -103,9 +104,9 @@ export function noteMarks(
 
 const DAY_S = 86_400;
 /**
- * If a list contains deals that are older than the last known deal, but not that deal itself, the list belongs to
- * another account. So the list must contain older deals. To get some, request the deals from this many days before the
- * last known deal: almost every account has a deal in this time, at least its first deposit.
+ * A list of deals without the last known deal belongs to another account. But this is certain only if the list also
+ * contains older deals, because otherwise, it may just not go back far enough. So request the deals from this many days
+ * before the last known deal: almost every account has a deal in this time, at least its first deposit.
  */
 const EARLIER_DAYS = 90;
 
@@ -120,12 +121,13 @@ export function daysToLastDeal(connectionId: string): number | null {
 }
 
 /**
- * Detects from a list of deals whether the connection belongs to another account. That is the case if the list has
- * deals older than `known`, but not `known` itself. `known` is the last deal that was known when the list was
- * requested, because several lists can arrive in any order.
+ * Finds out from a new list of deals whether another account uses the connection now. If so, calls the listeners of
+ * `onOtherAccount`. Pass as `known` what `lastDealOf` returned when the list was requested, not when the list arrived,
+ * because several lists can arrive in any order.
  *
- * Returns how many days a longer list must go back to be sure. Null if this list is enough, or if no list can help:
- * some MetaTrader programs only list the deals of today.
+ * If the list doesn't go back far enough to find this out, returns for how many days the caller must request the deals
+ * again. Otherwise, returns null. Also returns null if a longer list wouldn't help, because some MetaTrader programs
+ * only list the deals of today.
  */
 export function noteDeals(
   connectionId: string,

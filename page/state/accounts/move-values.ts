@@ -10,11 +10,15 @@ export type MoveValues = ReadonlyMap<string, number>;
 
 /**
  * `moveValueOf` divides a trade's profit by its price move. Both are rounded, so the result would be inaccurate for a
- * price move below `LEAST_MOVE` (a share of the price), or for a profit or loss below `LEAST_PROFIT`.
+ * price move below `LEAST_MOVE` (a share of the price), or for a profit or loss below `LEAST_PROFIT` (in the account's
+ * currency).
  */
 const LEAST_MOVE = 0.0005;
 const LEAST_PROFIT = 1;
-/** The minimum for a profit that is a whole number. It may be in yen, which has no decimals, so it is rounded more. */
+/**
+ * Replaces `LEAST_PROFIT` if the profit is a whole number. The profit may then be in yen, which has no decimals, so
+ * rounding to whole yen changes a small profit too much.
+ */
 const LEAST_WHOLE_PROFIT = 100;
 
 /**
@@ -41,7 +45,8 @@ export function withShownMoves(known: MoveValues, rows: readonly MtPosition[]): 
       : [{ symbol: row.symbol, value, size: Math.abs(row.profit ?? 0) }];
   });
   if (shown.length === 0) return known;
-  // If a symbol has several positions, use the one with the largest profit or loss: rounding changes it the least.
+  // If a symbol has several positions, use the one with the largest profit or loss, because rounding changes it the
+  // least. Sort it last, because the last entry for a symbol replaces the earlier ones in the map.
   shown.sort((a, b) => a.size - b.size);
   return new Map([...known, ...shown.map(({ symbol, value }) => [symbol, value] as const)]);
 }
@@ -68,7 +73,8 @@ export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held:
     // Give up if a deal is missing, or if a deal has closed a position and opened the opposite one.
     if (!(lots >= 0) || (deal.entry !== OPENS && deal.entry !== CLOSES)) return null;
     if (deal.entry !== OPENS) continue;
-    // If the account held nothing before this deal, `end` has closed this trade: no other was opened since.
+    // The loop goes back in time, so `end` is a later deal that closed everything, with no other opening deal in
+    // between. If the account also held nothing before this deal, `end` has closed exactly what this deal opened.
     if (lots === 0 && end)
       value ??= moveValueOf({
         type: deal.type === 0 ? "buy" : "sell",

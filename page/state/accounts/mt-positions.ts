@@ -109,8 +109,9 @@ export function withChangedPosition(
 }
 
 /**
- * Returns true if the server's row contains the stop and target that the user has set. The server's row then replaces
- * the user's own change, because it also contains the profits at the new levels.
+ * Returns true if the server already lists the position with the user's new stop and target. The page then shows the
+ * server's row instead of the row that the page changed itself (see `changes`), because only the server's row contains
+ * the profits at the new levels.
  */
 const hasLevels = (rows: readonly MtPosition[], ticket: string, { sl, tp }: Partial<MtPosition>): boolean =>
   rows.some((row) => row.ticket === ticket && (sl ?? row.sl) === row.sl && (tp ?? row.tp) === row.tp);

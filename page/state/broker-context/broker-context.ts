@@ -18,7 +18,10 @@ import { matchLinkGroups, readResolvedBrokers } from "./match-link-groups";
 
 const POLL_MS = 5000;
 const BRIDGE_CHANGE_MS = 150;
-/** How long the first automatic choice waits for a local account, so that every start chooses the same account. */
+/**
+ * How long the first automatic choice of an account waits for a MetaTrader account on this computer to connect. Without
+ * this wait, the program would choose the account that connects first, which can be another one at each start.
+ */
 const FIRST_CHOICE_MS = 3000;
 
 /** Clears all data about the user's accounts when the user signs out, when another user signs in, and on unmount. */
@@ -109,7 +112,8 @@ export function startBrokerContext(): () => void {
 
   const unsubscribe = BrokerStore.subscribe((now, last) => {
     follow();
-    // If the trade panel no longer decides which broker is active, choose one here.
+    // "chart" means that the trade panel's account is the active broker. If the panel has no account any more, choose
+    // the active broker here at once, without waiting for the next poll.
     if (now.activeBrokerGrund === "notnagel" && last.activeBrokerGrund === "chart") choose();
   });
   follow();

@@ -11,8 +11,8 @@ export interface NoteTarget {
   symbol: string;
   seite: NoteSide;
   /**
-   * The journal's key of a position. Only set if the note is about this position, not about the symbol in general. Each
-   * position has one such note, so a new note replaces the old one.
+   * The journal's key of a position. Only set if the note is about this position, not about the symbol in general. A
+   * position can have only one such note, so a new note replaces the old one.
    */
   positionKey?: string | undefined;
 }

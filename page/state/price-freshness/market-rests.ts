@@ -12,8 +12,8 @@ import { type FreshnessState, STILL_AFTER_S } from "./price-freshness-server";
 const closed = new Map<string, { bid: number; ask: number; movedAt: number }>();
 
 /**
- * Returns true if the account's market for the symbol is closed. The server only knows the usual trading hours, but
- * some brokers trade gold at weekends. So a market whose price keeps changing counts as open.
+ * Returns true if the symbol's market is closed at the account's broker. The server only knows the usual trading hours,
+ * but some brokers trade gold at weekends. So a market whose price keeps changing counts as open.
  */
 export function isMarketClosed(connectionId: string, symbol: string): boolean {
   const { movedAt = Number.NEGATIVE_INFINITY } = closed.get(quoteKey(connectionId, symbol)) ?? {};
@@ -25,7 +25,7 @@ function stateOf(connectionId: string, symbol: string): FreshnessState {
   return computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline).zustand;
 }
 
-/** Returns true while the account's market is closed. Renders the component again only when this changes. */
+/** Returns true while the symbol's market is closed at the account's broker. Renders again only when this changes. */
 export const useIsMarketClosed = (connectionId: string | null, symbol: string): boolean =>
   useSyncExternalStore(followMarkets, () => connectionId !== null && isMarketClosed(connectionId, symbol));
 

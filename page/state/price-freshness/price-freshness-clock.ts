@@ -18,16 +18,16 @@ let value = read();
 let end: (() => void) | null = null;
 
 /**
- * Returns the time and the data that show whether prices are up to date. Renders the component again after each poll
- * and every 2 s.
+ * Returns the time and the data that show whether prices are up to date. Renders the component again after each poll of
+ * the server's account data, and every 2 s.
  */
 export const useFreshnessClock = (): FreshnessClock => useSyncExternalStore(subscribeOnBeat, freshnessClock);
 
 const subscribeOnBeat = onBeat(followFreshness);
 
 /**
- * Calls `redraw` after each poll and every 2 s, because prices may be outdated by then. Returns a function that ends
- * the subscription.
+ * Calls `redraw` after each poll of the server's account data, and also every 2 s, because prices can become outdated
+ * without a new answer. Returns a function that ends the subscription.
  */
 export function followFreshness(redraw: () => void): () => void {
   views.add(redraw);
@@ -56,8 +56,8 @@ function tick(): void {
 }
 
 /**
- * Returns the time and the server's last data, which all views of the price freshness share. Without a subscription to
- * `followFreshness`, this function updates both itself if they are older than 2 s.
+ * Returns the time and the server's account data as of the last update. All views use the same update, so that they
+ * agree. Without a subscription to `followFreshness`, this function updates both itself if they are older than 2 s.
  */
 export function freshnessClock(): FreshnessClock {
   if (end === null && steadyNow() - readAt > CLOCK_MS) value = read();

@@ -93,8 +93,10 @@ export function validateFreshnessEntry(value: unknown): FreshnessEntry | null {
 }
 
 /**
- * Returns the state of a connection from the states of its symbols: "still" if any price is outdated, or else
- * "unbekannt" if the state of any price is unknown. Symbols whose `klasse` is "default" are ignored.
+ * Returns the state of a connection from the states of its symbols. Symbols whose `klasse` is "default" are ignored.
+ * - "still" if any price is outdated.
+ * - Otherwise "unbekannt" if the state of any price is unknown, or if no symbols are left.
+ * - Otherwise "frisch" if any market is open, and "markt_zu" if all markets are closed.
  */
 export function aggregateFreshness(entries: readonly FreshnessEntry[]): FreshnessState {
   const deciding = decidingOf(entries);

@@ -15,7 +15,10 @@ export interface HistoryPage {
   since: number;
   /** "no_bridge", "history_failed" or the bridge program's own message. */
   error: string | null;
-  /** The number of bars in the last request. It is smaller than `count` if the first answer was too large. */
+  /**
+   * The number of bars in the last request. If an answer is too large, the request is repeated with fewer bars, so this
+   * can be smaller than the `count` that the caller asked for.
+   */
   requested: number;
 }
 

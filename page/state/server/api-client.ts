@@ -126,8 +126,8 @@ export function soonOrFailed<T>(answer: Promise<T>, limitMs = POLL_LIMIT_MS): Pr
 }
 
 /**
- * Returns the HTTP status of a failed call, even if it comes from a gateway. `refusalOf` returns the server's own
- * status.
+ * Returns the HTTP status of a failed request, whether the server or a gateway in between has sent the status. Use
+ * `refusalOf` if only a status from the server itself counts.
  */
 export function statusOf(error: unknown): number | undefined {
   const status = (error as ApiError | null | undefined)?.status;

@@ -66,7 +66,10 @@ function withReadableNames(data: BridgeData): BridgeData {
 export const bridgeApi = {
   data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data").then(withReadableNames)),
   status: () => apiClient.get("/api/bridge/status"),
-  /** Unused, and always rejects: only the main process may request a bridge key, because the page must not see it. */
+  /**
+   * Only here to complete the list of routes: no code calls this function, and it would always reject. Only the main
+   * process may request a bridge key, because the page must not see the key.
+   */
   issueKey: (label?: string) =>
     apiClient.post("/api/bridge/keys/issue", label ? { label } : {}, { "X-Requested-With": KEY_REQUEST_MARKER }),
 };

@@ -200,7 +200,7 @@ export interface EntriesOfSide {
   seite: "long" | "short";
   /** The fills that make up the position, oldest first. */
   einstiege: Einstieg[];
-  /** The total size of the position. */
+  /** The total size of the position, in coins. */
   positionsGroesse: number;
   /** The part of the position's size for which the loaded history contains no fill. */
   unerklaert: number;

@@ -8,7 +8,7 @@ export interface ShownSession {
   userId: string | null;
   /** Set while the user signs in or out. A sign-in lasts until the server has said who is signed in now. */
   leaving: "signIn" | "signOut" | null;
-  /** True if the server hasn't said who is signed in. Until then, an open terminal shows the last known user's data. */
+  /** True if the server hasn't confirmed who is signed in. An open terminal then shows the last known user's data. */
   isUnconfirmed: boolean;
 }
 

@@ -40,8 +40,8 @@ export function joinLists<T>(
 
 /**
  * Three-way merge of two values of any type. Records are merged key by key, but only `levels` deep. A deeper record is
- * taken from `ours`, because a mixture of two could be invalid. Only keys that `theirs` has added since `base` are
- * added to it, so that fields of a later version of the program aren't lost.
+ * taken from `ours` as a whole, because a mixture of both records could be invalid. Exception: keys that `theirs` has
+ * added since `base` are kept, so that fields of a later version of the program aren't lost.
  */
 export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels = Number.POSITIVE_INFINITY): unknown {
   if (isSame(ours, base)) return theirs;

@@ -73,7 +73,7 @@ export const KEPT = {
   "terminal.storage-owner": "computer",
   // Exists only while a sign-in isn't complete.
   "terminal.new-session": "computer",
-  // The data of all other users (see `user-storage.ts`).
+  // The data of users who were signed in before. It is restored when they sign in again (see `user-storage.ts`).
   "terminal.aside.": "computer",
 } as const satisfies Record<string, For>;
 

@@ -21,8 +21,8 @@ export function storageOwner(): string | null {
  */
 export function handStorageTo(userId: string): void {
   const owner = storageOwner();
-  // Flush while another user's data may still be hidden. After `hideKeys(null)`, the flush would overwrite that data
-  // with the current user's changes.
+  // Write the pending changes of the stores now. If another user's data is still hidden, these writes fail. After
+  // `hideKeys(null)`, they would overwrite that data with the current user's changes.
   flushPersistedStores();
   const wasHidden = hideKeys(null);
   const hasOwn = storedKeys().some((key) => key.startsWith(asideOf(userId)));

@@ -12,7 +12,7 @@ export interface SentUpload<T> {
   content: T;
   /** The local value when the upload was sent. */
   ours: T;
-  /** The value that was last in sync with the server when the upload was sent. */
+  /** The value that this computer and the server had in common when the upload was sent. */
   base: T | undefined;
 }
 

@@ -95,8 +95,9 @@ function joinTexts(
   // Two versions of a store may use the same fields differently, so take the whole string of one side.
   if (isRecord(own) && isRecord(there) && !isSame(own.version, there.version))
     return (base ?? defaults) === ours ? theirs : ours;
-  // An older version of the program may have stored a string without a field that exists now. So add the default value
-  // of such a field: otherwise, the field would count as changed here, and replace the other computer's change.
+  // An older version of the program may have stored these records without a field that exists now. Add such a field
+  // with its default value. Otherwise, it would count as changed on this computer, and replace the other computer's
+  // change.
   const [former, here] = [agreed, own].map((stored) => withDefaults(stored, initial));
   const joined = joinValues(former, here, there, LEVELS);
   if (isSame(joined, there)) return theirs;

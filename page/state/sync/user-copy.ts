@@ -62,8 +62,8 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
 
     const ours = source.read();
     if (upload) {
-      // If the server's changes were added to the local value, make the server's value the base. Otherwise, these
-      // changes would count as local ones if the upload fails.
+      // If the server's changes were added to the local value, make the server's value the base before the upload. If
+      // the upload then fails, these changes don't count as local ones.
       if (isTaken && theirs !== null) remember(theirs);
       if (!fits(upload.body, upload.content)) return false;
       sent = { content: upload.content, ours, base };

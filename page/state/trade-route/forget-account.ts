@@ -2,7 +2,10 @@ import { forgetConnection } from "../accounts/connections";
 import { forgetAnswers } from "../trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
 
-/** Call when an account is removed. Otherwise, a new account with the same id would get the old account's orders. */
+/**
+ * Call when the user has removed an account. Deletes the user's choices of this account. Without this, orders would go
+ * to a new account that gets the same id, although the user never chose the new account.
+ */
 export function forgetAccount(connectionId: string): void {
   forgetConnection(connectionId);
   forgetAnswers((_, __, id) => id === connectionId);

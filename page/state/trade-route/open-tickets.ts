@@ -40,7 +40,10 @@ export function useOpenTicket({ panelId, symbol, account, market }: OpenTicket):
 export const accountInTicket = (panelId: string): string | null | undefined =>
   TicketsStore.getState().tickets.find((one) => one.panelId === panelId)?.account;
 
-/** Returns the panel whose matching order ticket was used last. Hidden tickets count only if no visible one matches. */
+/**
+ * Of the order tickets for which `isMeant` returns true, finds the one that was used last, and returns its panel's id.
+ * Hidden tickets are ignored if any of these tickets is visible.
+ */
 export function useTicketInUse(isMeant: (ticket: OpenTicket) => boolean): string | null {
   const meant = TicketsStore((state) => state.tickets).filter(isMeant);
   const shown = meant.filter(({ isShown }) => isShown);

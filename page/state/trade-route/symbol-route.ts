@@ -53,8 +53,9 @@ function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Con
 const isSameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
 /**
- * Returns the connection for a symbol's chart and orders: the account that the user chose for the symbol, or else the
- * active broker. Exception: if only one of these two is a MetaTrader account, returns that one.
+ * Chooses the connection for a symbol's chart and orders. There are two candidates: the account that the user chose for
+ * the symbol, and the active broker if it offers the symbol. Both count only while they are connected. A MetaTrader
+ * account is preferred to an exchange. If both are of the same kind, the account that the user chose is used.
  */
 export function resolveSymbolRoute(
   binding: SymbolBinding | null | undefined,

@@ -43,7 +43,8 @@ export interface PanelQuestion {
   /** The user's stored answers to this panel's question "which account?", by symbol. */
   remembered: TradeChoices;
   /**
-   * The account with which the user began to trade while no other account offered the symbol. Null if there is none.
+   * The account with which the user began to trade while no other account offered the symbol. The panel keeps this
+   * account even if other accounts offer the symbol later. Null if there is none.
    */
   heldId: string | null;
 }
@@ -73,8 +74,9 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
   const open = choice.art === "frage" ? choice.auswahl : [];
   const ids = open.map(({ connectionId }) => connectionId);
-  // True if the panel uses the account with which the user answered its question. The panel then offers to ask again.
-  // Exception: if the user has also chosen this account for the symbol (`boundId`), asking again would change nothing.
+  // True if the panel asked the user "which account?" and now uses the account from the answer. The panel then offers
+  // to ask again. Exception: if the user has also chosen this account for the symbol (`boundId`), asking again would
+  // change nothing.
   const isAnswered =
     choice.art === "eindeutig" && choice.treffer.connectionId === answeredId && answeredId !== question.boundId;
   const pickedId = isAnswered ? choice.treffer.connectionId : rememberedTradeChoice(remembered, symbol, open);
@@ -165,7 +167,10 @@ export function shouldFollowTradeChoice(
   return Boolean(chosenId) && (chosenId !== activeId || grund !== "chart");
 }
 
-/** Returns true if the trade panel set the active broker (`grund` is "chart"), but no longer has an account itself. */
+/**
+ * Returns true if the active broker was set by the trade panel (`grund` is "chart"), but the panel has no account any
+ * more. While symbol lists are loading, returns false, because the panel may get its account back.
+ */
 export function shouldRevertChartChoice(chosenId: string | null, loadsPending: boolean, grund: BrokerReason): boolean {
   return !chosenId && !loadsPending && grund === "chart";
 }

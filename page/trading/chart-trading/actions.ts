@@ -38,8 +38,8 @@ interface Asked {
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
 
 /**
- * The actions whose commands `ChartDesk` sends. `Asked` isn't among them: if the user agrees to move or cancel an open
- * order, the function `ja` sends the command.
+ * The actions whose commands `ChartDesk` sends. `Asked` isn't among them, because its own function `ja` moves or
+ * cancels the open order.
  */
 export type SentAction = Exclude<ChartTradeAction, Asked>;
 

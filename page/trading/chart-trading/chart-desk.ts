@@ -161,7 +161,7 @@ export class ChartDesk {
     takeAway(order, { place, panelId, ask });
   }
 
-  /** Asks the user to confirm an action that was created from a draft. */
+  /** Asks the user to confirm a new order that was prepared in the order form on the chart. */
   proposeOpening(action: PlannedAction): void {
     this.propose({ ...action, eGen: this._unitChanges } as ChartTradeAction);
   }
@@ -289,7 +289,8 @@ export class ChartDesk {
    * typed margin would now buy another size.
    */
   private _noteLeverage({ account }: ChartMarket): void {
-    // Keep the order if the account couldn't be read this time: this doesn't mean that the leverage has changed.
+    // If the account couldn't be read this time, its leverage may still be the same. So keep the order that waits for
+    // the user's confirmation.
     if (!account) return;
     const last = this._account;
     this._account = account;

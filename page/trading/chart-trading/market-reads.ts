@@ -40,7 +40,10 @@ export const UNKNOWN_MARKET: ChartMarket = {
   isPlansUnknown: false,
 };
 
-/** Calls `tell` with each part of the pair's data that is known or changes. Returns a function that ends this. */
+/**
+ * Calls `tell` with each part of the pair's data as soon as that part is known, and again whenever it changes. Returns
+ * a function to unsubscribe.
+ */
 export function followMarket(exchange: string, pair: string, tell: (part: Partial<ChartMarket>) => void): () => void {
   const place = placeOf(exchange, pair);
   const follow = <T>(fact: PairFact<T>, read: (known: Known<T>) => Partial<ChartMarket>) =>

@@ -2,9 +2,9 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../../state/storage/create-store";
 
 interface ChartTradePrefs {
-  /** True if the bar with the quick trades is shown. */
+  /** True if the buttons that open a position with one press are shown on the chart. */
   leiste: boolean;
-  /** True if the user is asked before every quick trade. */
+  /** True if the user must confirm each order from these buttons. */
   fragen: boolean;
 }
 

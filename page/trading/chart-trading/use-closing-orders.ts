@@ -9,11 +9,11 @@ import { tradeLines } from "./trade-lines";
 
 interface ClosingOrders {
   /**
-   * The exchange's last known rules for orders of the pair, such as the price steps. Old rules are good enough, because
-   * a new stop must not wait for the exchange's answer.
+   * The pair's trading rules, such as the price steps, as the exchange last reported them. They may be outdated, but
+   * they let the user add a stop without waiting for the exchange's answer.
    */
   rule: CryptoSymbolRule | null;
-  /** Lines for orders that can be cancelled here, but not moved. */
+  /** The open orders that close the position. The user can cancel these orders, but not move them. */
   orders: readonly PriceLine[];
   /** True if some of the orders couldn't be read. */
   isUnknown: boolean;
@@ -57,7 +57,8 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
   });
   return {
     rule,
-    // Don't let the user change the prices here, because only the chart can ask the user to confirm them.
+    // These orders are listed in a dialog, which can't ask the user to confirm a new price. So don't let the user
+    // change the prices.
     orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
     isUnknown: market.bestand === "fehler" || market.isPlansUnknown,
     asked,

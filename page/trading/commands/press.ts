@@ -18,8 +18,9 @@ export const leavesBy = (pressedAt: number): number => pressedAt + LEAVES_WITHIN
 export const isTooLate = (pressedAt: number): boolean => steadyNow() > leavesBy(pressedAt);
 
 /**
- * Returns the press time for a command that had to wait for another command. The time limit for sending starts again
- * now. But if the wait took minutes, returns the original press time, so that the command counts as too late.
+ * Returns the press time to use for a command that had to wait for another command. This is the current time, so that
+ * the time limit for sending starts now. But if the wait took minutes, returns the original press time, so that the
+ * command counts as too late.
  */
 export const pressedOnceFree = (pressedAt: number): number =>
   steadyNow() - pressedAt > WAITS_FOR_MS ? pressedAt : steadyNow();

@@ -51,7 +51,10 @@ interface CommandRegister {
   running: ReadonlyMap<string, readonly RunningCommand[]>;
   /** The commands that may still be running or were only partly carried out, by command id. */
   open: ReadonlyMap<string, OpenQuestion>;
-  /** The time when the user last pressed the button or key for an order, by the key of the order's `CommandPlace`. */
+  /**
+   * When the user last pressed each order button or its keyboard shortcut. The map has the same kind of keys as
+   * `running`.
+   */
   pressed: ReadonlyMap<string, number>;
 }
 
@@ -125,7 +128,7 @@ export function answerQuestions(place: CommandPlace): () => void {
 /** Presses within this time count as one. A key that is held down may need a second until it repeats. */
 const ONE_PRESS_MS = 1200;
 
-/** Returns true if this order's button or key was already pressed a moment ago. Both presses count as one order. */
+/** Returns true if this order's button or shortcut was pressed a moment ago. Both presses count as one order. */
 export const isSamePress = (place: CommandPlace): boolean =>
   awakeNow() - (CommandsStore.getState().pressed.get(keyOf(place)) ?? Number.NEGATIVE_INFINITY) < ONE_PRESS_MS;
 

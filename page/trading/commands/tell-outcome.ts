@@ -23,7 +23,7 @@ const SHOWN_MS = 5000;
 /** Errors are shown longer than successes, because their texts are longer. */
 const FAULT_SHOWN_MS = 12_000;
 
-/** Shows a command's outcome in the panel that sent the command. If that panel is hidden, shows it over the page. */
+/** Shows a command's outcome in the panel that sent the command, or over the page if that panel is hidden. */
 export function tellOutcome(
   { id, name, panelId, ticket, isVital }: ToldCommand,
   { result, message }: CommandOutcome,

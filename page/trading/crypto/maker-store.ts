@@ -6,14 +6,14 @@ import { createPersistedStore } from "../../state/storage/create-store";
  * along with the price until it is filled.
  */
 export interface MakerEntrySettings {
-  /** True if a maker run is used to open a position. */
+  /** True if positions are opened by a maker run (a limit order that follows the price) instead of a market order. */
   aktiv: boolean;
-  /** True if a maker run is used to close a position or a part of it. */
+  /** True if positions are closed by a maker run, completely or in part. */
   aktivSchliessen: boolean;
-  /** How long the run may take to open a position, in seconds. 0 turns this limit off. */
+  /** How long a maker run may take to open a position, in seconds. 0 turns this limit off. */
   geduldSek: number;
   geduldSekSchliessen: number;
-  /** The run ends when the price has got worse by this many percent since the run's start. Null means no limit. */
+  /** A maker run ends when the price has got worse by this many percent since the run's start. Null means no limit. */
   maxAbstandProzent: number | null;
   nachAblauf: "liegenlassen" | "abbrechen";
   abstandTicks: number;

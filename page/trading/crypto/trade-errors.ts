@@ -62,7 +62,8 @@ export function tradeErrorKey(httpStatus?: number | null, code?: string | null):
 export function tradeErrorKeyOf(error: unknown): string {
   const refusal = refusalOf(error);
   if (refusal) return tradeErrorKey(refusal.status, refusal.code);
-  // If there was an answer, it came from a gateway or firewall and not from the server, or it was unreadable.
+  // The server itself hasn't rejected the request. If there was an answer anyway, it came from a gateway or firewall,
+  // or was unreadable. So tell the user that the exchange can't be reached.
   return statusOf(error) ? "exchangeUnreachable" : "unknown";
 }
 

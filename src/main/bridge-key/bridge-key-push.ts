@@ -160,7 +160,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
       return mayHaveRun && state.lostKeys >= MOST_LOST && !state.cached ? UNANSWERED : failure;
     }
     const standing = state.cached ? "renewed" : "new";
-    // If the server named the user only during this request, the key belongs to that user.
+    // If the signed-in user wasn't known before this request, but is known now, the key belongs to that user.
     const userId = owner ?? state.userId;
     const fresh: BridgeKey = { key: issued.key, serverUrl: issued.serverUrl, userId, standing };
     // Store the key before the push: if the push fails, the next attempt must not have another key issued.

@@ -2,9 +2,7 @@ import type { LifecycleResult } from "../../page-api/types";
 import { messageOf } from "../log/message-of";
 
 export const DEFAULT_DELAYS_MS: readonly number[] = [45_000, 90_000, 180_000, 300_000];
-/**
- * Failures that only the user can fix, for example by signing in. After such a failure, there are no further retries.
- */
+/** After one of these failures, the retries end, because the user must act first, for example sign in. */
 const STOP_REASONS = new Set(["auth_required", "not_authenticated", "csrf_blocked", "key_unanswered"]);
 
 export interface KeyRetryDeps {

@@ -40,7 +40,7 @@ export interface BridgeKeys {
   noteAuthStatus(status: AuthStatus): void;
   /** Call each time the bridge's state changes, for example to "running" or "crashed". */
   noteState(state: BridgeLifecycleState): void;
-  /** Call with every status that the bridge reports. */
+  /** Call with every status report of the bridge. The report says whether the bridge is connected to its server. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
   /**
    * Requests a new key if the server no longer accepts the bridge's key, or if earlier requests for a key got no
@@ -59,7 +59,7 @@ export interface BridgeKeys {
   handOverLater(): void;
   /** Stops waiting for a new key from the server. Call when the bridge has ended. */
   giveUp(): void;
-  /** Resolves when no push of the key is running. */
+  /** Waits until a running attempt to send the key to the bridge has ended. Resolves at once if there is none. */
   settled(): Promise<void>;
   /** Forgets the key. Resolves when the key is deleted from the disk, too. */
   forgetKey(): Promise<void>;
@@ -107,7 +107,10 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     log: (text) => log.log("lifecycle", text),
   });
 
-  /** Sends the bridge its key if necessary, and reports the outcome. After a failure, schedules a retry. */
+  /**
+   * Sends the bridge its key if necessary, and reports the outcome. After a failure, schedules a retry, unless this
+   * call is itself a retry: `keyRetry` schedules all further retries.
+   */
   async function reconcile(quelle: KeyQuelle, options?: PushOptions): Promise<LifecycleResult> {
     const result = await keys.pushBridgeKey(options);
     status.meldeKeyStatus(result, quelle);

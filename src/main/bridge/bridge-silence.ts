@@ -42,7 +42,7 @@ export class BridgeSilence {
     }
     this._looks += 1;
     // An order that has timed out is no longer in `open`, but still waits in the bridge's input. So once an order was
-    // open, count every further silent check.
+    // open, count every further check at which the bridge is still silent.
     if (this._looksWithTrade > 0 || open.includes("trade")) this._looksWithTrade += 1;
     if (this._looksWithTrade >= TRADE_LIMIT || this._looks >= SILENCE_LIMIT) return "hung";
     return this._looks % ASK_EVERY === 0 ? "ask" : "fine";

@@ -8,7 +8,8 @@ import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions"
 export interface StandaloneOptions {
   versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedBinary" | "copySeed">;
   /**
-   * True if an installer runs next. An installer ends every program in this program's folder and replaces the folder.
+   * True if an installer runs after this program has ended. The installer ends every program in this program's folder,
+   * so the standalone bridge must then run from another folder.
    */
   installerFollows: boolean;
   platform: NodeJS.Platform;

@@ -153,7 +153,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     if (this._state === "running") return Promise.resolve();
     if (this._state === "starting") return this._start?.promise ?? Promise.resolve();
     this._intentionalStop = false;
-    // Cancel a pending restart after a crash. If it ran later, it could start a bridge that was stopped on purpose.
+    // Cancel the restart that was scheduled after a crash. If this start fails too, `_restartTimer` gets a new timer.
+    // `stop` could then no longer cancel the old timer, which would start the stopped bridge again.
     clearTimeout(this._restartTimer);
     // If `stop` has interrupted an earlier start, the promise of that start may still be pending. Reject the promise
     // now, because the new start replaces the earlier one.

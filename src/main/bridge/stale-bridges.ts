@@ -69,8 +69,8 @@ async function orphans(run: CleanUpOptions["run"]): Promise<number[]> {
 const noteFile = () => join(app.getPath("userData"), "bridge.pid");
 
 /**
- * Stores the process group of this terminal's bridge. On macOS and Linux, the parent process doesn't show whether a
- * bridge was left behind, so the next start reads this file instead.
+ * Writes the id of the bridge's process group to a file, so that the next start of the terminal can find and end a
+ * bridge that was left behind. Needed only on macOS and Linux, because on Windows the process list shows such bridges.
  */
 export function noteGroup(leader: number): void {
   try {

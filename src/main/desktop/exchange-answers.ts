@@ -11,8 +11,8 @@ import { PAGE_URL } from "../config";
 export function letPageReadExchanges(context: Pick<Session, "webRequest"> = session.defaultSession): void {
   const urls = EXCHANGE_HOSTS.rest.map((host) => `https://${host}/*`);
   context.webRequest.onHeadersReceived({ urls, types: ["xhr"] }, ({ method, frame, responseHeaders = {} }, answer) => {
-    // Leave the responses to OPTIONS requests unchanged, because they can allow more than reading, and the page only
-    // reads.
+    // Leave the responses to OPTIONS requests (CORS preflights) unchanged. Changed ones could permit the page to send
+    // more than simple GET requests, and the page needs only those.
     const isPageReading = method === "GET" && frame?.parent === null && isOwnPage(frame.url, PAGE_URL);
     answer(isPageReading ? { responseHeaders: readable(responseHeaders) } : {});
   });

@@ -34,8 +34,8 @@ export function menuTemplate(
     ...(accelerator && { accelerator: `CmdOrCtrl+${accelerator}` }),
   });
   const line: Item = { type: "separator" };
-  // On macOS, the first menu has the program's name. Shortcuts such as Cmd+C and Cmd+W work only if a menu contains
-  // them, even in the sign-in window.
+  // The menus `program`, `windows` and `edit` exist only on macOS. There, shortcuts such as Cmd+C and Cmd+W work only
+  // if a menu contains them. This also applies to the sign-in window.
   const program: Item = {
     role: "appMenu",
     submenu: [

@@ -35,7 +35,10 @@ export function applyContentsHardening(contents: WebContents, takesOver = (_addr
   if (IS_PRODUCTION) contents.on("devtools-opened", () => contents.closeDevTools());
 }
 
-/** Limits the permissions of all pages. The main window and the sign-in window share this session. */
+/**
+ * Limits the permissions of all pages in the session `context`. By default, this is the session that the main window
+ * and the sign-in window share.
+ */
 export function applySessionHardening(
   context: Pick<Session, "setPermissionRequestHandler" | "setPermissionCheckHandler"> = session.defaultSession,
 ): void {

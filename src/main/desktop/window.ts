@@ -12,7 +12,7 @@ import { tellWindowState } from "./window-state";
 let mainWindow: BrowserWindow | null = null;
 let mayClose = false;
 
-/** Creates the main window with all its listeners. If the window exists already, brings it to the front. */
+/** Creates the main window. If the window exists already, shows it, even if `startHidden` is true. */
 export function create({ startHidden = false } = {}): BrowserWindow {
   const existing = live();
   if (existing) {
@@ -91,8 +91,7 @@ export function showOrFocus(): void {
     create();
     return;
   }
-  // If the window shows a page of the maker's website, load the terminal's page, because the website has no link back
-  // to it.
+  // If the window shows a website, load the terminal's page, because the website has no link back to that page.
   const address = window.webContents.getURL();
   if (/^https?:/.test(address) && !isOwnPage(address, PAGE_URL)) loadPage(window);
   if (window.isMinimized()) window.restore();

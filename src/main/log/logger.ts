@@ -15,7 +15,7 @@ type Write = (scope: string, ...parts: unknown[]) => unknown;
 export interface Logger {
   /** Creates the log folder. Calling this is optional, because writing the first log line creates the folder, too. */
   init(): void;
-  /** Writes strings unchanged, but masks secrets in all other values. So put possible secrets into a record. */
+  /** Masks secrets in objects, but writes strings unchanged. So pass data that may contain secrets as an object. */
   log: Write;
   warn: Write;
   error: Write;

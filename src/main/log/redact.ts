@@ -28,8 +28,8 @@ const SECRET_MEMBER = new RegExp(
 );
 
 /**
- * Masks `"name": value` in a text, for the names that `redact` masks. Shorten a long text only at its end: at the
- * start, a name could be cut off from its secret value.
+ * Masks the value in each `"name": value` of a text, for the names that `redact` masks. Before this call, never cut off
+ * the start of the text: a secret value could lose its name, and would then not be masked.
  */
 export function redactText(text: string): string {
   return text.replace(SECRET_MEMBER, (_all, quote: string, name: string, colon: string) => {

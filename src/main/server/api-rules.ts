@@ -22,8 +22,8 @@ export interface CheckedRequest {
 }
 
 /**
- * Checks a request, and returns the parts that may be sent to the server. Throws an error with a message for the
- * caller.
+ * Checks a request, and returns the parts that may be sent to the server. If the request isn't allowed, throws an error
+ * that says why.
  */
 export function checkRequest(request: ApiFetchRequest, fromPage: boolean): CheckedRequest {
   const url = typeof request.url === "string" ? URL.parse(request.url) : null;

@@ -168,8 +168,8 @@ function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
 }
 
 /**
- * Suggests a sign-in with e-mail address and password if the user has chosen a provider that often refuses this window.
- * The user can still choose the provider, because an account that was created there may have no password.
+ * Suggests a sign-in with e-mail address and password, because Google often refuses sign-ins in the sign-in window. The
+ * user can still continue with Google, because an account that was created with Google may have no password.
  */
 async function offerPassword(window: BrowserWindow, insist: () => string): Promise<void> {
   const { title, message, detail, byEmail, newPassword, tryIt } = hostTexts().google;

@@ -8,7 +8,7 @@ import { type SendRequest, sendRequest } from "./http-exchange";
 import { cutRecords } from "./sse-records";
 
 const WACHE_MS = 10_000;
-/** After a longer silence, the connection counts as lost. The server sends a comment every 20 s. */
+/** If nothing arrives for longer than this, the connection counts as lost. The server sends a heartbeat every 20 s. */
 const STILLE_MAX_MS = 60_000;
 
 export interface StreamEvents {

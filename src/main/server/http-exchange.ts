@@ -110,7 +110,7 @@ export function exchange(
     });
     request.on("response", (response) => {
       status = response.statusCode;
-      // Keep this listener after the end, because an error event without a listener would throw in the main process.
+      // Keep this listener even after `settle`: an error event without a listener would throw in the main process.
       response.on("error", (error) => fail("response", error));
       response.on("aborted", () => fail("response"));
       if (only200 && status !== 200) {

@@ -28,7 +28,7 @@ export class PositionsStroeme {
     strom.starte();
   }
 
-  /** Ends the stream of this exchange. Without a name, ends all streams. */
+  /** Ends the stream of the exchange `boerse`. Without `boerse`, ends all streams. */
   stoppe(boerse?: string | null): void {
     const names = typeof boerse === "string" ? [boerse.trim().toLowerCase()] : [...this._stroeme.keys()];
     for (const name of names) {

@@ -15,7 +15,7 @@ interface Proxy {
   isDeclined: boolean;
 }
 
-/** The proxies by address, because the password for the office's proxy must not be sent to the proxy of a hotel. */
+/** The proxies by address. The password for one proxy, such as the office's, must never be sent to another proxy. */
 const proxies = new Map<string, Proxy>();
 let lastTurnedAway = Number.NEGATIVE_INFINITY;
 

@@ -212,7 +212,7 @@ export class BridgeVersions {
   async gc(): Promise<void> {
     const root = this.managedRoot();
     if (!root) return;
-    // Delete unfinished downloads before the first `await`, because a new download may begin there during the wait.
+    // Delete unfinished downloads before the first `await`. Later, this could delete a download that has just begun.
     remove(join(root, ".staging"));
     if (this.listVersionDirs().length < 2) return;
     let autostart: string | null;

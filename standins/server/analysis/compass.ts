@@ -4,7 +4,8 @@ import { tradesBetween } from "../../market/tape";
 const MINUTE = 60_000;
 
 /**
- * Returns the key figures of a coin: its price change in the last day, and the share of buyers in the last ten minutes.
+ * Returns the key figures of a coin: its price change in the last day, how far the price is below the day's high, and
+ * the buyers' share of the volume in the last ten minutes.
  */
 export function marketCompass(market: PriceProcess, symbol: string, now: number) {
   const hours = market.bars(symbol, "H1", 25);

@@ -82,7 +82,9 @@ const zigzag = (upper: { start: Point; ende: Point }, lower: { start: Point; end
     .sort((a, b) => a.zeit - b.zeit)
     .map((point, index) => ({ ...point, label: "ABCD"[index] }));
 
-/** Returns an earlier channel that the price has left since. Returns null if the price is still inside it. */
+/**
+ * If `bars` form a channel that the price has left in the `later` bars, returns the channel. Otherwise returns null.
+ */
 function brokenChannel(tf: string, bars: readonly Bar[], later: readonly Bar[]) {
   const { obere, untere, typ } = patternOf(bars);
   const at = later.findIndex(([, , , , close]) => close > obere.punkte.ende.preis || close < untere.punkte.ende.preis);

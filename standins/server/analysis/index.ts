@@ -57,7 +57,8 @@ export function analysisRoutes(market: PriceProcess, clock: Clock): Routes {
 }
 
 /**
- * Returns the clock of a broker. Terminals upload candles in their broker's time, so patterns must use the same time.
+ * Returns how many hours a broker's clock is ahead of UTC, or "newYorkClose" (see `BrokerClock`). The broker's candles
+ * use this clock, so the patterns in these candles must use it, too.
  */
 const clockOf = (broker: string) =>
   TERMINALS.find(({ name }) => broker.startsWith(name.toLowerCase().replace(/\W+/g, "-")))?.clock ?? 0;

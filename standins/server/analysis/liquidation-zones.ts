@@ -11,8 +11,8 @@ const LEVERAGES = [
 ] as const;
 const CLOSE_REACH = 0.04;
 /**
- * The size of a price step is 40 % of the current price, divided by this number and rounded up. With `isFine`, the
- * steps are about five times smaller.
+ * The liquidations are added up in price steps. The size of a step is 40 % of the current price, divided by this number
+ * and rounded up to 1, 2 or 5 times a power of ten. With `isFine`, the steps are about five times smaller.
  */
 const STEPS = 130;
 

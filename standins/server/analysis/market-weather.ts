@@ -5,7 +5,10 @@ import { liquidationsBetween } from "../../market/tape";
 const COINS = ["BTC", "ETH", "SOL"];
 const DAY = 86_400_000;
 
-/** Returns four key figures for each coin. The profit of the holders is unknown for the last coin. */
+/**
+ * Returns four key figures for each coin. For the last coin, the profit of the holders is missing, so that the page
+ * must also handle an unknown figure.
+ */
 export function marketWeather(market: PriceProcess, now: number) {
   return {
     stand: new Date(Math.floor(now / 60_000) * 60_000).toISOString(),

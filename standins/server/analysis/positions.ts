@@ -9,7 +9,10 @@ const UNTIL_LIQUIDATION = 0.9;
 
 const classOf = (usd: number) => (usd >= 2e7 ? "institutionell" : usd >= 4e6 ? "gross" : "retail");
 
-/** Returns large positions: some estimated from the open interest, and some of public accounts. */
+/**
+ * Returns large positions of traders. Some are estimated from the open interest, the others belong to accounts whose
+ * positions are public.
+ */
 export function largePositionsOf(market: PriceProcess, symbol: string, hours: number, minUsd: number) {
   const noise = new Noise(hashText(symbol, market.seed));
   const bars = market.bars(symbol, "M15", hours * 4);

@@ -11,7 +11,10 @@ type Layer = "kalender" | "news";
 /** Simulates the server's economic calendar and news. */
 export interface EventDesk {
   readonly routes: Routes;
-  /** Adds an event to the daily ones. `moves` says by how much the event changes the price of each instrument. */
+  /**
+   * Adds an event to the daily ones. `moves` says how the event changes prices: { XAUUSD: -40 } lowers the gold price
+   * by 40 dollars.
+   */
   plan(event: Partial<PlannedEvent> & Pick<PlannedEvent, "title" | "at">, moves?: Record<string, number>): void;
   /** News items in addition to the daily ones, in the format of the server's answer. */
   readonly news: Record<string, unknown>[];

@@ -16,7 +16,7 @@ const MARKETS: Record<string, string[]> = {
 
 const numberOf = (figure: string | null) => (figure === null ? null : Number.parseFloat(figure));
 
-/** Returns the record that the server sends for an event at the time `now`. */
+/** Returns the record of an event as the server would send it at the time `now`. */
 export function recordOf(event: PlannedEvent, now: number, isExplained: boolean): Record<string, unknown> {
   const { id, title, at, country, impact, figureAfterMs = 0 } = event;
   const isOut = at + figureAfterMs <= now;

@@ -16,7 +16,7 @@ export interface TradeFaults {
   keepOnCancel: true;
   /** An existing order is reported as not found. */
   forgetOrder: true;
-  /** The server answers as if it had no maker runs (limit orders that follow the price). */
+  /** The server answers as if it didn't support maker runs (limit orders that follow the price). */
   noMakerRunner: true;
 }
 

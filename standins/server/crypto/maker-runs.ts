@@ -157,7 +157,7 @@ export class MakerRuns {
     this.end(run, grund, run.order !== null);
   }
 
-  /** Cancels the run's order. If the exchange keeps the order, ends the run and returns false. */
+  /** Cancels the run's order. If this fails and the order is still open, ends the run and returns false. */
   private cancel(run: Run): boolean {
     try {
       if (run.order) this.parts.orders.cancel(run.order.orderId);

@@ -26,7 +26,7 @@ export interface Touch {
 }
 
 const MAX_LEVERAGE: Record<string, number> = { BTCUSDT: 125, ETHUSDT: 100 };
-/** The size steps of futures whose steps are larger than their decimals allow. */
+/** The size steps of futures that are larger than the number of decimals suggests, such as 10 instead of 1. */
 const COARSE_STEPS: Record<string, number> = { SOLUSDT: 0.1, XRPUSDT: 10 };
 
 export function pairOf(prices: PriceProcess, symbol: string, market: MarketKind): Pair | undefined {

@@ -1,6 +1,6 @@
 import type { Answer } from "../../http";
 
-/** Thrown if the exchange or the server rejects a request. The terminal knows the `code`. */
+/** Thrown if the exchange or the server rejects a request. The terminal must have an error text for the `code`. */
 export class TradeRefusal extends Error {
   constructor(
     readonly code: string,

@@ -41,7 +41,7 @@ export function tradeSamples(account: ExchangeAccount, market: PriceProcess, now
     account.spot.fill({ symbol, coin: rule.coin, side: "buy", size, price, feeRate: rule.takerFeeRate, at });
   }
 
-  // Place these orders away from the current price, so that they stay open for a while.
+  // Returns a price at a distance from the current one, so that an order at this price stays open for a while.
   const away = (symbol: string, share: number) =>
     (priceAt(symbol, 0) * (1 + share)).toFixed(pair(symbol, "futures").pricePrecision);
   const futures = { market: "futures", leverage_acknowledged: true } as const;

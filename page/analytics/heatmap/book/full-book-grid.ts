@@ -59,8 +59,9 @@ export function addLevels(
   levels: Levels,
   { bucketSize, lowIdx, rowMerge, effRows }: BandRows,
 ): void {
-  // This loop handles hundreds of thousands of levels, so it avoids divisions and calls. `- 0.5` moves each price from
-  // the lower edge of its band to the middle, where a rounding error can't move it into the band below.
+  // This loop handles hundreds of thousands of levels, so it avoids divisions and calls. Each price is the lower edge
+  // of its band. `- 0.5` lowers `start` by half a band. So each price counts as the middle of its band, where a
+  // rounding error can't move it into the band below.
   const [perPrice, start] = [1 / (bucketSize * rowMerge), (lowIdx - 0.5) / rowMerge];
   for (let at = 0; at < levels.length; at += 2) {
     const price = levels[at] as number;

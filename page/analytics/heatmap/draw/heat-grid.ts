@@ -2,8 +2,8 @@ import type { TimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 
 /**
- * The value in dollars of the orders or liquidations at each price, in one part of the visible period. Painted in the
- * heatmap's columns from `ci` up to, but not including, `endCi`.
+ * The value in dollars of the orders or liquidations at each price, for one part of the visible period. The heatmap has
+ * columns of equal width, and this part fills the columns from index `ci` up to, but not including, `endCi`.
  */
 export interface HeatColumn {
   ci: number;

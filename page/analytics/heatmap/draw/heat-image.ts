@@ -6,7 +6,7 @@ import { type Surface, withinHeat } from "./surface";
 export interface HeatColours {
   palette: HeatPalette;
   intensity: Intensity;
-  /** True if buy orders are green and sell orders red. Orders below the price at that moment count as buy orders. */
+  /** True if orders below the market price (buy orders) are green, and orders above it (sell orders) are red. */
   hasSides: boolean;
 }
 
@@ -39,7 +39,8 @@ export function paintCells(dots: Uint32Array, grid: HeatGrid, { palette, intensi
   const { cols, maxCols, rows, prices } = grid;
   const { kauf, verkauf } = SIDE_PALETTES;
   dots.fill((hasSides ? kauf : palette).lut[0] as number, 0, maxCols * rows);
-  // Take the upper end of each bucket, so that a value that just reaches a threshold gets the full colour.
+  // All values in a bucket get the brightness of its upper end. With the lower end, a cell whose value is just large
+  // enough for full brightness would be a little too dark.
   for (let bucket = 0; bucket < VALUE_BUCKETS; bucket++) shades[bucket] = intensity(startOf(bucket + 1)) * 255;
   const perRow = (prices.high - prices.low) / rows;
   for (const column of cols) {

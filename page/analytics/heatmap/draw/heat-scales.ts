@@ -24,7 +24,7 @@ function bucketOfValue(value: number): number {
   return bucketOf(halves[1] as number);
 }
 
-/** Counts how many cells have a value in each bucket, without empty cells. Returns the number of all counted cells. */
+/** Writes to `counts` how many cells have a value in each bucket. Skips empty cells. Returns the sum of `counts`. */
 function countCells(columns: readonly HeatColumn[], counts: Uint32Array): number {
   let total = 0;
   for (const { halves } of columns)

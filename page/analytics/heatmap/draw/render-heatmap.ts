@@ -32,7 +32,7 @@ export interface HeatmapPicture {
   grid: HeatGrid;
   priceRange: PriceRange;
   timeRange: TimeWindow;
-  /** True if the heatmap doesn't follow the present. The time axis then shows dates instead of ages. */
+  /** True if the heatmap is paused or shows an earlier period. The time axis then shows dates instead of "-5m". */
   isPast: boolean;
   palette: HeatPalette;
   /** True if buy orders are green and sell orders red. The price is then a thick line instead of candles. */

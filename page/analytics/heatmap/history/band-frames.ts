@@ -161,7 +161,8 @@ export function extendFrameWithOuterLevels(
   maxAgeMs = FRESH_MS,
 ): Pick<BandFrame, "b" | "a"> {
   if (!other || now - other.ts > maxAgeMs || other.ts > now + MOST_AHEAD_MS) return frame;
-  // Bids and asks are both sorted by ascending price. So the lowest bid comes first, and the highest ask last.
+  // `b` and `a` both alternate price and quantity, and are sorted by ascending price. So the lowest bid is the first
+  // price in `b`, and the highest ask is the last price in `a`.
   const lowest = frame.b[0] ?? Number.POSITIVE_INFINITY;
   const highest = frame.a.at(-2) ?? Number.NEGATIVE_INFINITY;
   return {

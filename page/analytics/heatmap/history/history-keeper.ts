@@ -14,7 +14,7 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
   mostItems?: number;
   keyOf?(item: T): number | string;
   onChange(): void;
-  /** The console message for a failed load. It is written only if no earlier data are loaded either. */
+  /** Written to the console if a load fails while the heatmap has no data from the server at all. */
   failure: string;
   /** The pause before a failed load is retried. Default: no retry before the next change of the view. */
   retryMs?: number;
@@ -47,8 +47,8 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
   }
 
   /**
-   * Loads missing data at once. Does nothing if the last load failed, because `retryMs` decides when to retry. Call
-   * regularly, because the visible period moves on and old live data are deleted.
+   * Loads the data that the visible period lacks. Call regularly, because this period moves on, and because old live
+   * data are deleted and must then be loaded from the server. Does nothing if the last load failed (see `retryMs`).
    */
   keepUp(): void {
     if (!this._hasFailed) void this.load();

@@ -62,7 +62,7 @@ export function attachHeatmapViewControls(element: HTMLElement, controls: Heatma
     const place = geometry();
     const [x, y] = pointOf(event);
     const region = place && heatmapRegionAt(x, y, place);
-    // While certain keys are held, the browser reports the wheel as horizontal.
+    // While Shift is held, the browser can report a turn of the wheel as horizontal, in `deltaX`.
     const turn = event.deltaY || event.deltaX;
     if (!place || region === "outside" || turn === 0) return;
     const factor = turn > 0 ? HEATMAP_ZOOM_STEP : 1 / HEATMAP_ZOOM_STEP;

@@ -47,7 +47,7 @@ export interface ZonesLayout {
   height: number;
   /** The bars are drawn to the right of the plot. This is the length of the longest one, in px. */
   barLength: number;
-  /** True if there is room for prices at the right edge, too, and for amounts beside the bars. */
+  /** True if the canvas is wide enough for a second price axis at the right edge, and for amounts beside the bars. */
   isWide: boolean;
 }
 

@@ -10,8 +10,8 @@ export interface ZoneCandle {
 }
 
 /**
- * The server's estimate of the prices at which positions will be liquidated: for each past hour (`zellen`), and for now
- * (`aktiv`). Each entry covers the prices from `p` to `p + stufe`.
+ * The server's estimate of how many dollars of open positions would be liquidated at each price: `zellen` as of each
+ * past hour, and `aktiv` as of now. Each entry covers the prices from `p` to `p + stufe`.
  */
 export interface LiquidationZonesData {
   symbol: string;

@@ -47,8 +47,8 @@ export interface Corner {
 }
 
 /**
- * Draws a rectangle in the charts of the panel's link group. It lies between the price of `first` and `price`, and
- * covers the period of `first`.
+ * Draws a rectangle in the charts of the panel's link group. `first` is the corner that the user clicked first, with
+ * the start and end time of the rectangle. `price` is the price of the opposite corner.
  */
 export function sendRangeToCharts(place: PanelPlace, first: Corner, price: number): void {
   const style = styleOf(place);

@@ -104,7 +104,7 @@ export class DrawingSheet {
     return this._of(id)?.boundingBox() ?? null;
   }
 
-  /** Returns the time and price under the pointer, or those that the magnet snaps to. */
+  /** Returns null if the chart has no bars or was removed. */
   pointAt(pointer: Pixel, magnet: MagnetMode): Snapped | null {
     const punkt = quietly(() => pixelToPoint(this.context, pointer));
     if (!punkt) return null;

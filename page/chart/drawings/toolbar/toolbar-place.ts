@@ -2,7 +2,7 @@ import type { Drawing } from "../drawing";
 import type { PaneSize } from "../place-drawing";
 import type { Box } from "../placed-drawing";
 
-/** The distance to the edges of the chart, in px. */
+/** The minimum distance between a toolbar and the edges of the chart, in px. */
 const EDGE = 8;
 /** The distance between a drawing and its toolbar, in px, so that the toolbar doesn't cover the drawing's handles. */
 const GAP = 44;

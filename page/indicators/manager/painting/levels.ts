@@ -65,7 +65,8 @@ export const levelLabels = (
   own: readonly AxisLevel[],
 ): ISeriesPrimitiveAxisView[] =>
   own.map(({ value, owner }) => ({
-    // Use only `fixedCoordinate`, because the chart library moves labels with a `coordinate` away from each other.
+    // Only `fixedCoordinate` places the label. The chart library also requires `coordinate`, and keeps space free
+    // there, so return a point far outside of the chart.
     coordinate: () => -1000,
     fixedCoordinate: () => host()?.priceToCoordinate(value) ?? -1000,
     text: () => host()?.priceFormatter().format(value) ?? String(value),

@@ -4,7 +4,10 @@ import type { Candle } from "../../../state/types";
 
 export type HostSeries = ISeriesApi<"Candlestick"> | ISeriesApi<"Line">;
 
-/** The bars on the time axis. A place is a bar's index. The empty space after the newest bar has places, too. */
+/**
+ * Where the bars are on the time axis. A place is the index of a bar, or a higher number in the empty space after the
+ * newest bar.
+ */
 export interface BarPlaces {
   /** The first and the last index in view, plus one on each side, because lines continue outside of the view. */
   first: number;
@@ -39,7 +42,10 @@ export function placesOf(chart: ChartApi, bars: readonly Candle[]): BarPlaces | 
   };
 }
 
-/** Converts all values to px with one formula, because the chart library's own conversion is slow for many values. */
+/**
+ * Returns the pane's size, and functions that convert bars and values to px. They use a simple formula, because the
+ * chart library's own functions are slow for many values.
+ */
 export function paneViewOf(
   chart: ChartApi,
   host: HostSeries,

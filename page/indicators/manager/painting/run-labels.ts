@@ -23,7 +23,7 @@ export interface RunLabels {
 const FONT = '11px -apple-system, "Segoe UI", system-ui, sans-serif';
 const LINE_HEIGHT = 13;
 const STEPS_UP = [0, 1, 2, 3, 4];
-/** If the visible part of a line's section is shorter than this, in px, the section gets no label at its start. */
+/** If less than this many px of a line's unbroken section are visible, the section gets no label at its start. */
 const MIN_RUN_PX = 10;
 
 /** Divides a line into its unbroken sections. If `known` has the last result, only the newest bars are searched. */
@@ -49,7 +49,10 @@ export function lineRuns(
   return runs;
 }
 
-/** Labels each visible section of the lines. If another text is in the way, moves the label up or leaves it out. */
+/**
+ * Writes a label at each visible section of an indicator's lines. If another text is in the way, moves the label up or
+ * leaves it out.
+ */
 export function writeRunLabels(
   room: TextRoom,
   context: CanvasRenderingContext2D,

@@ -11,8 +11,8 @@ import { useKeyStatus, useServiceHealth } from "./use-whale-service";
 import styles from "./WhaleAlarm.module.css";
 
 /**
- * Shows the trades that the whale service proposes, the automatic trading, and what large traders do. The user confirms
- * a proposed trade with this computer's key.
+ * Shows the trades that the whale service proposes, the settings of its automatic trading, and the trades and positions
+ * of large traders. When the user confirms a proposed trade, the confirmation is signed with a key on this computer.
  */
 export function WhaleAlarmPanel() {
   const t = useT();

@@ -40,7 +40,7 @@ interface Desk {
   outcome: Outcome;
 }
 
-/** How long an expired confirmation is remembered. After this time, the service no longer lists its trade. */
+/** How long an expired confirmation is remembered. By then, the whale service no longer lists the confirmed trade. */
 const REMEMBERED_MS = 7 * 86_400_000;
 
 const EMPTY: Desk = { preview: null, outcome: { kind: "none" } };

@@ -6,8 +6,9 @@ import { forgetConfirmed } from "./confirmation-desk";
 export const CODE_LENGTH = 16;
 
 /**
- * The main process returns this error instead of a new key if there is already a key file on this computer. Here, it
- * means that the old key can't be used. So ask the user whether a new key may replace the old one.
+ * The main process returns this error if it should create a key, but there is already a key file on this computer.
+ * `setUpDevice` requests a new key only if there is no usable one, so the key in this file can't be used. Ask the user
+ * whether a new key may replace it.
  */
 export const KEY_EXISTS = "Geraeteschluessel existiert bereits";
 

@@ -5,7 +5,6 @@ import { Button, formatPrice, formatUsdShort, Notice, Select, type Tone } from "
 import { BACKTEST_DAYS, type Backtest, type BacktestTrade, fetchBacktest } from "./backtest";
 import styles from "./WhaleAutomation.module.css";
 
-/** Shows what the automatic trading would have earned in the last days. */
 export function WhaleBacktest() {
   const t = useT();
   const [days, setDays] = useState(14);

@@ -63,8 +63,9 @@ export function useAutomation() {
       setSaving({ state: "idle" });
     },
     /**
-     * Saves the settings. If `isOn` is undefined, the switch keeps its state. The server accepts only all settings at
-     * once, so those that the user hasn't changed are loaded again first.
+     * Saves the settings. `isOn` switches the automatic trading on or off. If `isOn` is undefined, the automatic
+     * trading stays as it is. The server accepts only all settings at once, so those that the user hasn't changed are
+     * loaded again first.
      */
     async save(isOn?: boolean) {
       const pressedAt = steadyNow();

@@ -10,8 +10,8 @@ const MOST_MARKERS = 60;
 const MILLION = 1_000_000;
 
 /**
- * Returns circles for clusters and arrows for the largest single trades, sorted by time. Trades before the first candle
- * are left out.
+ * Returns the markers for a chart, sorted by time: circles for clusters (several large purchases or sales within a
+ * short time), and arrows for the largest single trades. Markers before the first candle are left out.
  */
 export function whaleMarkers(
   feed: WhaleFeed,

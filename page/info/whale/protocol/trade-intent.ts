@@ -9,7 +9,7 @@ export interface WhaleIntent {
   symbol: "BTCUSDT" | "ETHUSDT";
   /** The amount in hundredths of a USDT. */
   betrag_cents: number;
-  /** The distances of the stop (`sl_bp`) and the target (`tp_bp`), in hundredths of a percent. */
+  /** The distances of the stop (`sl_bp`) and the target (`tp_bp`) from the entry price, in hundredths of a percent. */
   sl_bp: number;
   tp_bp: number;
   /** "live" uses real money, "paper" only simulates the trade. */
@@ -18,7 +18,7 @@ export interface WhaleIntent {
 
 type Rule = (value: unknown) => boolean;
 
-/** Returns a check for the length of a string, counted in Unicode code points. The service counts in the same way. */
+/** Returns a check for the length of a string, counted in Unicode code points, as the whale service counts it. */
 export const isText =
   (least = 1, most = 128) =>
   (value: unknown): value is string => {

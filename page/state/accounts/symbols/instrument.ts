@@ -91,7 +91,10 @@ const MARKETS: ReadonlyMap<string, Market> = new Map(
 const CURRENCIES = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY|THB";
 const CURRENCY = new RegExp(`^(${CURRENCIES})$`);
 const FOREX = new RegExp(`^(${CURRENCIES})(?!\\1)(${CURRENCIES})`);
-/** Matches names that end in a currency. Exchanges write USDT for USD, and add suffixes such as PERP to futures. */
+/**
+ * Matches names that end in a currency, in a suffix for futures, or in both, as in XAUEUR, BTCPERP and BTCUSDTPERP.
+ * Exchanges write USDT or USDC for USD.
+ */
 const QUOTED = new RegExp(`^(.{1,15}?)(?:USD[TC]?(?:PERP|SWAP|P)?|PERP|SWAP|(${CURRENCIES}))$`);
 const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
 /** Suffixes that some brokers add to the names of their symbols, as in EURUSDm, US30Cash and XAUUSD-24. */
@@ -131,8 +134,9 @@ function described(symbol: string, { path = "", profit = "", digits: told }: Par
 function marketOf(symbol: string): Market {
   const plain = plainName(symbol);
   if (OF_SHARES.test(plain)) return unknown(symbol);
-  // Try the whole name first, as needed for US30_USD. Then try only the part before the first special character, as
-  // needed for US30.IDX. Try each of them also without a suffix that the broker has added.
+  // Try the whole name first, because in EUR_USD, the first part alone isn't a market. Then try only the part before
+  // the first special character, as needed for US30.IDX. Try each of them also without a suffix that the broker has
+  // added.
   const names = [plain.replace(/[^A-Z0-9]/g, ""), /^[A-Z0-9]*/.exec(plain)?.[0] ?? ""].flatMap((name) => [
     name,
     name.replace(ADDED, ""),

@@ -11,9 +11,9 @@ export const notePublicPrices = (symbol: string, ...prices: readonly number[]): 
   notePrices(PUBLIC, instrumentOf(symbol).own, ...prices);
 
 /**
- * Returns the number of decimals with which to show prices of this symbol, even calculated ones. For an exchange, or if
- * `connectionId` is null, the public prices decide. Until enough of them have arrived, the result has at least as many
- * decimals as `price` needs.
+ * Returns how many decimals to show for prices of this symbol, even for calculated ones. For an exchange, or if
+ * `connectionId` is null, this is the number of decimals that the public prices have. Until enough public prices have
+ * arrived, the result is never too small to show `price`.
  */
 export function priceDigits(symbol: string, connectionId: string | null, price = 0): number {
   if (connectionId !== null && !isCryptoConnectionId(connectionId))

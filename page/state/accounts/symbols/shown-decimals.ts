@@ -37,7 +37,7 @@ export function shownStep(connectionId: string, symbol: string): number {
 export function notePrices(connectionId: string, symbol: string, ...shown: readonly number[]): void {
   const key = quoteKey(connectionId, symbol);
   const last = known.get(key) ?? { decimals: 0, prices: new Set() };
-  // The set ignores repeated prices, because they don't tell anything new.
+  // Collect the prices in a set, so that a repeated price counts only once: it says nothing new about the decimals.
   for (const price of shown) if (last.prices.size < ENOUGH_PRICES) last.prices.add(price);
   known.set(key, { ...last, decimals: Math.max(last.decimals, ...shown.map(decimalsOf)) });
 }

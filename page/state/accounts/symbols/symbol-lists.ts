@@ -26,7 +26,7 @@ export const SymbolListsStore = createStore<SymbolListsState>(() => ({ lists: ne
 
 const listOf = (connectionId: string) => SymbolListsStore.getState().lists.get(connectionId);
 
-/** Returns an account's symbol list, for components that need it now. If the last load failed, loads the list again. */
+/** Returns an account's symbol list. Loads the list first if it isn't known yet, or if the last load failed. */
 export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   const known = listOf(connectionId);
   const isComplete = known !== undefined && isCompleteList(known);
@@ -51,7 +51,10 @@ async function takeTurn(connectionId: string): Promise<void> {
 
 const REFRESH_MS = 60 * 60_000;
 
-/** Loads all lists again every hour, as tick values depend on exchange rates. Returns a function that stops this. */
+/**
+ * Reloads the symbol lists of all MetaTrader accounts every hour, because tick values depend on exchange rates. Skips
+ * incomplete lists, because they are requested again anyway. Returns a function that stops this.
+ */
 export function keepSymbolsFresh(): () => void {
   const timer = setInterval(() => {
     for (const [id, list] of SymbolListsStore.getState().lists)

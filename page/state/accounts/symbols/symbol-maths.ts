@@ -3,7 +3,7 @@ import { decimalsOf } from "../../numbers";
 /** Returns the smallest step for rounding lots: 0.01, or the broker's own step if that is smaller. */
 export const finestLot = (step: number): number => (step > 0 && step < 0.01 ? step : 0.01);
 
-/** Rounds the number of lots that the user typed. The result is sent with the order. */
+/** Rounds lots to 0.01, or to the broker's volume step if that is smaller. A positive number never becomes 0. */
 export function roundLots(lots: number, step = 0): number {
   if (!Number.isFinite(lots) || lots <= 0) return 0;
   const finest = finestLot(step);

@@ -42,8 +42,9 @@ function recordsElsewhere(symbol: string): BrokerSymbol[] {
 const USUAL_STEP_OF_INDEX = 0.1;
 
 /**
- * Returns the volume step that other accounts use for the symbol's market, because most brokers agree on it. Never take
- * the smallest or largest lot from another account: an order could become larger than the user wanted.
+ * Returns the largest volume step that other accounts use for the symbol's market, because most brokers use the same
+ * step. Never take over another account's minimum or maximum order size (`volume_min`, `volume_max`): an order could
+ * become larger than the user wanted.
  */
 function likelyStep(symbol: string): number {
   const lent = Math.max(0, ...recordsElsewhere(symbol).map(({ volume_step }) => positiveOrNull(volume_step) ?? 0));

@@ -28,7 +28,8 @@ export function MtLines(chart: ChartOverlayProps) {
   const positions = useChartMtPositions({ panelId, symbol, barsRef, t });
   const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));
   const drag = useLevelDrag();
-  // During a drag, show the positions with the dragged level. Filter this list too, or hidden accounts would appear.
+  // During a drag, show the list in which the dragged stop or target already has its new price. Filter this list, too,
+  // or the positions of hidden accounts would appear.
   const list = drag.isPreviewed ? positions.posListShown : positions.posList;
   const visible = useMemo(
     () => filterVisibleConnections(list, hidden, ({ connectionId }) => connectionId),

@@ -47,8 +47,8 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   );
   const positions = isVisible ? known : NONE;
   const followed = positions.length > 0 ? exchangeId : null;
-  // If no positions are known, they may just not be loaded yet. So show the status hint then, too: without the hint,
-  // the chart would look as if no positions were open.
+  // If no positions are known, they may just not be loaded yet. So `PositionsStatusHint` must tell the user about
+  // loading problems even then. Otherwise, it would look as if no positions were open.
   const watched = pair && isVisible ? exchangeId : null;
   const mark = useMark(followed, pair);
   const plans = usePlans(followed, pair);
@@ -108,7 +108,10 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   );
 }
 
-/** The key changes with a position's size and entry price, so that drafts for the old position are discarded. */
+/**
+ * Returns the React key for `TpslLines`. The key changes when a position is replaced, or changes its size or entry
+ * price. React then discards a stop or target that the user was still adding for the old position.
+ */
 const identityOf = ({ crypto }: ChartOverlayProps, positions: readonly CryptoPosition[]) =>
   JSON.stringify([
     crypto.exchangeId,

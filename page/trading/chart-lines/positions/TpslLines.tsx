@@ -25,8 +25,9 @@ interface Props {
 }
 
 /**
- * Shows the stops and targets of the positions, and lets the user move, delete and add them. Needs a new `key` when a
- * position changes, so that a draft for the old position is discarded.
+ * Shows the stops and targets of the positions, and lets the user move, delete and add them. Pass another `key` when a
+ * position is replaced, or changes its size or entry price. This discards a stop or target that the user is still
+ * adding (`draft`).
  */
 export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const { panelId, digits, barsRef, exchangeRecord } = chart;
@@ -43,7 +44,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     setAsking(false);
     setDraft(null);
   };
-  /** Rounds a price in the same way as before sending, so that the user sees the price that the exchange will get. */
+  /** Rounds a price as it will be rounded when it is sent, so that the user sees what the exchange will get. */
   const sendable = (price: number) => Number((rule && formatDecimal(price, rule.pricePrecision)) ?? price);
   const planOf = (id: string) => {
     const plan = plans?.find(({ orderId }) => orderId === id);
@@ -88,8 +89,8 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     onDraggingChange: (dragging) => dragging || setPreviews({}),
   });
 
-  // Null means that the exchange offers no stops. While `plans` is undefined, the stops are loading, but the user can
-  // already add new ones.
+  // If `plans` is null, the exchange offers no stops and targets. If `plans` is undefined, they are still loading, but
+  // the user can already add new ones.
   if (plans === null || !rule) return null;
   const drafted = positions.find(({ holdSide }) => holdSide === draft?.holdSide);
   const begin = (kind: "tp" | "sl", { holdSide, openPriceAvg }: CryptoPosition) => {

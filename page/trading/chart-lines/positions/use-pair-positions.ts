@@ -64,7 +64,10 @@ export const useMark = (exchange: string | null, pair: string | null): number | 
 
 const NO_MARK: { mark: number | null } = { mark: null };
 
-/** Returns the pair's stops and targets. Undefined until they are loaded, and null if the exchange offers none. */
+/**
+ * Returns the pair's stops and targets. Undefined until they are loaded. Null if the exchange isn't connected or
+ * doesn't support them.
+ */
 export const usePlans = (exchange: string | null, pair: string | null): Plans["plans"] =>
   useReports<Plans>(exchange && pair && JSON.stringify([exchange, pair]), {}, (tell) =>
     subscribePositionTpsl(

@@ -8,7 +8,10 @@ import { type EntryLevel, gapsOf, tranchesOf } from "./tranche-lines";
 
 const NONE = { tranches: [] as EntryLevel[], gaps: [], isMissing: false };
 
-/** Returns the entries of the pair's positions if the user wants to see them. Each entry has its own profit. */
+/**
+ * Returns each purchase or sale that opened or enlarged the pair's positions, with its own profit or loss. Returns none
+ * if the user has hidden them.
+ */
 export function useTranches(
   { crypto, exchangeRecord, digits }: ChartOverlayProps,
   current: number,

@@ -22,7 +22,7 @@ import { spotLines } from "./spot-lines";
 import type { SpotOrder } from "./spot-orders";
 import { type SpotPair, useSpotNews } from "./use-spot-news";
 
-/** Shows the open spot orders of the chart's symbol and the average price of its coins, while the chart is visible. */
+/** Shows the symbol's open spot orders and the user's average purchase price, while the chart is visible. */
 export function SpotOrderLines(chart: ChartOverlayProps) {
   const { exchangeId } = chart.crypto;
   const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "spot");

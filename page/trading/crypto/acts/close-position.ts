@@ -126,8 +126,9 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     onLeave?.();
     const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
-    // Closing the whole position also stops all maker runs (limit orders that follow the price) for this pair and side.
-    // When a run has stopped, `takeCloseIntent` decides whether to close the coins that the run hasn't closed.
+    // To close the whole position, also stop all maker runs (limit orders that follow the price) for this pair and
+    // side. If a stopped run was closing a part of the position, `takeCloseIntent` later decides whether to close the
+    // rest of that part.
     if (isAll) leaveAtOnce(key);
     return sendExchangeCommand(command, press);
   });
@@ -140,7 +141,7 @@ type TermsNow =
 /** Returns the order to send. Loads positions and rules only if the last known ones aren't enough, to lose no time. */
 async function termsNow(request: CloseRequest, last: Closable | undefined): Promise<TermsNow> {
   const { exchange, symbol, menge } = request;
-  // During the request, treat the position as being closed, so that another press doesn't start a second close.
+  // During the request, block other commands for this position, so that another press doesn't start a second close.
   const lookUp = (ask: () => Promise<unknown>) => whileFree(placeOf(request), { action: "close" }, ask);
   let position = last;
   // If too few coins seem to be available, the list of positions may be outdated: a maker run that has just ended may

@@ -37,9 +37,9 @@ export function closingOrder(
 }
 
 /**
- * Returns the position that the request means, or undefined if none of its coins can be closed. With `cTime`, a
- * position of the same side that was opened later isn't meant. Without `cTime`, any position of the pair and side is
- * meant.
+ * Returns the open position with this pair and side. Undefined if there is none, or if none of its coins can be closed
+ * now. `cTime` is the time when the position was opened. If it is given, a position that was opened later isn't
+ * returned.
  */
 export const positionToClose = (
   positions: readonly CryptoPosition[] | undefined,

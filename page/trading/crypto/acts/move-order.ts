@@ -56,7 +56,8 @@ interface Asker {
 
 /**
  * Moves an order to another price after asking the user. If `move` is a string, it says why the order can't be moved.
- * If the market would fill the order at once and the first question didn't say so, the user is asked again.
+ * The market price may change while the user reads the question. If the market would then fill the order at once, but
+ * the question didn't say so, the user is asked again.
  */
 export function moveOrder(move: Move | string, asker: Asker, asked?: boolean | null): void {
   if (typeof move === "string") return void tellFault(asker.panelId, move, null);

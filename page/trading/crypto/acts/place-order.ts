@@ -17,8 +17,9 @@ interface PlacedOrder extends CommandPress {
 }
 
 /**
- * Places an order that the user has confirmed, or starts a maker run for it. If that fails, the message stays until the
- * user closes it. Returns null if no attempt was made to send the order.
+ * Places an order that the user has confirmed, or starts a maker run (limit orders that follow the price) to fill it.
+ * If that fails, the error message stays until the user closes it. Returns null if no attempt was made to send the
+ * order.
  */
 export async function placeOrder(
   order: OrderCheck<OrderCommand | PlanCommand>,

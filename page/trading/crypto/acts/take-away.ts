@@ -10,7 +10,10 @@ import type { WayOut } from "./way-out";
 /** An open order at an exchange that the user can cancel. */
 export interface WaitingOrder {
   cancel: CancelCommand;
-  /** The details of a futures limit order, to find the maker run that may have placed it. Not set for other orders. */
+  /**
+   * The details of a futures limit order. They show whether the order may belong to a maker run (a limit order that
+   * follows the price). Not set for other orders.
+   */
   line?: ChartOrderLine;
   /** The message after the order was cancelled. */
   done: string;

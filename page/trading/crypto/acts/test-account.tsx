@@ -47,10 +47,10 @@ export function testAccount() {
     /** The price of the user's own closing order, or null if there is none. */
     own: null as number | null,
     runs: [] as ServerRun[],
-    /** True if the order of a maker run is filled just before the run is stopped. */
+    /** True if a maker run (a limit order that follows the price) is filled just before the run is stopped. */
     filledOnStop: false,
     refuses: false,
-    /** True if the server reports the limit prices of the maker runs' orders. */
+    /** True if the server reports the current prices of maker runs (limit orders that follow the market price). */
     tellsPrice: true,
     /** False if the server rejects the request for the positions. */
     isRead: true,
@@ -59,7 +59,7 @@ export function testAccount() {
     /** The sizes of all market orders that close the position. */
     closed: [] as string[],
     run: (of = "BTCUSDT") => account.runs.findLast(({ symbol }) => symbol === of) as ServerRun,
-    /** Starts a maker run as the user would. */
+    /** Starts a maker run (a limit order that follows the price) as the user would. */
     start: (action: "open" | "close", symbol = "BTCUSDT", size = "0.1") => {
       const order = { market: "futures", symbol, side: "long", action, orderType: "market", size } as const;
       startOrderRun({ request: { ...order, leverage_acknowledged: true, exchange: "bitget" }, pricePrecision: 1 });
@@ -124,7 +124,7 @@ export function testAccount() {
     [`${TRADE}/order`]: change,
     [`${TRADE}/orders`]: () => ({ ok: true, exchange: "bitget", orders: orders() }),
     [`${TRADE}/order-info`]: () => ({ found: true, status: "filled", gefuellteMenge: 1, orderId: "9" }),
-    // The position consists of three entries.
+    // The position was built up in three purchases.
     [`${TRADE}/einstiege`]: () => ({ seiten: [{ seite: "long", einstiege: ENTRIES, unerklaert: 0 }] }),
     [`${TRADE}/plan-order`]: () => ({ ok: true, exchange: "bitget", plans: [] }),
     [`${TRADE}/positions`]: () => {

@@ -16,11 +16,11 @@ export interface TrancheItem {
   title: string;
 }
 
-/** The part of a position that isn't explained by known entries. */
+/** The part of a position for which the exchange's history shows no purchase or sale. */
 export interface TrancheGap {
   seite: "long" | "short";
   menge: number;
-  /** False if the exchange's history is incomplete. Then entries for more than `menge` coins may be missing. */
+  /** False if the exchange returned only a part of its history. Then the gap may be larger than `menge`. */
   vollstaendig: boolean;
 }
 

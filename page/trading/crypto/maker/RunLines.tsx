@@ -12,13 +12,13 @@ import styles from "./RunLines.module.css";
 import { failureText } from "./run-errors";
 import type { MakerAction, MakerRunOutcome, MakerRunProgress } from "./run-types";
 
-/** Shows the maker runs (limit orders that follow the price) that are closing the position, and how they ended. */
+/** Shows the maker runs (limit orders that follow the price) that close the position, and their outcomes. */
 export function RunLines({ exchange, position }: { exchange: string; position: CryptoPosition }) {
   const { symbol, holdSide } = position;
   return <Lines symbol={symbol} keys={[makerRunKey(exchange, symbol, holdSide)]} aktion="close" position={position} />;
 }
 
-/** Shows the maker runs (limit orders that follow the price) that open or enlarge a position, and how they ended. */
+/** Shows the maker runs (limit orders that follow the price) that open or enlarge a position, and their outcomes. */
 export function OpeningRunLines({ exchange, pair }: { exchange: string; pair: string }) {
   const keys = (["long", "short"] as const).map((side) => makerRunKey(exchange, pair, side));
   return <Lines symbol={pair} keys={keys} aktion="open" />;

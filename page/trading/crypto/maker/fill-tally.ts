@@ -16,7 +16,7 @@ export class FillTally {
     return this._amount - this._byOver;
   }
 
-  /** The run's amount minus everything that was filled, also by the current order. */
+  /** The run's amount minus everything that was filled, including the fills of the current order. */
   get rest(): number {
     return Math.max(0, this.remaining - this._byCurrent);
   }

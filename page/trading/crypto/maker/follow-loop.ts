@@ -143,7 +143,8 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
       fills.see(state.gefuellt);
       return true;
     }
-    // Some exchanges can look up a new order only after seconds. So without a rejection, the order may still exist.
+    // Some exchanges don't find a new order until some seconds after it was placed. So if they report that the order
+    // doesn't exist, that is certain only if the request to place the order was rejected.
     if (state.art === "gibt_es_nicht") finish(isRefused ? "fehler" : "zustand_unbekannt", false, text);
     else if (state.art === "unbekannt") finish("zustand_unbekannt", false, text);
     else if (state.art === "abgelehnt") take(state);

@@ -34,7 +34,10 @@ const CHANGED = { byOrder: ["orders", "positions"], byCancel: ["orders"] } as co
 export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse {
   const { exchangeId: exchange, exSymbol: symbol, seite, aktion, extra } = request;
   const keys = new Map<string, string>();
-  /** The client order ids that the exchange uses, by the ids that were requested. */
+  /**
+   * The exchange may give an order another client order id than the requested one. This map contains the changed ids,
+   * by the requested ids.
+   */
   const clientOids = new Map<string, string>();
   return {
     kurs: () => quietly(() => request.kurs()),

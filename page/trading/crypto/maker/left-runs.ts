@@ -25,8 +25,8 @@ const MISSING_ORDER_ANSWERS = 12;
 export function resumeMakerRuns(): undefined {
   for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) {
     if (makerRunStoppers.has(id)) continue;
-    // If the run may still be active on the server, show it before the server answers. Otherwise, a second run could
-    // be started for the same position.
+    // If the run may still be active on the server, show it as active before the server answers, so that the user can't
+    // start a second run for the same position.
     if (run.server && !run.grund) showGoing(id, run);
     else noteRun(id, { key: run.key, outcome: run.read, isDismissed: run.isDismissed ?? false });
     startCheck(id, run);
@@ -58,7 +58,7 @@ function showGoing(id: string, { key, startMs, schritte, menge: restMenge, aktio
 function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder): void {
   const { exchange = "", symbol = "" } = parseMakerRunKey(run.key) ?? {};
   askBeforeNext(id, run, size);
-  // This entry tells `resumeMakerRuns` that the run is already being checked. The function does nothing, because the
+  // This entry tells `resumeMakerRuns` that the run is already being checked. Its stop function is empty, because the
   // order no longer follows the price, so there is nothing to stop.
   makerRunStoppers.set(id, () => {});
   let missing = 0;
@@ -114,7 +114,8 @@ function findOnServer(id: string, run: OpenRun, kennung: string): void {
   askBeforeNext(id, run, run.menge);
   makerRunStoppers.set(id, () => {
     changeOpenRun(id, { isStopWanted: true });
-    // The run is stopped as soon as it is found. Until then, tell the user that it can't be stopped.
+    // The run can't be stopped before the server lists it. So tell the user that stopping has failed for now. Once the
+    // server lists the run, `followOnServer` stops it.
     reportStopFailed(id, run);
   });
   const poll = startPoll({
@@ -166,7 +167,7 @@ function reportStopFailed(id: string, run: OpenRun): void {
   changeOpenRun(id, { grund: "fehler" });
 }
 
-/** Ends the tracking of a run with its final report. */
+/** Stores how the run ended, so that the user gets a notice, and stops checking the run. */
 function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
   makerRunStoppers.delete(id);
   tellEnd(id, run, report);

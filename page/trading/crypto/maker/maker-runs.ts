@@ -25,7 +25,7 @@ export interface MakerRun {
   progress?: MakerRunProgress | undefined;
   /** When the user stopped the run to close the whole position at the market price, as a `steadyNow` time. */
   leftAt?: number | undefined;
-  /** How the run has ended, as far as it is known. */
+  /** How the run ended. Still set if the run was reported as ended, but then turned out to be active. */
   outcome?: MakerRunOutcome | undefined;
   /** True if the user has closed the notice about the end. */
   isDismissed?: boolean;
@@ -81,7 +81,8 @@ export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState(
 
 /**
  * Call when the user wants to close the whole position at the market price. Stops all maker runs for this pair and
- * side. When a run has stopped, `takeCloseIntent` decides whether to close the coins that the run hasn't closed.
+ * side. If a stopped run was closing a part of the position, `takeCloseIntent` later decides whether to close the rest
+ * of that part.
  */
 export function leaveAtOnce(key: string): void {
   for (const { id } of runsAt(key)) {
@@ -163,9 +164,9 @@ export function makerOutcome(
 }
 
 /**
- * Shows a notice for a close or run that failed before it started. Returns false if only a log entry was written. That
- * happens while a run is active for the same pair and side, or while there is a notice about an order that may still be
- * in the market.
+ * Shows a notice that an attempt to open or close a position failed before anything was ordered. Returns false if only
+ * a log entry was written. That happens while a maker run is active for the same pair and side, or while there is a
+ * notice about an order that may still be in the market.
  */
 export function recordMakerFailure(
   key: string,
@@ -205,7 +206,10 @@ const ENDED_WITHIN_MS = 120_000;
 export const isRecentEnd = ({ zeitMs }: MakerRunOutcome, sinceMs: number | null | undefined): boolean =>
   typeof sinceMs === "number" && zeitMs >= sinceMs && zeitMs <= sinceMs + ENDED_WITHIN_MS;
 
-/** Returns true if a closing run ended because the user stopped it after `sinceMs`, and has no order in the market. */
+/**
+ * Returns true if a maker run was closing a position until the user stopped the run, soon after `sinceMs` (see
+ * `isRecentEnd`), and no order of the run is still in the market.
+ */
 export function isRecentAbortedClose(outcome: MakerRunOutcome, sinceMs: number | null | undefined): boolean {
   const { aktion, art, grund, orderOffen } = outcome;
   const isAborted = (art === "nicht_gefuellt" || art === "teilgefuellt") && grund === "abbruch" && orderOffen === false;

@@ -15,7 +15,10 @@ export const MAKER_END_REASONS = [
   "fehler",
 ] as const;
 
-/** "fenster_zu": the page that moved the order along with the price has ended. Only the next page can report this. */
+/**
+ * Why a maker run ended. "fenster_zu": the page stopped moving the order along with the price, for example because the
+ * page was closed or reloaded.
+ */
 export type MakerEndReason = (typeof MAKER_END_REASONS)[number] | "fenster_zu";
 
 export type MakerSide = "long" | "short";

@@ -23,7 +23,10 @@ export const MAKER_SERVER_MISSING_POLLS = 4;
 export const MAKER_STOP_ATTEMPTS = 3;
 const STOP_PAUSE_MS = 1000;
 
-/** Identifies a maker run on the server. `kennung` comes from the page, and `id` comes from the server's answer. */
+/**
+ * Identifies a maker run (a limit order that follows the price) on the server. The page chooses `kennung`, and the
+ * server chooses `id`.
+ */
 export interface ServerRunName {
   kennung: string;
   id?: string;
@@ -165,7 +168,10 @@ export function followServerRun(
   };
 }
 
-/** Converts the server's state of a run into the same kind of report that a run in this page makes. */
+/**
+ * Returns the server's report on a maker run (a limit order that follows the price). If that report can't be read,
+ * returns a report that the run has ended with an unknown outcome.
+ */
 export function normalizeServerMakerStatus({ status }: Pick<ServerMakerRun, "status">): MakerRunReport {
   if (!isReport(status)) return { art: "beendet", grund: "zustand_unbekannt", orderOffen: false };
   if (status.art === "beendet")

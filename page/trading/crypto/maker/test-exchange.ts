@@ -23,9 +23,10 @@ interface BookOrder extends OrderAnswer {
 }
 
 /**
- * Creates a simulated exchange. Its `book` contains all orders, so that they can be compared with the reports of a run.
- * `fault` is called before each request to the exchange, and returns how the request must fail, or undefined if the
- * request must succeed. Time passes only while the run waits.
+ * Creates a simulated exchange for tests of maker runs (limit orders that follow the price). Its `book` contains all
+ * orders, so that a test can compare them with the reports of the maker run. `fault` is called before each request to
+ * the exchange, and returns how the request must fail, or undefined if the request must succeed. Time passes only while
+ * the maker run waits.
  */
 export function testExchange(
   fault: (call: "place" | "cancel" | "info" | "orders") => Fault | undefined = () => undefined,
@@ -35,7 +36,7 @@ export function testExchange(
     book,
     now: 0,
     price: 100 as number | null,
-    /** Called after each pause of the run. Only these pauses let the simulated time pass. */
+    /** Called after each pause of the maker run. The simulated time passes only during these pauses. */
     onTime: () => {},
     filled: () => Number(book.reduce((sum, order) => sum + order.gefuellt, 0).toFixed(8)),
     live: () => book.filter(({ status }) => status === "live" || status === "partially_filled"),

@@ -19,7 +19,7 @@ interface ExchangeLine {
 /** An open limit order on the futures market. */
 export interface ChartOrderLine extends ExchangeLine {
   preis: number;
-  /** The amount that is already filled. */
+  /** The part of `menge` that is already filled, in coins. */
   gefuellt: number;
 }
 

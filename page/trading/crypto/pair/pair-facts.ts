@@ -30,7 +30,7 @@ export const openOrders = pairFact<unknown>({
   restsHidden: true,
 });
 
-/** Returns the orders, or null if the answer contains no list of this exchange. */
+/** Returns null if the answer is invalid or from another exchange. Accepts an answer that names no exchange. */
 export function ordersOf(answer: unknown, exchange: string): CryptoOpenOrder[] | null {
   if (!isRecord(answer) || answer.ok !== true || (answer.exchange ?? exchange) !== exchange) return null;
   return Array.isArray(answer.orders) ? answer.orders : null;
@@ -60,7 +60,10 @@ export const useKnown = <T>(fact: PairFact<T>, place: PairPlace | null): Known<T
     place ? fact.subscribe(place, tell) : undefined,
   );
 
-/** Requests the current rules and account data once, without a subscription. Also stores the rules. */
+/**
+ * Requests the pair's current trading rules (such as the price steps) and the account data once, without a
+ * subscription. Stores the rules, so that they are known even if a later request fails.
+ */
 export async function readMeta(exchange: string, pair: string, market: PairPlace["market"]): Promise<CryptoMeta> {
   const meta: unknown = await soonOrFailed(unlessRefused(cryptoTradeApi.meta(pair, market, exchange))).catch(
     (error: unknown) => {

@@ -8,8 +8,8 @@ export const POLL_MS = 6000;
 const POLL_BESIDE_STREAM_MS = 10_000;
 const SLOWEST_MS = 10_000;
 /**
- * An order causes several events at once, and a maker run causes more events each time it moves its order. These pauses
- * combine several events into one request.
+ * The server reports several changes at once for an order, and more changes each time a maker run moves its order.
+ * These pauses combine several reports into one request.
  */
 const EVENTS_PAUSE_MS = 300;
 const EVENTS_APART_MS = 1000;
@@ -17,7 +17,10 @@ const EVENTS_APART_MS = 1000;
 type Source<T> = Omit<PollSource<T>, "everyMs" | "worksOffline" | "slowestMs"> &
   Partial<Pick<PollSource<T>, "everyMs">>;
 
-/** Requests data of an exchange account regularly, at once after a command, and shortly after an event. */
+/**
+ * Requests data of an exchange account regularly, and also right after each command from this terminal, and shortly
+ * after the server has reported a change of the account.
+ */
 export function pollAccount<T>(exchange: Exchange, reads: readonly AccountTopic[], source: Source<T>): Poll {
   let isStreaming = false;
   let soon: ReturnType<typeof setTimeout> | undefined;

@@ -47,7 +47,7 @@ export interface CryptoTradePanelProps {
   onAskAgain?: (() => void) | undefined;
 }
 
-/** The order panel for an exchange, with its spot and futures market. A new price only renders small parts of it. */
+/** The order panel for an exchange, with its spot and futures market. A price change renders only small parts again. */
 export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain }: CryptoTradePanelProps) {
   const t = useT();
   const { symbol, setSymbol } = link;

@@ -16,8 +16,8 @@ import type { DeskNow } from "./order-desk";
 import { TpslSwitchRow } from "./TpslSwitchRow";
 
 /**
- * The form for futures. The fields of the order come before the other settings, so that the user sees them together
- * with the order button below the form.
+ * The form for futures. The fields of the order are at the top, so that the user sees them without scrolling, together
+ * with the order button, which is always visible below the form.
  */
 export function FuturesForm({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const t = useT();

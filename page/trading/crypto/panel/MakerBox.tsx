@@ -7,7 +7,10 @@ import { MAKER_ENTRY_LIMITS, type MakerEntrySettings, MakerEntryStore } from "..
 import { TRANCHEN_VIEW_DEFAULTS, TranchenStore, type TranchenView } from "../tranchen-view-store";
 import styles from "./CryptoPanel.module.css";
 
-/** The settings for maker runs, and the runs that are opening positions of the pair. */
+/**
+ * Shows the settings for maker runs (limit orders that follow the price), and the pair's runs that open or enlarge a
+ * position.
+ */
 export function MakerBox({ isMarket, ...of }: { isMarket: boolean; exchange: string; pair: string }) {
   const t = useT();
   const [isOpen, setOpen] = useState(false);
@@ -51,7 +54,7 @@ export function MakerBox({ isMarket, ...of }: { isMarket: boolean; exchange: str
   );
 }
 
-/** The setting to close positions with maker runs. */
+/** The checkbox to close positions by a maker run (a limit order that follows the price) instead of a market order. */
 export function MakerCloseChoice() {
   const t = useT();
   const { aktivSchliessen } = MakerEntryStore(({ e }) => e);

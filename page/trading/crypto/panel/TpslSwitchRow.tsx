@@ -6,8 +6,8 @@ import styles from "./CryptoPanel.module.css";
 import { useTpslSwitch } from "./use-tpsl-switch";
 
 /**
- * Lets the user choose whether the server enlarges stops and targets when the position grows. When the position
- * shrinks, the server always reduces them.
+ * Lets the user choose whether the server raises the amounts of stops and targets when the position grows. When the
+ * position shrinks, the server always lowers these amounts.
  */
 export function TpslSwitchRow({ pair }: { pair: string }) {
   const t = useT();

@@ -12,7 +12,6 @@ export interface AskedClose {
 interface TypedQuantity {
   text: string;
   unit: "coin" | "usd";
-  /** Null if the price isn't known. */
   price: number | null;
 }
 

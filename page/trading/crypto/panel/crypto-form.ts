@@ -3,7 +3,10 @@ import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalo
 import { readText, writeText } from "../../../state/storage/local-storage";
 import { createPanelForms } from "../../panel-forms";
 
-/** The order form as the panel shows it for the current pair and unit (USD or coins). Typed numbers stay strings. */
+/**
+ * The order form as the panel shows it for the current pair and unit (USD or coins). `amount` and `limitPrice` contain
+ * the text that the user has typed.
+ */
 export interface CryptoForm {
   orderType: "market" | "limit";
   spotSide: "buy" | "sell";
@@ -21,7 +24,10 @@ export interface CryptoForm {
 
 /** The form as it is stored for a panel. */
 interface KeptForm extends Omit<CryptoForm, "amount"> {
-  /** The typed amounts by unit. All views of an account share the unit, so another view can change it at any time. */
+  /**
+   * The typed amount for each unit. All panels of an account share the choice of the unit. If another panel changes the
+   * unit, 100 USD must not become 100 coins.
+   */
   amounts: Readonly<Record<"usd" | "coin", string>>;
   /** The pair that the limit price and the amount of coins were typed for. */
   typedFor: string | null;
@@ -61,7 +67,10 @@ export function formOfPair(form: KeptForm, pair: string | null, unit: "usd" | "c
   return { ...shown, amount: amounts[unit] };
 }
 
-/** Stores a change that the user made while the panel showed this pair and this unit. */
+/**
+ * Stores a change of the form. `pair` and `unit` must be those that the panel showed when the user made the change,
+ * because a typed amount or price is valid only for them.
+ */
 export function changeFormOfPair(
   panelId: string,
   { pair, unit }: { pair: string | null; unit: "usd" | "coin" },

@@ -19,7 +19,7 @@ export interface PairMeta {
   reload(): void;
 }
 
-/** Returns the exchange's rules for a pair and the account data. `onFirst` gets the first data of each new pair. */
+/** Returns the account data and the exchange's trading rules for a pair. `onFirst` gets each new pair's first data. */
 export function usePairMeta(
   exchange: string,
   pair: string | null,

@@ -5,7 +5,7 @@ import { tpslSchalterApi } from "../../../state/server/tpsl-routes";
 import { useReports } from "../../../state/use-answer";
 
 export interface TpslSwitch {
-  /** Null while the server's setting isn't known. */
+  /** True if stops and targets grow with the position. Null while the server's setting for this isn't known. */
   isOn: boolean | null;
   isBusy: boolean;
   /** True if the server was asked, but its setting couldn't be read. */
@@ -17,8 +17,8 @@ export interface TpslSwitch {
 const UNKNOWN: TpslSwitch = { isOn: null, isBusy: false, isUnread: false, hasFailed: false };
 
 /**
- * Returns whether the server enlarges the pair's stops and targets when the position grows. If the setting isn't known,
- * `toggle` only reads it again.
+ * Returns whether the server raises the amounts of the pair's stops and targets when the position grows. If that isn't
+ * known, `toggle` only asks the server again.
  */
 export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
   const current = useRef({ read: () => {}, toggle: () => {} });
@@ -51,8 +51,8 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
       isBusy = false;
       tell({ isBusy });
       // Read the setting again after an error, because the server may have changed it anyway. Also read it again if the
-      // panel has left this pair during the request (`latest` is then negative): if the panel is back at the pair by
-      // now, it may have read the setting before the server changed it.
+      // panel has shown another pair meanwhile (`latest` is then negative): if the panel shows this pair again now, it
+      // may have read the setting before the server changed it.
       if (!isTaken || latest < 0) current.current.read();
     };
     current.current = { read, toggle: () => void toggle() };

@@ -41,7 +41,10 @@ const feeds = new SharedSources(
   openFeed,
 );
 
-/** Returns the exchange's mark price. If it isn't known, returns the middle price at Bitget as the best estimate. */
+/**
+ * Returns the exchange's mark price. If it isn't known, returns the middle between bid and ask at Bitget, which is a
+ * good estimate for all exchanges.
+ */
 export const priceOf = ({ mark, mid }: Pick<PairPrices, "mark" | "mid">): number | null => mark ?? mid;
 
 /**
@@ -74,7 +77,8 @@ export function usePairPrices({
     const view = new BeatView(() => prices.setState(newest));
     const leave = feeds.subscribe({ exchange, pair, market }, (now) => {
       newest = now;
-      // If a price is missing now, show that immediately. All other changes wait for the next common screen update.
+      // If a price is missing now, show that immediately. All other changes wait for the next screen update, so that
+      // all prices on the screen change together.
       if (now.mark === null || now.mid === null) view.show();
       else view.changed();
     });

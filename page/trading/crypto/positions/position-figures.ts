@@ -13,8 +13,8 @@ export const allPositions = (reply: CryptoPositionsReply | null | undefined): Cr
   reply?.futures?.isIncomplete ? undefined : reply?.futures?.positions;
 
 /**
- * Returns true if both are the same position, and not a later one of the same side. Not every exchange gives the
- * opening time. If it is missing, the positions count as the same.
+ * Returns false if `a` and `b` were opened at different times, so that they are two positions, one after the other. Not
+ * every exchange gives the opening time. If it is missing, they count as the same position.
  */
 export const isOpenedWith = (a: Opened, b: Opened): boolean =>
   a.cTime == null || b.cTime == null || String(a.cTime) === String(b.cTime);
@@ -33,8 +33,8 @@ export function livePositionPnl(position: Priced, price: number | null | undefin
 }
 
 /**
- * Returns the total profit or loss of all positions. `price` is the current price of `symbol`. Returns null if the
- * profit or loss of any position isn't known.
+ * Returns the total profit or loss of all positions, as the exchange last reported it. For positions in `symbol`, the
+ * reported value is adjusted to the current `price`. Returns null if the profit or loss of any position isn't known.
  */
 export function totalUnrealizedPnl(
   positions: readonly CryptoPosition[] | null | undefined,

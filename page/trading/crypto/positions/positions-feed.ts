@@ -174,8 +174,9 @@ const POSITION_NUMBERS = [
 ] as const satisfies (keyof CryptoPosition)[];
 
 /**
- * Leaves out invalid entries, so that they don't hide the others, and marks the list as incomplete. If no entry can be
- * read, the whole list is left out, because an empty list would mean that there are no positions.
+ * Removes only the invalid positions from the answer, so that the user still sees the others, and marks the list as
+ * incomplete. If all positions are invalid, removes the whole list, because an empty list would mean that there are no
+ * positions.
  */
 function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
   if (!isRecord(answer)) throw new Error("the positions can't be read");

@@ -65,14 +65,14 @@ export function spotPositionWithPrice(fills: readonly SpotFill[], price: number)
 }
 
 /**
- * The user may hold up to this many times the coins that the fills explain. Fees and tiny leftover amounts cause such
- * small differences.
+ * The list of fills counts as complete even if the user holds slightly more coins than the fills add up to, but at most
+ * this many times as many. Fees and tiny leftover amounts cause such differences.
  */
 const SLACK = 1.05;
 
 /**
- * Returns true if the fills explain all coins that are held. Exchanges list only the fills of a limited time. If more
- * is held than these fills explain, the average price isn't known.
+ * Returns true if the fills add up to all coins that the user holds (`held`). Exchanges list only the fills of a
+ * limited time. If older fills are missing, the average price isn't known.
  */
 export const explains = ({ position }: Pick<SpotHolding, "position">, held: number): boolean =>
   held <= position * SLACK;

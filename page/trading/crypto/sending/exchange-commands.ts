@@ -59,8 +59,8 @@ export interface ExchangeOutcome extends CommandOutcome {
 }
 
 /**
- * Sends the command once, but not after `leaveBy`, a `steadyNow` time. Use one `key` for each action of the user,
- * because the server carries out only one order with the same key.
+ * Sends the command once, but not after `leaveBy`, a `steadyNow` time. Use a new `key` for each action of the user, and
+ * the same `key` to repeat a request: the server carries out only one order with the same key.
  */
 export async function runExchangeCommand(
   command: ExchangeCommand,
@@ -176,7 +176,8 @@ export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace
 
 /**
  * Returns the places (order, position or pair) for which the user must confirm a new command while this one may still
- * be running. For a close, the whole pair is included, because a late close could reduce a newer position.
+ * be running. If this command closes a position, the whole pair is included: if the close is carried out late, it could
+ * reduce a position that was opened meanwhile.
  */
 export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
   const place = placeOfCommand(command);
@@ -188,7 +189,8 @@ export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
 export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
   if (kind !== "order" && kind !== "plan") return "modify";
   if (!("action" in request && request.action === "close")) return "order";
-  // Return "modify" for a new stop, so that the user can close the position while the stop is being sent.
+  // A stop that closes a position counts as "modify". If it counted as "close", the user couldn't close the position
+  // while the stop is being sent.
   return kind === "plan" ? "modify" : "close";
 }
 

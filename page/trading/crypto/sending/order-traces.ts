@@ -46,7 +46,10 @@ export interface NewStop {
   held?: number | undefined;
 }
 
-/** What was known before the command was sent, to check a command that the exchange can't find by its id. */
+/**
+ * The pair's trigger orders or fills before the command was sent. If the exchange can't find the command by its id, new
+ * entries in these lists show whether the command was carried out.
+ */
 export interface Before {
   newStop?: NewStop | undefined;
   /** For a spot order: the fills of its pair, as returned by `fillsIn`. */
@@ -73,7 +76,10 @@ export const newStopOf = (request: CryptoPlanOrderRequest, before: readonly Cryp
   held: heldBeside(request, lastCryptoPositions(request.exchange)),
 });
 
-/** What the exchange's data says about a command. "none": no effect so far. "unknown": the data doesn't show it. */
+/**
+ * What the exchange's data says about a command. "none": the command has had no effect so far. "unknown": the data
+ * can't tell whether the command had an effect.
+ */
 export type Trace = LearnedOfExchange | "none" | "unknown";
 
 export async function traceOf(command: ExchangeCommand, key: string, { newStop, fills }: Before = {}): Promise<Trace> {
@@ -165,7 +171,7 @@ async function leverageTrace({ symbol, exchange, leverage, marginMode }: Leverag
   return isSet && (!marginMode || marginMode === futures.marginMode) ? { what: "ran" } : "none";
 }
 
-/** The time limit for a check that the user waits for. */
+/** The user waits at most this long while the terminal finds out how much of an accepted order was filled. */
 export const LOOK_LIMIT_MS = 2000;
 
 /** Returns what became of an order. Null if that isn't known yet, or if a market order is still being filled. */

@@ -41,12 +41,12 @@ export async function runCommand(
 }
 
 /**
- * Returns what the answer to a repeated request says about an order whose first request got no clear answer. Null if
- * the order's outcome is still unclear.
+ * Call if an order's first request got no clear answer, and was repeated with the same key. Returns the outcome of the
+ * order if the answer to the repeated request proves it, otherwise null.
  *
- * Both requests have the same key. If the server already has an order with this key, it doesn't check the repeated
- * request. So an error from this check (see `JUDGED`) proves that the first request did nothing. Other errors prove
- * nothing. If the order was placed, the text "already executed" is removed, because the user pressed only once.
+ * The server checks a request only if it has no order with the same key yet. So if the repeated request fails this
+ * check (see `JUDGED`), the first request placed no order. Other errors prove nothing. If the order was placed, the
+ * text "already executed" is removed, because the user pressed only once.
  */
 function learnOfFirst(again: ExchangeOutcome): ExchangeOutcome | null {
   if (again.result === "done") return { ...again, message: "" };
@@ -107,7 +107,8 @@ function doneText({ kind, request }: PositionPlanCommand): string {
 /**
  * Checks what became of an order that the exchange accepted. A market order may be filled only partly or not at all,
  * and a limit order may be filled at once. The exchange may also drop a limit order, for example a post-only order that
- * would be filled at once. So an accepted order must not simply be reported as closed or placed.
+ * would be filled at once. So an accepted order doesn't prove that a position was closed, or that a limit order is in
+ * the order book.
  */
 async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeOutcome): Promise<ExchangeOutcome> {
   if (outcome.result !== "done") return outcome;

@@ -107,21 +107,25 @@ interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> 
   newStop?: NewStop | undefined;
 }
 
-/** The exchange's ids of the orders that the user has placed since the page was loaded, without those of maker runs. */
+/**
+ * The exchange's ids of the orders that the user has placed since the page was loaded. The orders of maker runs (limit
+ * orders that follow the price) aren't included.
+ */
 export const pressedOrders = new Set<string>();
 
 /**
- * Sends a command and shows its outcome. An unclear command is checked until its outcome is known, even after a reload.
- * Call this within `whileFree`, so that no conflicting command runs at the same time.
+ * Sends a command and shows its outcome. If the outcome is unclear, the command is checked until its outcome is known,
+ * even after a reload. Call this within `whileFree`, so that no conflicting command runs at the same time.
  *
- * - `step`: the command's key. Only set for the first of two commands that belong together, such as the cancel before
- *   an order is placed again. The command then stays stored until the caller removes it after the second one. So if the
- *   page is reloaded in between, the next page tells the user about the first command.
+ * - `step`: the key with which the command is sent and stored. Default: a new key. Only set for the first of two
+ *   commands that belong together, such as the cancel before an order is placed again. The first command then stays
+ *   stored until the caller removes it after the second one. So if the page is reloaded in between, the next page tells
+ *   the user about the first command.
  * - `replaces`: only set for a new stop. This is the command that cancels the old stop. The caller sends it when the
  *   new stop was placed. If that is unclear at first, it is sent automatically once the exchange is known to have the
  *   new stop.
  * - `newStop`: describes the new stop. Set for the new stop itself, and for the cancel of the old one. The cancel is
- *   repeated until the old stop is gone or is needed again.
+ *   repeated until the old stop is gone, or until it must stay, for example because the new stop doesn't exist.
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
@@ -243,7 +247,8 @@ function startCheck(key: string): void {
     const isThere = tellOfLearned(command, key, panelId, learned);
     wakeExchange(command.request.exchange);
     if (!isThere || !replaces) return;
-    // Don't cancel the old stop directly. The check does that only if the user hasn't deleted the new stop since.
+    // Don't cancel the old stop directly, because the user may have deleted the new stop since. `resumeCheck` cancels
+    // the old stop only if the new one still exists.
     const old = { command: replaces, panelId, at: worldTime(), newStop };
     const next = newClientId();
     openExchangeCommands.note(next, old);
@@ -285,7 +290,10 @@ function logOutcome(command: ExchangeCommand, { result, message }: ExchangeOutco
   logProtokoll(art, protocolPlace(command), [nameOfCommand(command), message].filter(Boolean).join(": "));
 }
 
-/** Returns the place that the log shows, such as "bitget BTCUSDT long". Must match `protocolPlaceOf` for maker runs. */
+/**
+ * Returns the exchange, pair and side as the log shows them, such as "bitget BTCUSDT long". `protocolPlaceOf` does the
+ * same for maker runs (limit orders that follow the price), so both must return the same text.
+ */
 const protocolPlace = (command: ExchangeCommand): string => {
   const { request } = command;
   const side = isPositionPlan(command) ? command.holdSide : "side" in request && request.side;

@@ -14,7 +14,8 @@ export function takenBetween(before: Account, after: Account, order: CryptoOrder
   if (held === null || now === null) return null;
   const grown = withoutDust(now - held);
   const isSpotSale = order.market === "spot" && order.side === "sell";
-  // An open sale reserves its coins, and the cancel releases the unsold coins. All other coins of the order were sold.
+  // An open sell order reserves its coins, so they aren't available. The cancel has made the unsold coins available
+  // again, so `grown` is the unsold amount. The rest was sold.
   const taken = isSpotSale ? (grown > 0 ? rest - grown : 0) : Math.abs(grown);
   return Math.min(rest, Math.max(0, withoutDust(taken)));
 }

@@ -94,7 +94,7 @@ function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] 
   };
 }
 
-/** Leaves out invalid entries, so that they don't hide the others. */
+/** Returns the valid stops and targets in the answer, so that they can be used even if another entry is invalid. */
 function readable(answer: { plans?: PositionTpslPlan[] }): PositionTpslPlan[] {
   const plans = isRecord(answer) ? (answer.plans ?? []) : null;
   if (!Array.isArray(plans)) throw new Error("the plans can't be read");

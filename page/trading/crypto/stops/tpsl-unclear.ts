@@ -53,7 +53,8 @@ export function forgetUnclear(place: RecordPlace): void {
 
 /**
  * Call for each stop and target that the exchange lists. If `plan` has the price and size of a request without a clear
- * answer, the exchange has received that request. So its record is deleted, and the next request gets a new key.
+ * answer, the exchange has received that request. So the record of the request is deleted, and the user can send
+ * another stop or target.
  */
 export function settleUnclear(plan: PositionTpslPlan, kind: TpslPlace["kind"], exchange: TpslPlace["exchange"]): void {
   const place = { exchange, symbol: plan.symbol, position: plan, kind };

@@ -2,7 +2,6 @@ import { isCurrent } from "../../../state/accounts/account-figures";
 import { type AccountNews, openMtPositions } from "../../../state/accounts/account-news";
 import { positiveOrNull } from "../../../state/numbers";
 
-/** An open MetaTrader position as the chart draws it. */
 export interface ChartMtPosition {
   connectionId: string;
   /** Null if the position has no ticket. Such a position is drawn, but can't be changed. */

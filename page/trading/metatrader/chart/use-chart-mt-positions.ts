@@ -34,7 +34,7 @@ export interface PositionFeedback {
 }
 
 export interface ChartMtPositionsOptions {
-  /** The chart's panel. It also shows the outcomes of the commands. */
+  /** The chart's panel. Messages about the user's changes to positions are shown in this panel, too. */
   panelId: string;
   symbol: string;
   /** The chart's bars. The last close is used as the current price if the position's account sends none. */

@@ -2,7 +2,7 @@ import type { UsualLot } from "../../../state/accounts/symbols/instrument";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
 
-/** How much one lot wins or loses when the price moves by 1.0, in the account's currency. */
+/** How much one lot wins or loses, in the account's currency, when the price moves by 1.0. */
 export interface PriceMoveValue {
   perLot: number;
   from: "broker" | "trades" | "contract";
@@ -11,7 +11,7 @@ export interface PriceMoveValue {
 export interface PriceMoveFacts {
   record: Pick<BrokerSymbol, "trade_tick_value" | "trade_tick_size"> | null;
   /**
-   * How much one lot wins or loses when the price moves by 1.0, in the account's currency. Calculated from the
+   * How much one lot wins or loses, in the account's currency, when the price moves by 1.0. Calculated from the
    * account's own trades. Null if that isn't possible.
    */
   shown: number | null;

@@ -6,14 +6,14 @@ import { numberIn, type TicketForm, type TradeDirection } from "../ticket/ticket
 import { lotStep, typedLots } from "../ticket/typed-lots";
 import { isReached } from "./sl-tp-maths";
 
-/** The data for an order by risk (its lots are calculated from the stop-loss), as the screen shows it. */
+/** What the order ticket shows now, and the symbol's trading rules. `sizeByRisk` calculates an order from them. */
 export interface RiskTicket {
   form: TicketForm;
   prices: OrderPrices;
   terms: SymbolTerms;
 }
 
-/** Calculates an order by risk: its lots are chosen so that the order loses the risked money at its stop-loss. */
+/** Calculates an order whose lots are chosen so that the order loses the risked money at its stop-loss. */
 export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: RiskTicket): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
@@ -76,10 +76,10 @@ export interface RiskLotInputs {
   rr: number | null;
   /** The amount of money that the user risks: what the order loses at its stop-loss. */
   riskAmount: number | null;
-  /** The account's smallest lot. Smaller calculated lots are raised to it. 0 if unknown: then no lots are raised. */
+  /** The smallest lot size that the account allows. Smaller calculated lots are raised to it. 0 if it is unknown. */
   vmin: number;
   vstep: number;
-  /** The account's largest lot. Larger calculated lots are reduced to it. 0 if it is unknown. */
+  /** The largest lot size that the account allows. Larger calculated lots are reduced to it. 0 if it is unknown. */
   vmax: number;
   /** The margin for one lot, in the account's currency. Null if unknown. */
   marginPerLotLong: number | null;

@@ -39,7 +39,7 @@ export interface LevelBasis {
    * distance.
    */
   entry: number;
-  /** The price at which the order would open. */
+  /** The price at which a market order would be filled now: the ask for a purchase, the bid for a sale. */
   fill: number;
   terms: Units;
   volume: number | null;
@@ -86,7 +86,7 @@ const typedPrice = (text: string, market: number): number | null => numberAboveZ
 
 /**
  * Returns the price at this distance from the middle of bid and ask. If the user typed an amount of money, the distance
- * begins at the price at which the order opens.
+ * begins at the price at which the order is filled.
  */
 function priceAt({ entry, fill }: LevelBasis, mode: SlTpInputMode, sign: 1 | -1, distance: number | null) {
   if (distance === null || !(entry > 0)) return null;
@@ -117,8 +117,8 @@ export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, m
 
 /**
  * Returns true if the price has already reached the stop, or is closer to it than the broker allows. A position opens
- * at one side of the spread and closes at the other, so a stop within the spread would close the position at once. For
- * an order by risk, the lots would also be huge, because they are calculated from the distance to the stop.
+ * at one side of the spread and closes at the other, so a stop within the spread would close the position at once. If
+ * the lots are calculated from the risk, they would also be huge, because the distance to the stop is tiny.
  */
 export function isReached(
   direction: TradeDirection,

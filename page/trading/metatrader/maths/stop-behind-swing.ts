@@ -41,8 +41,8 @@ const GUIDE_SPREADS = 4;
 const GUIDE_SHARE = 0.01;
 
 /**
- * Returns the first prices of the stop-loss lines: behind the last swings, or at a fixed distance from the price if the
- * swings are unknown or too close to the price.
+ * Returns the prices at which the stop-loss lines appear, before the user drags them: behind the last swings, or at a
+ * fixed distance from the price if the swings are unknown or too close to the price.
  */
 export function firstGuideLines(
   { bid, ask }: BidAsk,

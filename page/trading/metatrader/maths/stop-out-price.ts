@@ -11,7 +11,10 @@ export interface StopOutInputs {
   stopOutLevel?: number;
 }
 
-/** The smallest move since the entry, as a share of the price. After a smaller move, the estimate is too inaccurate. */
+/**
+ * The stop-out price is estimated only if the price has moved at least this far since the entry, as a share of the
+ * price. After a smaller move, the estimate would be too inaccurate.
+ */
 export const STOP_OUT_MIN_MOVE = 0.0002;
 
 /** Estimates the price at which the broker would close the position, if nothing else changes the account's equity. */

@@ -14,8 +14,8 @@ export interface SentCommand {
   /** The new price of a stop or target. Only set for the action "modify". */
   level?: { kind: "sl" | "tp"; price: number };
   /**
-   * The lots of each position before the command, by ticket. Null if they are unknown, or if another command may have
-   * changed them in the meantime.
+   * The lots of each position before the command, by ticket. Null if they are unknown. Also null if another command has
+   * changed the same positions, because their later lots don't show which command changed them.
    */
   before: Readonly<Record<string, number>> | null;
 }
@@ -29,9 +29,9 @@ export type Learned = { ran: boolean } | { filled: number } | null;
 interface Traced {
   sent: SentCommand;
   /**
-   * How many other orders for the same symbol, side and size were carried out, but have no position in `sent.before`.
-   * Each of them creates a new position of this size, so this command counts as carried out only if there are more new
-   * positions than that.
+   * The number of other orders for the same symbol, side and size whose new positions are missing in `sent.before`, the
+   * list from before this command. So this command counts as carried out only if more than `others` new positions of
+   * this size appear.
    */
   others: number;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */
@@ -39,10 +39,12 @@ interface Traced {
 }
 
 /**
- * Returns what the account's positions say about a command, or undefined if they say nothing. Only an exact match
- * proves that a command was carried out: a position that is new or larger by exactly the order's lots, a position that
- * is gone after its close or smaller by exactly the closed lots, or the stop or target at the new price. Otherwise the
- * outcome stays unclear, and the user is asked to check.
+ * Returns what the account's positions say about a command. Undefined if they say nothing yet. Null if the command was
+ * to change a position or close a part of it, but the position is gone: the outcome then doesn't matter any more.
+ *
+ * Only an exact match proves that a command was carried out: a position that is new or larger by exactly the order's
+ * lots, a position that is gone after its close or smaller by exactly the closed lots, or the stop or target at the new
+ * price. Otherwise the outcome stays unclear, and the user is asked to check.
  */
 export function foundIn(rows: readonly MtPosition[], { sent, others, isPartly }: Traced): Learned | undefined {
   const { action, ticket, level, size } = sent;

@@ -77,8 +77,9 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       const isBusy = runningAt(CommandsStore.getState(), placeOf(command.sent));
       if (receivedAt <= since || !isCurrent(receivedAt, now) || isBusy) return;
       const found = foundIn(rows, command);
-      // If the list contains a position from before the command, it is certainly the list of the same account.
-      // Otherwise, a list from the local bridge program counts only if the deals confirm the result.
+      // If the list contains a position from before the command, it is certainly the list of the account that got the
+      // command. Otherwise, the user may have signed in to another account in MetaTrader. So if the list comes from the
+      // bridge program on this computer (`pushedAt`), its result counts only if the account's deals confirm it.
       const isSame = rows.some(({ ticket }) => Object.hasOwn(before ?? {}, ticket ?? ""));
       if (found !== undefined && (isSame || pushedAt === 0)) learn(found);
       else if (found !== undefined || (pushedAt > since && !command.isPartly)) void askBridge(command, pushedAt, found);
@@ -139,8 +140,9 @@ const HALF_DAY_S = 43_200;
 
 /**
  * Returns how many seconds the broker's clock may be behind UTC. The times of deals come from this clock, so the search
- * for the command's deal must begin this much earlier. Returns 0 if the clock is ahead of UTC: the search may then also
- * find an earlier deal, so the outcome may stay unclear although the command wasn't carried out.
+ * for the command's deal must begin this much earlier. Returns 0 if the clock is ahead of UTC. Deals then have later
+ * times than in UTC, so the search may also find a deal from before the command. In this case, the outcome may stay
+ * unclear although the command wasn't carried out.
  */
 function mostBehind(account: string): number {
   const ahead = AccountClockStore.getState().ahead[account];

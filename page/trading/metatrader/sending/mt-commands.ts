@@ -31,8 +31,9 @@ export interface MtCommandTarget {
 
 export interface MtCommandOutcome extends CommandOutcome {
   /**
-   * True if the command was sent and its outcome is known, even if it was rejected. Also true if the server accepted
-   * the command, but no clear outcome came in time. `success` says whether the command was carried out completely.
+   * True if the command was carried out, completely or in part, or if the broker rejected it. Also true if the server
+   * accepted the command, but its outcome is still unclear. `success` says whether the command was carried out
+   * completely.
    */
   ok: boolean;
   success: boolean;
@@ -95,7 +96,10 @@ export interface MtModify extends Sending {
   tp?: number | null | undefined;
 }
 
-/** Sets the given stop or target, and leaves the other one unchanged. A stop or target can't be removed. */
+/**
+ * Sets the stop, the target or both. If only one is given, the other stays unchanged. This function can't remove a stop
+ * or target.
+ */
 export async function modifyMtPosition({ ticket, sl, tp, ...sending }: MtModify): Promise<MtCommandOutcome> {
   const { connectionId } = sending.conn;
   const stops = levels(sl, tp);
@@ -250,7 +254,7 @@ function outcome(result: CommandResult, via: "local" | "server", message: string
 const notSent = ({ local }: MtCommandTarget, message: string): MtCommandOutcome =>
   outcome("unsent", local === true ? "local" : "server", message);
 
-/** Returns the outcome for an account that isn't in the list. Nothing can be sent to such an account. */
+/** Returns the outcome for an account that isn't in the terminal's list, so that no command can be sent to it. */
 export const notInList = (): MtCommandOutcome => outcome("unsent", "server", UNKNOWN_CONNECTION);
 
 /** Leaves out every value that isn't a price, because 0 would remove the stop or target from the position. */

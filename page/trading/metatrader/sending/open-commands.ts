@@ -18,12 +18,12 @@ export interface OpenCommand {
   of?: string | undefined;
   /** The panel from which the command was sent. */
   panelId: string;
-  /** When the command was sent, by the server's clock. */
+  /** When the command was sent: a UTC time in ms, from `worldTime`. */
   at: number;
   /**
-   * How many other orders for the same symbol, side and size were carried out, but have no position in `sent.before`.
-   * Each of them creates a new position of this size, so this command counts as carried out only if there are more new
-   * positions than that.
+   * The number of other orders for the same symbol, side and size whose new positions are missing in `sent.before`, the
+   * list from before this command. So this command counts as carried out only if more than `others` new positions of
+   * this size appear.
    */
   others: number;
   /** The price to which a later command has moved the same stop or target. */
@@ -44,7 +44,10 @@ const open = storedCommands<OpenCommand>("terminal.user-mark.open-commands", rep
 
 export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
-/** Returns true if a command that closes this position may still be running. A partly executed close has ended. */
+/**
+ * Returns true if a command that closes this position, or a part of it, may still be running. A command that was
+ * carried out only in part doesn't count, because it has ended.
+ */
 export const mayBeClosing = (
   { commands }: { commands: Readonly<Record<string, OpenCommand>> },
   account: string,

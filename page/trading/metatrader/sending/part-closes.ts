@@ -20,8 +20,8 @@ export function markPartClosed({ connectionId, ticket }: PositionId, volume: num
 }
 
 /**
- * Returns true if the list still shows the volume from before a partial close. Then don't close another part, because
- * half of the old volume could be all that is left.
+ * Returns true if the account's list of positions still shows the volume from before a partial close. Then don't close
+ * another part, because half of the old volume could be all that is left.
  */
 export const isVolumeOutdated = (
   { before }: { before: ReadonlyMap<string, number | null> },

@@ -38,10 +38,10 @@ export interface ClosePress {
 
 /**
  * Closes a position, and shows the outcome. Resolves to false if this call certainly closed nothing, for example
- * because the user must confirm the close first.
+ * because the user must confirm the close first. Resolves to true if the position was closed, or may have been closed.
  *
- * Call this function, `closePositionPart` and `movePositionLevel` within `whileFree`. Then the list of positions
- * contains the result before another command for the position can start.
+ * Call this function, `closePositionPart` and `movePositionLevel` within `whileFree`, so that no conflicting command
+ * for the position runs at the same time.
  */
 export const closePosition = (position: PositionId, press: ClosePress): Promise<boolean> =>
   close(position, press, {
@@ -117,8 +117,8 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
   const { panelId, isWanted, onWanted } = press;
   if (hasGone(position)) return false;
   const place = { account: position.connectionId, ticket: position.ticket };
-  // If an earlier close may still be running, the user must always confirm. If it was carried out only in part, the
-  // user must confirm only another partial close: closing the rest of the position must take only one press.
+  // If an earlier close may still be running, ask the user before every close. If an earlier close has ended but closed
+  // only a part, ask only before another partial close, so that one press is enough to close the rest.
   const mayAsk = what.action === "part" || mayBeClosing(OpenCommandsStore.getState(), place.account, place.ticket);
   const warning = mayAsk ? warningAt(place) : null;
   if (warning && !isWanted) {

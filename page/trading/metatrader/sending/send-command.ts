@@ -27,8 +27,8 @@ export interface CommandToSend extends Omit<SentCommand, "before"> {
   /** Returns the message for a command that was carried out. */
   done: (outcome: MtCommandOutcome) => string;
   /**
-   * Called when the outcome of a command becomes known that was unclear at first. If this callback is set,
-   * `sendCommand` shows no messages, because the caller shows one message for many commands.
+   * Called if the outcome was unclear at first, as soon as it is known. If this callback is set, `sendCommand` shows no
+   * messages, because the caller shows one message for many commands.
    */
   onLearned?: Teller | undefined;
 }
@@ -56,8 +56,8 @@ export async function sendCommand(
     sendingIds.delete(id),
   );
   const { result } = outcome;
-  // If another command has closed the position in the meantime, an unclear command is no longer stored. Its outcome
-  // then doesn't matter any more, so show no message.
+  // If another command has closed the position in the meantime, an unclear outcome doesn't matter any more. This
+  // command is then no longer stored, so show no message about it.
   const isOver = result === "unclear" && !openCommand(id);
   if (!onLearned && !isOver) {
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
@@ -109,9 +109,8 @@ function startCheck(id: string, onLearned?: Teller): void {
   const command = openCommand(id);
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;
-  // If it is unclear whether a stop or target was changed, the user's next change needs no warning, because it replaces
-  // this change anyway.
   if (isPartly) askAboutRest(id, sent, t("trade.partlyDone", { command: name }));
+  // An unclear change of a stop or target needs no warning, because the user's next change replaces it anyway.
   else if (sent.action !== "modify") leaveOpen(id, placesInTheWay(sent), t("trade.mayStillRun", { command: name }));
   followUp(id, (found) => {
     const movedOnTo = openCommand(id)?.movedOnTo;
@@ -131,9 +130,9 @@ function startCheck(id: string, onLearned?: Teller): void {
 }
 
 /**
- * Call after a command was carried out only in part. From now on, the user must confirm the next order or partial
- * close. After a close of the whole position, no confirmation is needed, because a new close simply closes what is
- * left.
+ * Call after a command was carried out only in part. After an order, the user must confirm the next order for the same
+ * symbol. After a partial close, the user must confirm the next partial close of the position. After a close of the
+ * whole position, no confirmation is needed, because a new close simply closes what is left.
  */
 function askAboutRest(id: string, sent: SentCommand, warning: string): void {
   if (sent.action === "order" || sent.action === "part") leaveOpen(id, [placeOf(sent)], warning);
@@ -144,7 +143,10 @@ function learnedText(found: NonNullable<Learned>, command: string): string {
   return t(found.ran ? "trade.commandRan" : "trade.commandDidNotRun", { command });
 }
 
-/** The text for a change of a stop or target that arrived late, and replaced the newer price that the user had set. */
+/**
+ * Returns the warning that an older change of a stop or target reached the broker only after the user's newer change,
+ * and so replaced the newer price.
+ */
 const movedBackText = ({ level }: SentCommand, command: string, last: number): string =>
   t("trade.levelMovedBack", { command, level: level?.kind.toUpperCase(), price: level?.price, last });
 

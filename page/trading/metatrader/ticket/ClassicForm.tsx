@@ -17,7 +17,7 @@ interface ClassicFormProps {
   onLost: (why: string | null) => void;
 }
 
-/** The form for an order with typed lots. A stop-loss and a take-profit are optional. */
+/** The form for an order whose lots the user types. A stop-loss and a take-profit are optional. */
 export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
   const t = useT();
   const { symbol, prices } = source;

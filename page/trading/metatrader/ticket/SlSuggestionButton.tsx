@@ -14,7 +14,7 @@ interface Props {
   terms: SymbolTerms;
   direction: TradeDirection;
   levels: SwingLevels;
-  /** True if there is already a stop. Then the suggestion is only shown if there is enough space. */
+  /** True if the order already has a stop. The suggestion is then hidden in a low panel, to save space. */
   isSecond: boolean;
   onPick: (text: string) => void;
 }

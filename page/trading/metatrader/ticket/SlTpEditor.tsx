@@ -44,8 +44,8 @@ const UNITS = [
 ] as const satisfies readonly (readonly [SlTpInputMode, string])[];
 
 /**
- * The inputs for the stop-loss and take-profit of a classic order. Needs a new `key` for every symbol, so that the
- * inputs don't keep the prices of the previous symbol.
+ * The inputs for the stop-loss and take-profit of an order whose lots the user types. Needs a new `key` for every
+ * symbol, so that the inputs don't keep the prices of the previous symbol.
  */
 export function SlTpEditor(props: SlTpEditorProps) {
   const { prices, direction, volume, allowSlCurrency, terms } = props;

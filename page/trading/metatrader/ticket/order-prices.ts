@@ -15,7 +15,10 @@ import type { PriceMoveValue } from "../maths/price-move-value";
  * the same values. Another account or symbol starts with new, empty values.
  */
 export interface OrderPrices {
-  /** Null until the first price arrives, and again after the symbol and its account have sent nothing for a while. */
+  /**
+   * Null until the first price arrives. Null again if neither a price nor the account's balance has arrived for some
+   * seconds.
+   */
   quote: BidAsk | null;
   /** The last quotes that were shown, including `quote`, and since when each was shown. */
   recentQuotes: readonly { quote: BidAsk; since: number }[];
@@ -84,8 +87,8 @@ export function followOrderPrices(
   });
   let ready: ReturnType<typeof setTimeout> | undefined;
   /**
-   * Shows no new price for `NO_TICKET_MS`, because a click in this time may be meant for the earlier price. Then shows
-   * the newest one.
+   * Call when the ticket is new, or when its old price was removed. Shows no price for `NO_TICKET_MS`, because a click
+   * in this time may still be meant for the price that was shown before. Then shows the newest price.
    */
   const begin = () => {
     newest = null;

@@ -26,7 +26,7 @@ export interface CheckedOrder {
 }
 
 export interface OrderFault {
-  /** The key of the message. Null if there is nothing to say. */
+  /** The text key of the message. Null if the user has typed no lots, or 0, because this isn't shown as an error. */
   fault: string | null;
   values?: TextValues;
 }

@@ -134,8 +134,8 @@ export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>)
 }
 
 /**
- * Call after the panel has changed to another symbol or account. Makes the sizes that the ticket shows now the last
- * entries of `lots` and `riskAmounts`. `firstSize` uses the last entries when the panel changes to a symbol or account
- * for which the user has typed no size yet.
+ * Call after the panel has changed to another symbol or account. Moves the sizes that the ticket now shows to the end
+ * of `lots` and `riskAmounts`, because `firstSize` gets the last typed size from there when the user changes to a new
+ * symbol or account.
  */
 export const showTicketForm = (place: TicketPlace): void => changeTicketForm(place, {});

@@ -13,7 +13,7 @@ export function useForCharts(source: TicketSource): void {
 export const usePanelOnCharts = (symbol: string): string | null =>
   useTicketInUse((ticket) => ticket.symbol === symbol && !ticket.market);
 
-/** Returns the MetaTrader ticket whose levels are shown on the charts of a symbol. */
+/** Returns the MetaTrader order form whose stop and target are shown on the charts of a symbol. */
 export function useTicketOnCharts(symbol: string): TicketSource | null {
   const { source } = sources.useForm(usePanelOnCharts(symbol) ?? "");
   return source?.symbol === symbol ? source : null;

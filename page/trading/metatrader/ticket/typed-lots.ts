@@ -11,8 +11,8 @@ type LotForm = Pick<TicketForm, "lot">;
 export const lotStep = ({ volumeStep }: Pick<LotTerms, "volumeStep">): number => volumeStep || 0.01;
 
 /**
- * Returns the typed lots as an order would send them, or null if they can't be sent. The lots are first rounded to
- * 0.01, or to the account's step if that is smaller. Then they are rounded down to the account's step.
+ * Returns the typed lots as an order would send them, or null if they can't be sent. The lots are rounded to 0.01, or
+ * to the account's volume step if that is smaller. If the step is larger than 0.01, they are then rounded down to it.
  */
 export function typedLots(form: LotForm, terms: LotTerms): number | null {
   const typed = readLots(form, terms);

@@ -47,7 +47,8 @@ export function useLevelInput(options: {
     const { mode } = typed;
     const price = levelOf(typed);
     if (price !== null) write(typedPrice(price, grid.digits));
-    // If the field is empty or contains no readable price, remove the stop or target that was typed before.
+    // If the field is empty or contains no readable price, remove the stop or target that was typed before. But if the
+    // user typed a distance, keep the last price: the new one may only be missing until a market price arrives.
     else if (mode === "none" || mode === "price" || typed.value.trim() === "") write("");
   };
 

@@ -36,7 +36,7 @@ export function ticketOf(source: TicketSource): Ticket {
   };
 }
 
-/** Returns the current ticket. Renders with each price, so use this hook only in small components. */
+/** Returns the current ticket. Use only in small components, because they render again whenever the price changes. */
 export function useTicket(source: TicketSource): Ticket {
   source.prices();
   useIsMarketClosed(source.connection?.id ?? null, source.symbol);
@@ -55,7 +55,7 @@ export function useOrderPrices(connectionId: string | null, symbol: string, pane
   return prices;
 }
 
-/** Read the margins regularly, because brokers change them for weekends and news, and a ticket stays open for weeks. */
+/** Read the margins regularly: brokers change them for weekends and news, and a ticket can stay open for weeks. */
 const MARGINS_EVERY_MS = 60_000;
 
 /**
@@ -95,8 +95,8 @@ export function useMoveValue(
 
 /** Returns the symbol's record from this account's symbol list. Null if it isn't in the list, or not loaded yet. */
 export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
-  // Render after each change of a list: the account's own list may arrive late, and the terminal estimates missing
-  // rules from other accounts' lists.
+  // Render again when the symbol list of any account has changed: this account's own list may arrive late. And if that
+  // list lacks a symbol's trading rules, the terminal estimates them from the lists of other accounts.
   const lists = SymbolListsStore((state) => state.lists);
   const find = (tell: (found: typeof NO_RECORD) => void) => {
     if (connectionId === null) return undefined;

@@ -11,7 +11,8 @@ class Operation {
 
   run(work: () => Promise<LifecycleResult>): Promise<LifecycleResult> {
     if (this._result) return this._result;
-    // Set this first: the manager reports its new state at once, and the page may react to this state with a start.
+    // Set this before calling `work`, because the bridge can report a new state during this call. If the page then asks
+    // to start the bridge, that request must see that an operation is running.
     this._isRunning = true;
     this._result = work().finally(() => {
       this._isRunning = false;
