@@ -79,6 +79,9 @@ test("each account is listed once, and the search finds the last of 9,000 symbol
   const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
   await ticket.getByText("Bergstein Invest").waitFor();
   await ticket.getByText("Klassisch", { exact: true }).click();
+  // The least lot of a share is larger than the ticket's first size.
+  await ticket.getByText("Mindestens 1 Lot.").waitFor();
+  await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill("1");
   await expect.poll(() => ticket.getByRole("button", { name: /^Kaufen/ }).isEnabled()).toBe(true);
 });
 
