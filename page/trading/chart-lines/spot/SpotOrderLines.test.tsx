@@ -40,7 +40,11 @@ beforeEach(async () => {
         if (isAway) throw 502;
         return { ...ok, orders: [SALE] };
       },
-      [`${TRADE}/positions`]: () => ({ ...ok, spot: { assets: [] } }),
+      [`${TRADE}/positions`]: () => {
+        // The cancelled sell order no longer reserves its coins.
+        const available = placed.some(({ method }) => method === "DELETE") ? SALE.size : 0;
+        return { ...ok, spot: { assets: [{ coin: "BTC", available }] } };
+      },
       [`${TRADE}/order`]: order,
       [`${TRADE}/order-info`]: () => ({ found: true, orderId: "8", status: "filled", gefuellteMenge: 0.004 }),
     }),

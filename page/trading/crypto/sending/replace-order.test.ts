@@ -142,6 +142,20 @@ test.each([
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
 });
 
+test("coins that may all have been sold before the cancel aren't sold again", async () => {
+  exchange.takenOnCancel = 1;
+  isSelling = true;
+  await replaceOrder({
+    ...pressed(),
+    cancel: { kind: "cancel", request: { ...PLACE, market: "spot", orderId: "7" } },
+    order: (size) => ({
+      ok: true,
+      body: { kind: "order", request: { ...SPOT, side: "sell", size: String(size), exchange: "bitget" } },
+    }),
+  });
+  expect(sizes).toEqual([]);
+});
+
 test.each([
   ["before the cancel, so the old order stays", true, t("chartOrder.bestandFehler")],
   ["after the cancel", false, `lost: ${t("maker.stEnde.zustand_unbekannt")}`],

@@ -7,7 +7,8 @@ type Account = CryptoPositionsReply | null;
 /**
  * Returns how much of an order was filled until it was cancelled. Compares the account before and after the cancel,
  * because not every exchange reports the filled amount of a cancelled order. `rest` is the amount that was still
- * unfilled shortly before the cancel. Returns null if the account couldn't be read before or after the cancel.
+ * unfilled shortly before the cancel. Returns null if the account couldn't be read before or after the cancel, or doesn't
+ * show what the cancel has changed.
  */
 export function takenBetween(before: Account, after: Account, order: CryptoOrderRequest, rest: number): number | null {
   const [held, now] = [holdingOf(before, order), holdingOf(after, order)];
@@ -16,7 +17,9 @@ export function takenBetween(before: Account, after: Account, order: CryptoOrder
   const isSpotSale = order.market === "spot" && order.side === "sell";
   // An open sell order reserves its coins, so they aren't available. The cancel has made the unsold coins available
   // again, so `grown` is the unsold amount. The rest was sold.
-  const taken = isSpotSale ? (grown > 0 ? rest - grown : 0) : Math.abs(grown);
+  const taken = isSpotSale ? rest - grown : Math.abs(grown);
+  // No coins became available: either all were sold, or the account doesn't show the cancel yet.
+  if (isSpotSale && grown <= 0) return null;
   return Math.min(rest, Math.max(0, withoutDust(taken)));
 }
 
