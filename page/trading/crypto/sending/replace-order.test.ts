@@ -121,6 +121,17 @@ const pressed = () => ({
   unclear: String,
 });
 
+/** Moves the exchange's only limit order. `request` is the new order, without its size. */
+const moveOrder = (request: typeof FUTURES | typeof SPOT) =>
+  replaceOrder({
+    ...pressed(),
+    cancel: { kind: "cancel", request: { ...PLACE, market: request.market, orderId: "7" } },
+    order: (size) => ({
+      ok: true,
+      body: { kind: "order", request: { ...request, size: String(size), exchange: "bitget" } },
+    }),
+  });
+
 test.each([
   ["a futures order", FUTURES, 0.6, "0.4"],
   ["a purchase", SPOT, 0.6, "0.4"],
@@ -130,14 +141,7 @@ test.each([
 ])("the new order has the size that was left after the cancel: %s", async (_, request, taken, left) => {
   exchange.takenOnCancel = taken;
   isSelling = request.side === "sell";
-  await replaceOrder({
-    ...pressed(),
-    cancel: { kind: "cancel", request: { ...PLACE, market: request.market, orderId: "7" } },
-    order: (size) => ({
-      ok: true,
-      body: { kind: "order", request: { ...request, size: String(size), exchange: "bitget" } },
-    }),
-  });
+  await moveOrder(request);
   expect(sizes).toEqual([left]);
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
 });
@@ -145,14 +149,7 @@ test.each([
 test("coins that may all have been sold before the cancel aren't sold again", async () => {
   exchange.takenOnCancel = 1;
   isSelling = true;
-  await replaceOrder({
-    ...pressed(),
-    cancel: { kind: "cancel", request: { ...PLACE, market: "spot", orderId: "7" } },
-    order: (size) => ({
-      ok: true,
-      body: { kind: "order", request: { ...SPOT, side: "sell", size: String(size), exchange: "bitget" } },
-    }),
-  });
+  await moveOrder({ ...SPOT, side: "sell" });
   expect(sizes).toEqual([]);
 });
 
@@ -166,14 +163,7 @@ test.each([
     const { fetch } = (window.terminal as TerminalApi).api;
     const isLost = ({ url }: ApiFetchRequest) => url.includes("/positions") && exchange.order === isOrderOpen;
     installHost({ api: { fetch: async (request) => (isLost(request) ? { status: 503, ok: false } : fetch(request)) } });
-    await replaceOrder({
-      ...pressed(),
-      cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
-      order: (size) => ({
-        ok: true,
-        body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
-      }),
-    });
+    await moveOrder(FUTURES);
     expect([exchange.order, sizes, toast.list().map((told) => told.text)]).toEqual([isOrderOpen, [], [text]]);
   },
 );
@@ -183,14 +173,7 @@ test("no new order is placed if the answer to the cancel was incomplete", async 
   const { fetch } = (window.terminal as TerminalApi).api;
   const cut = { status: 200, ok: true, data: null, text: '{"ok":false,"err' };
   installHost({ api: { fetch: async (request) => (request.method === "DELETE" ? cut : fetch(request)) } });
-  const moved = replaceOrder({
-    ...pressed(),
-    cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
-    order: (size) => ({
-      ok: true,
-      body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
-    }),
-  });
+  const moved = moveOrder(FUTURES);
   await vi.advanceTimersByTimeAsync(15_000);
   expect([(await moved)?.result, sizes]).toEqual(["unclear", []]);
   vi.useRealTimers();
@@ -214,14 +197,7 @@ test.each([
       return answer;
     };
     installHost({ api: { fetch: slow } });
-    await replaceOrder({
-      ...pressed(),
-      cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
-      order: (size) => ({
-        ok: true,
-        body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
-      }),
-    });
+    await moveOrder(FUTURES);
     expect([sizes, toast.list().map((told) => told.text)]).toEqual([placed, [expect.stringContaining(text)]]);
     vi.useRealTimers();
   },
