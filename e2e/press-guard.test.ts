@@ -173,6 +173,27 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close 2"],
   },
   {
+    name: "quick presses close only the row that the user pointed at, however many there are",
+    play: async () => {
+      await twoRows();
+      await press();
+      await firstRowGoes();
+      const session = await terminal.page.context().newCDPSession(terminal.page);
+      const start = Date.now() / 1000;
+      // Set the time of each press, because on a busy computer, the presses would be slower.
+      for (let count = 2; count < 10; count++)
+        for (const type of ["mousePressed", "mouseReleased"] as const) {
+          const timestamp = start + count * 0.2;
+          await session.send("Input.dispatchMouseEvent", {
+            ...{ type, timestamp, button: "left", clickCount: count },
+            ...{ x: X, y: 115 },
+          });
+        }
+    },
+    pressed: ["Close 1"],
+    isTold: true,
+  },
+  {
     name: "a row that moved up because the user closed the row above refuses the first press, too",
     play: async () => {
       await twoRows();

@@ -3,6 +3,9 @@ import { buttonAt, PointerAim, REACTION_MS } from "./pointer-aim";
 import { isTextEntry } from "./text-entry";
 import { sayAt } from "./tooltip-layer";
 
+/** If the user presses again within this time in ms after a refused press, the user hasn't noticed the refusal yet. */
+const NOTICED_MS = 400;
+
 interface Click {
   button: Element;
   at: number;
@@ -13,8 +16,8 @@ interface Click {
  * what was there before. The user sees the text of `why` at the button and can press again.
  *
  * - An ordinary button refuses presses only for a moment after it moved.
- * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of
- *   a double click has no effect on such a button.
+ * - A button that can cost money refuses the first press after it moved, however long ago that was, and all presses that
+ *   quickly follow. The second click of a double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
  * - A touch is refused only on a button that can cost money, and only if the buttons moved just before.
  * - A click that code triggers is never refused.
@@ -26,6 +29,8 @@ export function guardPresses(why: () => string): void {
   let refusedPointer: number | null = null;
   /** The last click that wasn't refused or dropped. */
   let lastClick: Click | null = null;
+  /** The button that refused the last press, if it can cost money and had moved under the pointer by itself. */
+  let stranger: Element | null = null;
 
   /** Returns true if both elements are the same button, even if the page removed the button and drew it again. */
   const isSame = (former: Element | null, button: Element) =>
@@ -42,8 +47,12 @@ export function guardPresses(why: () => string): void {
 
   const refuse = (event: MouseEvent, button: Element) => {
     drop(event);
+    const { timeStamp: time } = event;
+    if (button !== aim.meant) stranger = isMoney(button) ? button : null;
+    // Presses that quickly follow each other are all meant for the button that was here before.
+    if (button === stranger) aim.pointAt(button, time + NOTICED_MS);
     // Give the user the reaction time to read this button. If that time is already running, don't restart it.
-    if (button !== aim.meant || event.timeStamp >= aim.readAt) aim.pointAt(button, event.timeStamp + REACTION_MS);
+    else if (button !== aim.meant || time >= aim.readAt) aim.pointAt(button, time + REACTION_MS);
     places.settle();
     lastClick = null;
     const light = { outline: "3px solid var(--c-warning)", outlineOffset: "1px" };
@@ -58,10 +67,13 @@ export function guardPresses(why: () => string): void {
     aim.follow(event);
     const button = buttonAt(event.target);
     if (!button || button.matches(":disabled")) return;
-    if (!isMeant(event, button)) {
+    if (isMeant(event, button)) {
+      stranger = null;
+      if (event.pointerType === "mouse") aim.pointAt(button);
+    } else {
       refusedPointer = event.pointerId;
       refuse(event, button);
-    } else if (event.pointerType === "mouse") aim.pointAt(button);
+    }
   };
 
   const click = (event: MouseEvent) => {
