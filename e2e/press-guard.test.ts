@@ -194,6 +194,21 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
+    name: "a row that has moved refuses the first press even if the hand has trembled",
+    play: async () => {
+      const { mouse } = terminal.page;
+      await twoRows();
+      await mouse.move(X + 2, 117);
+      await press();
+      await wait(READ);
+      await firstRowGoes();
+      await mouse.move(X + 3, 118);
+      await press();
+    },
+    pressed: ["Close 1"],
+    isTold: true,
+  },
+  {
     name: "a row that moved up because the user closed the row above refuses the first press, too",
     play: async () => {
       await twoRows();

@@ -25,7 +25,7 @@ export class PointerAim {
 
   /** The button that is under the pointer now. */
   private _under: Element | null = null;
-  /** The position to which the user last moved the pointer, in px. */
+  /** The position to which the user last moved the pointer, or where the user last pressed, in px. */
   private _place = { x: -1, y: -1 };
   /** Set while the page moves because of the user's own action, such as a click or scrolling. */
   private _moving: { end: ReturnType<typeof setTimeout>; toReadMs: number } | null = null;
@@ -39,7 +39,7 @@ export class PointerAim {
   }
 
   /** Call at every `pointerover`, `pointermove` and `pointerdown`, to keep track of the button under the pointer. */
-  follow({ pointerType, clientX: x, clientY: y, target, timeStamp, buttons }: PointerEvent): void {
+  follow({ type, pointerType, clientX: x, clientY: y, target, timeStamp, buttons }: PointerEvent): void {
     if (pointerType !== "mouse") return;
     const button = buttonAt(target);
     const isNew = button !== this._under;
@@ -55,6 +55,8 @@ export class PointerAim {
       this._under = button;
       this.cameAt = timeStamp;
     }
+    // The hand rests where it presses. From there, it may tremble.
+    if (type === "pointerdown") this._place = { x, y };
   }
 
   /**
