@@ -146,11 +146,28 @@ test.each([
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
 });
 
-test("coins that may all have been sold before the cancel aren't sold again", async () => {
-  exchange.takenOnCancel = 1;
+test.each([
+  ["a sale is moved even if the account shows the cancel only a second later", 0, 1000, ["1"]],
+  ["coins that may all have been sold before the cancel aren't sold again", 1, 0, []],
+])("%s", async (_, taken, shownAfterMs, placed) => {
+  vi.useFakeTimers();
+  exchange.takenOnCancel = taken;
   isSelling = true;
-  await moveOrder({ ...SPOT, side: "sell" });
-  expect(sizes).toEqual([]);
+  const { fetch } = (window.terminal as TerminalApi).api;
+  const showLate = async (request: ApiFetchRequest) => {
+    const answer = await fetch(request);
+    if (request.method === "DELETE") {
+      const { free } = exchange;
+      exchange.free = 2;
+      setTimeout(() => (exchange.free = free), shownAfterMs);
+    }
+    return answer;
+  };
+  installHost({ api: { fetch: showLate } });
+  void moveOrder({ ...SPOT, side: "sell" });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sizes).toEqual(placed);
+  vi.useRealTimers();
 });
 
 test.each([
@@ -159,12 +176,15 @@ test.each([
 ])(
   "no new order is placed if nobody knows the fill, because the account can't be read %s",
   async (_, isOrderOpen, text) => {
+    vi.useFakeTimers();
     exchange.takenOnCancel = 0.6;
     const { fetch } = (window.terminal as TerminalApi).api;
     const isLost = ({ url }: ApiFetchRequest) => url.includes("/positions") && exchange.order === isOrderOpen;
     installHost({ api: { fetch: async (request) => (isLost(request) ? { status: 503, ok: false } : fetch(request)) } });
-    await moveOrder(FUTURES);
+    void moveOrder(FUTURES);
+    await vi.advanceTimersByTimeAsync(10_000);
     expect([exchange.order, sizes, toast.list().map((told) => told.text)]).toEqual([isOrderOpen, [], [text]]);
+    vi.useRealTimers();
   },
 );
 

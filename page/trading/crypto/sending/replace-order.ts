@@ -128,13 +128,21 @@ async function placeRest(
 ): Promise<ExchangeOutcome | null> {
   const { cancel, order, panelId, done, lost, unclear } = replacement;
   const pressedAt = pressedOnceFree(replacement.pressedAt);
-  const reportedFill = await filledInTheEnd(cancel, waiting);
+  // The exchange may show the cancel only a second or two later. So ask again, as long as the new order can still be sent.
+  const inTime = async <T>(look: () => Promise<T | null>): Promise<T | null> => {
+    for (;;) {
+      const found = await look();
+      if (found !== null || isTooLate(pressedAt)) return found;
+      await wait(LOOK_PAUSE_MS);
+    }
+  };
+  const reportedFill = await inTime(() => fillOf(cancel, waiting));
   const seen = async () => {
     if (planned.kind !== "order") return waiting.filled;
     const taken = takenBetween(account, await accountNow(cancel), planned.request, restOf(waiting));
     return taken === null ? null : waiting.filled + taken;
   };
-  const filled = reportedFill === "unreported" ? (mayBeFilled ? null : await seen()) : reportedFill;
+  const filled = reportedFill === "unreported" ? (mayBeFilled ? null : await inTime(seen)) : reportedFill;
   const lose = (reason: string) => {
     tellFault(panelId, lost(reason), null);
     return null;
@@ -195,21 +203,16 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
 
 /** The time limit for loading positions or trigger orders while the user waits for an order to be moved. */
 const LIST_LIMIT_MS = 2000;
-const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;
 
 /** Returns how much of the cancelled order was filled. Null: not known yet. "unreported": the exchange can't tell. */
-async function filledInTheEnd(
+async function fillOf(
   { kind, request }: CancelCommand,
   { filled, clientOid }: Waiting,
 ): Promise<number | null | "unreported"> {
   if (kind === "cancelPlan" || !clientOid) return "unreported";
-  for (let look = 1; look <= LOOKS; look++) {
-    if (look > 1) await wait(LOOK_PAUSE_MS);
-    const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
-    // If the exchange can't find the order by its client order id, another request wouldn't help.
-    if (state === null) return "unreported";
-    if (state?.status === "canceled" || state?.status === "filled") return Math.max(filled, state.gefuellt);
-  }
-  return null;
+  const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
+  // If the exchange can't find the order by its client order id, another request wouldn't help.
+  if (state === null) return "unreported";
+  return state?.status === "canceled" || state?.status === "filled" ? Math.max(filled, state.gefuellt) : null;
 }
