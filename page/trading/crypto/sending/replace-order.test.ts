@@ -11,7 +11,7 @@ import { planOrders } from "../pair/pair-facts";
 import { lastCryptoPositions, subscribeCryptoPositions } from "../positions/positions-feed";
 import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
 import { replaceOrder } from "./replace-order";
-import { resumeExchangeCommands } from "./send-exchange-command";
+import { pressedOrders, resumeExchangeCommands } from "./send-exchange-command";
 
 const TRADE = "/api/crypto/trade";
 const PLACE = { symbol: "BTCUSDT", exchange: "bitget" };
@@ -187,6 +187,23 @@ test.each([
     vi.useRealTimers();
   },
 );
+
+test("an order that was placed here is moved without its filled part, even if the exchange reports the cancel late", async () => {
+  vi.useFakeTimers();
+  pressedOrders.set("7", "c7");
+  const { fetch } = (window.terminal as TerminalApi).api;
+  const order = { found: true, orderId: "7", status: "live", gefuellteMenge: 0 };
+  setTimeout(() => Object.assign(order, { status: "canceled", gefuellteMenge: 0.6 }), 3000);
+  const isInfo = ({ url }: ApiFetchRequest) => url.includes("/order-info") && url.includes("clientOid=c7");
+  installHost({
+    api: { fetch: async (one) => (isInfo(one) ? { status: 200, ok: true, data: { ...order } } : fetch(one)) },
+  });
+  void moveOrder(FUTURES);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sizes).toEqual(["0.4"]);
+  pressedOrders.clear();
+  vi.useRealTimers();
+});
 
 test("no new order is placed if the answer to the cancel was incomplete", async () => {
   vi.useFakeTimers();

@@ -25,7 +25,7 @@ import {
 } from "./exchange-commands";
 import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
 import { newStopOf } from "./order-traces";
-import { sendExchangeCommand } from "./send-exchange-command";
+import { pressedOrders, sendExchangeCommand } from "./send-exchange-command";
 import { holdingOf, takenBetween } from "./taken-between";
 
 export interface Replacement {
@@ -208,7 +208,8 @@ const LOOK_PAUSE_MS = 400;
 /** Returns how much of the cancelled order was filled. Null: not known yet. "unreported": the exchange can't tell. */
 async function fillOf(
   { kind, request }: CancelCommand,
-  { filled, clientOid }: Waiting,
+  // Not every exchange names the client order ids in its list of orders.
+  { filled, clientOid = pressedOrders.get(request.orderId) }: Waiting,
 ): Promise<number | null | "unreported"> {
   if (kind === "cancelPlan" || !clientOid) return "unreported";
   const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);

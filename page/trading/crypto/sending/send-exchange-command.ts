@@ -18,6 +18,7 @@ import {
   whileFree,
 } from "../../commands/running-commands";
 import { tellFault, tellLearned, tellOutcome } from "../../commands/tell-outcome";
+import { clientOidOf } from "../client-oid";
 import { wakeExchange } from "../pair/account-news";
 import {
   actionOf,
@@ -108,10 +109,10 @@ interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> 
 }
 
 /**
- * The exchange's ids of the orders that the user has placed since the page was loaded. The orders of maker runs (limit
- * orders that follow the price) aren't included.
+ * The orders that the user has placed since the page was loaded: the client order id of each order, by the exchange's
+ * id. The orders of maker runs (limit orders that follow the price) aren't included.
  */
-export const pressedOrders = new Set<string>();
+export const pressedOrders = new Map<string, string>();
 
 /**
  * Sends a command and shows its outcome. If the outcome is unclear, the command is checked until its outcome is known,
@@ -139,7 +140,8 @@ export async function sendExchangeCommand(
   const outcome = isOldStop({ command, newStop }) ? unclearUntilGone(answered) : answered;
   keysBeingSent.delete(key);
   logOutcome(command, outcome);
-  if (command.kind === "order" && outcome.reply?.orderId) pressedOrders.add(String(outcome.reply.orderId));
+  if (command.kind === "order" && outcome.reply?.orderId)
+    pressedOrders.set(String(outcome.reply.orderId), clientOidOf(command.request.market, key));
   if (outcome.result === "done") {
     const text = done && (outcome.message || done(outcome));
     if (text) tell(key, command, panelId, outcome, text);
