@@ -31,7 +31,7 @@ export function OrderButton({ variant, side, price, size, onOrder, ...state }: O
       size="large"
       className={styles.order}
       {...tradePress(({ detail, currentTarget }) => {
-        if (detail === 0) pressed.current = currentTarget;
+        pressed.current = detail === 0 ? currentTarget : null;
         onOrder();
       })}
     >
