@@ -7,7 +7,7 @@ import type { CommandOutcome } from "./outcome";
  * changed, or the user may already have traded in another program.
  */
 const LEAVES_WITHIN_MS = 5000;
-const REPEATED_FOR_MS = 4000;
+const REPEATED_FOR_MS = LEAVES_WITHIN_MS - 1000;
 const REPEATED_EVERY_MS = 400;
 const WAITS_FOR_MS = 120_000;
 
