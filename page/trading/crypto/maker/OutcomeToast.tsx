@@ -61,11 +61,12 @@ export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
   if (wantsOut && position?.state === "closed") setWantsOut(false);
   const left = wantsOut ? null : position;
   const stillOpen = wantsOut && position?.state === "held" ? plainNumber(position.size) : null;
+  const isAsking = wantsOut && position?.state === "asking";
   useEffect(() => {
-    if (art !== "gefuellt" || isHovered || !isSeen || isClosing || stillOpen) return;
+    if (art !== "gefuellt" || isHovered || !isSeen || isClosing || isAsking || stillOpen) return;
     const timer = setTimeout(dismiss, FILLED_SHOWN_MS);
     return () => clearTimeout(timer);
-  }, [art, isHovered, isSeen, zeitMs, isClosing, stillOpen]);
+  }, [art, isHovered, isSeen, zeitMs, isClosing, isAsking, stillOpen]);
 
   const canClose = left?.state === "held" || left?.state === "unknown";
   const isClosed = left?.state === "closed";
