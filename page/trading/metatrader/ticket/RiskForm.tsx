@@ -138,6 +138,8 @@ function RiskSummary({ source }: { source: TicketSource }) {
   const level = (key: string, price: number | null) =>
     price === null ? "" : `${t(key)} ${formatPrice(price, now.terms.digits)}`;
 
+  // Without a price, the stop's distance to it isn't known. The line below the form says that the price is missing.
+  if (adjust === "slAtMarket" && now.prices.quote === null) return null;
   // Show nothing while the terminal is still finding out how much money a price move is worth. If that can't be found
   // out, the form already shows a warning.
   if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;

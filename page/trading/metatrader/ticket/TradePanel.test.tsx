@@ -186,6 +186,15 @@ test("order by risk: the lot loses the wanted amount at the stop that is sent", 
   expect(buy().disabled).toBe(true);
 });
 
+test("a stop isn't called too close to the price while there is no price", async () => {
+  showStops();
+  await open("risk");
+  expect(screen.queryByText(/SL liegt beim Marktpreis/)).toBeNull();
+  await price(1.0952);
+  await settle();
+  screen.getByText(/SL liegt beim Marktpreis/);
+});
+
 test("a higher margin over the weekend doesn't block the orders on Monday", async () => {
   margin = 2_000_000;
   await open("risk");
