@@ -169,7 +169,8 @@ function useStandInLeaving(panelId: string, symbol: string, chosenId?: string, s
 function tellAccountKept(panelId: string, symbol: string, kept: Connection, wanted: Connection): void {
   const text = t("trade.accountKept", { symbol, account: nameOfAccount(kept.id, kept.id) });
   const { symbolsByConnection } = BrokerStore.getState();
-  const isPossible = isTradeableOn(wanted, symbol, symbolsByConnection) === "ja";
+  // At the start of the program, the account's symbols may still be loading. Offer the account then, too.
+  const isPossible = wanted.state === "connected" && isTradeableOn(wanted, symbol, symbolsByConnection) !== "nein";
   const action = {
     label: t("trade.tradeThere", { symbol, account: nameOfAccount(wanted.id, wanted.id) }),
     onClick: () => showInPanel(panelId, symbol, bindingForConnection(wanted)),

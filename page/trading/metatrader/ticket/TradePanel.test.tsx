@@ -939,14 +939,16 @@ test("an answer from before a restart doesn't count while the chosen account is 
 test("a message says if the chosen account replaces the one that was used before the restart", async () => {
   showInPanel("trade", "EURUSD", bindingForConnection(account("A")));
   saveTradeChoice("trade", "EURUSD", "B");
+  BrokerStore.setState(({ symbolsByConnection: { A = new Set<string>() } }) => ({ symbolsByConnection: { A } }));
   await open("classic");
   screen.getByRole("heading", { name: "Broker A" });
-  // If the server is slow, accounts that only the server reaches arrive later.
+  // If the server is slow, accounts that only the server reaches arrive later, and their symbols later still.
   act(() => BrokerStore.getState().setConnections([account("A"), account("B")]));
   await settle();
   const [said, ...others] = toast.list();
   expect([said?.text, others]).toEqual([expect.stringContaining("EURUSD wird auf Broker A"), []]);
   act(() => said?.action?.onClick());
+  act(() => BrokerStore.getState().setConnectionSymbols("B", ["EURUSD"]));
   await settle();
   screen.getByRole("heading", { name: "Broker B" });
 });
