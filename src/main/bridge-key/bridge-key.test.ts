@@ -51,6 +51,19 @@ test("a user never gets the previous user's key, in this run or in the next", as
   expect(fixture.manager.log).toEqual(["key key-1", "key key-2", "key key-3"]);
 });
 
+test("if the next user's first request for a key fails, the connection with the previous key doesn't end the retries", async () => {
+  signIn("anna");
+  await keys.handOver();
+  report("connected");
+  signIn("ben");
+  fixture.server.answer = { status: 429, ok: false };
+  expect(await keys.handOver()).toMatchObject({ reason: "rate_limit" });
+  report("connected");
+  fixture.server.answer = null;
+  await wait(45_000);
+  expect(fixture.manager.log).toEqual(["key key-1", "key key-3"]);
+});
+
 test("a user who signs in during another user's push gets a new key", async () => {
   signIn("anna");
   await keys.handOver();

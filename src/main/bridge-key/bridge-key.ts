@@ -102,7 +102,8 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
 
   const keyRetry = createKeyRetry({
     isBridgeRunning: () => !closed && isRunning,
-    isServerConnected: () => isServerConnected,
+    // Until the user has a key, the bridge may still be connected with the previous user's key.
+    isServerConnected: () => isServerConnected && keys.hasKey(),
     pushBridgeKey: () => reconcile("retry"),
     log: (text) => log.log("lifecycle", text),
   });
@@ -164,7 +165,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     noteStatus(snapshot) {
       isServerConnected = snapshot.server?.state === "connected";
       if (isServerConnected) {
-        keyRetry.cancel();
+        if (keys.hasKey()) keyRetry.cancel();
         keys.noteAccepted();
         endLoss();
       } else watchServer();
