@@ -1,9 +1,11 @@
+import { renderHook } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { applySavedLayout } from "./apply-saved-layout";
-import { keepFormerArrangement } from "./former-arrangement";
+import { keepFormerArrangement, noteBuilt } from "./former-arrangement";
 import { FORMER_ID, SavedLayoutsStore, symbolSnapshot } from "./saved-layouts-store";
+import { useChosenPreset } from "./use-chosen-preset";
 
 const groups = () => SymbolGroupStore.getState();
 const PANELS = ["chart-main", "chart-2", "chart-5"].map((id) => [id, { id, contentComponent: "chart" }]);
@@ -62,4 +64,18 @@ test("a former layout that the user has named doesn't replace the next former la
   applySavedLayout(SavedLayoutsStore.getState().layouts.find(({ name }) => name === "mine")?.id ?? "");
   keepFormerArrangement();
   expect(get(FORMER_ID)?.dockModel).toEqual(next);
+});
+
+test("an unchanged preset doesn't replace the former layout, even if the server has added the user's windows since", () => {
+  const { setDockModel, setFloatModel } = WorkspaceStore.getState();
+  const mine = { ...dockModel, grid: { width: 1_300 } };
+  setDockModel(mine);
+  keepFormerArrangement();
+  setDockModel({ ...dockModel, grid: { width: 1_400 } });
+  noteBuilt();
+  const { unmount } = renderHook(() => useChosenPreset(() => {}));
+  setFloatModel({ panels: [] });
+  keepFormerArrangement();
+  unmount();
+  expect(SavedLayoutsStore.getState().get(FORMER_ID)?.dockModel).toEqual(mine);
 });

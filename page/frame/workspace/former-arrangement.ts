@@ -17,7 +17,7 @@ const BUILT = "terminal.user-mark.built-arrangement";
 export const noteBuilt = (): void => void writeText(BUILT, shapeOf(configOnScreen()));
 
 /** Returns true if the user hasn't changed the layout by hand since the last call of `noteBuilt`. */
-export const isAsBuilt = (config = configOnScreen()): boolean => shapeOf(config) === readText(BUILT);
+export const isAsBuilt = (config?: WorkspaceConfig): boolean => shapeOf(configOnScreen(config)) === readText(BUILT);
 
 function configOnScreen(config = WorkspaceStore.getState().currentConfig): WorkspaceConfig {
   const dockModel = readLiveLayout("dock") ?? config.dockModel;

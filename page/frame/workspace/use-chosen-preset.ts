@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useEvent } from "../../state/window-events";
+import type { WorkspaceConfig } from "../../state/workspace/layout-presets";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { isAsBuilt, keepFormerArrangement, noteBuilt } from "./former-arrangement";
 import { storeLiveLayout } from "./live-layout";
@@ -32,10 +33,20 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     () =>
       WorkspaceStore.subscribe((now, before) => {
         if (now.resetCounter !== before.resetCounter) keepFormerArrangement(before);
+        // After a start, the server can add the layout that isn't on the screen (dock or windows). The user hasn't
+        // changed anything then, so an unchanged layout must still count as unchanged.
+        else if (hasOtherHidden(now.currentConfig, before.currentConfig) && isAsBuilt(before.currentConfig))
+          noteBuilt();
       }),
     [],
   );
   useEvent("brantel:layout-reset", ({ name }) => WorkspaceStore.getState().applyDefaultLayout(name));
+}
+
+/** Returns true if the two workspaces differ only in the layout that isn't on the screen. */
+function hasOtherHidden(now: WorkspaceConfig, before: WorkspaceConfig): boolean {
+  const [hasOtherDock, hasOtherWindows] = [now.dockModel !== before.dockModel, now.floatModel !== before.floatModel];
+  return now.panelMode === "float" ? hasOtherDock && !hasOtherWindows : hasOtherWindows && !hasOtherDock;
 }
 
 function hasModel(): boolean {
