@@ -140,12 +140,30 @@ test("only one request runs at a time", async () => {
   expect(questions).toHaveLength(1);
 });
 
+test.each([
+  ["arrives although the panel was minimised or moved meanwhile", () => {}, "Der Trend."],
+  ["is dropped if the panel was closed meanwhile", () => forgetPanel("coach"), null],
+])("the coach's answer %s", async (_, leave, shown) => {
+  const answer = later<unknown>();
+  reply = () => answer.promise;
+  fireEvent.click(button(/Was spricht aktuell/));
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  cleanup();
+  leave();
+  answer.settle({ text: "Der Trend." });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  render(<CoachPanel />);
+  await answered();
+  expect(screen.queryByText("Der Trend.")?.textContent ?? null).toBe(shown);
+});
+
 test("the user's positions are not sent after the panel was closed", async () => {
   const bars = later<Response>();
   vi.stubGlobal("fetch", () => bars.promise);
   SymbolGroupStore.getState().setGroupSymbol("blue", "BTCUSD");
   fireEvent.click(button(/Bewerte meine offenen/));
   cleanup();
+  forgetPanel("coach");
   bars.settle(new Response("null"));
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(questions).toEqual([]);

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect } from "react";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
+import { createStore } from "../../state/storage/create-store";
 import { forgetWithPanel } from "../../state/trade-route/forget-panel";
 import type { Connection } from "../../state/types";
 import { useAppVersion } from "../../state/use-host-value";
@@ -49,10 +50,19 @@ const NOTHING: CoachState = {
   actions: [],
 };
 
-/** The conversation. It is stored here, so that it survives a change of the layout. Closing the panel deletes it. */
-let kept = NOTHING;
+/**
+ * The conversation. It isn't part of the panel, so that an answer also arrives while the panel is minimised or moves to
+ * another layout. Closing the panel deletes the conversation.
+ */
+const CoachStore = createStore(() => NOTHING);
+const change = (news: Partial<CoachState>) => CoachStore.setState(news);
+/** Aborted when the user closes the panel. */
+let panel = new AbortController();
 forgetWithPanel((panelId) => {
-  if (panelId === "coach") kept = NOTHING;
+  if (panelId !== "coach") return;
+  panel.abort();
+  panel = new AbortController();
+  change(NOTHING);
 });
 
 const REVIEW_DAYS = { analyze: 30, deep: 90 };
@@ -71,19 +81,8 @@ type Ask = <T>(ask: () => Promise<T>) => Promise<T>;
 type Answer = CoachAnswer & Pick<CoachReply, "warnings"> & Pick<CoachLine, "missing">;
 
 export function useCoach() {
-  const [state, setState] = useState(kept);
-  useEffect(() => {
-    kept = { ...state, busy: null, collecting: 0 };
-  }, [state]);
-  const change = (news: Partial<CoachState>) => setState((last) => ({ ...last, ...news }));
+  const state = CoachStore();
   const appVersion = useAppVersion();
-  const isRunning = useRef(false);
-  const closed = useRef<AbortSignal>(undefined);
-  useEffect(() => {
-    const panel = new AbortController();
-    closed.current = panel.signal;
-    return () => panel.abort();
-  }, []);
   // Account data is only loaded while there is a subscriber, so subscribe while the panel is open.
   useEffect(() => followAccounts(() => {}), []);
 
@@ -92,13 +91,15 @@ export function useCoach() {
    * `ask`. Once the panel is closed, `ask` sends nothing more: nobody would read the answer, so the user's positions
    * shouldn't be sent needlessly.
    */
-  const run = async (begin: Partial<CoachState>, work: (ask: Ask) => Promise<Partial<CoachState>>) => {
-    if (isRunning.current) return;
-    isRunning.current = true;
+  const run = async (
+    begin: Partial<CoachState> & Pick<CoachState, "busy">,
+    work: (ask: Ask) => Promise<Partial<CoachState>>,
+  ) => {
+    if (CoachStore.getState().busy) return;
+    const { signal } = panel;
     change({ failure: null, ...begin });
-    const news = await work(askUntil(closed.current));
-    isRunning.current = false;
-    change({ ...news, busy: null, collecting: 0 });
+    const news = await work(askUntil(signal));
+    if (!signal.aborted) change({ ...news, busy: null, collecting: 0 });
   };
 
   const startReview = (mode: keyof typeof REVIEW_DAYS) => {
@@ -148,7 +149,7 @@ export function useCoach() {
   /** Sends a question. Returns false if the question is empty or another request is running. */
   const question = (text: string): boolean => {
     const trimmed = text.trim();
-    if (trimmed === "" || isRunning.current) return false;
+    if (trimmed === "" || CoachStore.getState().busy) return false;
     change({ question: trimmed });
     talk(trimmed, async (ask, history) => {
       const { context, missing } = await ask(() => buildCoachContext(appVersion));
@@ -199,9 +200,9 @@ export function useCoach() {
  * nothing, and its promise never settles.
  */
 const askUntil =
-  (closed: AbortSignal | undefined): Ask =>
+  (closed: AbortSignal): Ask =>
   (ask) =>
-    closed?.aborted ? new Promise(() => {}) : ask();
+    closed.aborted ? new Promise(() => {}) : ask();
 
 const answerOf = ({ text, warnings }: CoachReply): Answer => ({ ...readCoachAnswer(text), warnings });
 
