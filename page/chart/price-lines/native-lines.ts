@@ -46,6 +46,7 @@ export class NativeLines {
     const drawn = this._drawn.get(line.id);
     if (drawn?.shown === shown) return;
     const options = {
+      ...(line.source === "ki" && { id: AI }),
       price: line.price,
       color,
       axisLabelColor,
@@ -70,11 +71,15 @@ export class NativeLines {
 /**
  * Shows the axis label of a price line only while the line is in view. The chart library moves labels that would
  * overlap. So it could move the label of a distant stop into view, and the stop would seem to be near.
+ *
+ * Of two labels that would overlap, only one is shown. The AI trader's lines come last, so that they never hide the
+ * price of the user's own position or stop.
  */
 export function labelLevelsInView(series: CandleSeries): void {
   const height = series.getPane().getHeight();
   const taken: number[] = [];
-  for (const line of series.priceLines()) {
+  const isOfAi = (line: IPriceLine) => Number(line.options().id === AI);
+  for (const line of [...series.priceLines()].sort((one, other) => isOfAi(one) - isOfAi(other))) {
     const { price, lineVisible, axisLabelVisible } = line.options();
     const y = series.priceToCoordinate(price) ?? -1;
     const isInView = y >= 0 && y <= height && taken.every((other) => Math.abs(other - y) >= LABEL_HEIGHT);
@@ -85,5 +90,7 @@ export function labelLevelsInView(series: CandleSeries): void {
 }
 
 const LABEL_HEIGHT = 21;
+/** The id of all lines of the AI trader in the chart library. */
+const AI = "ai";
 const BE = "crypto-be-";
 const ENTRY = "crypto-entry-";

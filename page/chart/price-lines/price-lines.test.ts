@@ -7,7 +7,7 @@ import type { CandleSeries } from "../kit";
 import type { PriceLine } from "../price-line";
 import { type Ground, TextRoom } from "../texts/text-room";
 import { LevelsInView, useLevelsInView } from "./levels-in-view";
-import { labelLevelsInView } from "./native-lines";
+import { labelLevelsInView, NativeLines } from "./native-lines";
 import { layoutPriceLinePills } from "./pill-layout";
 import { PILL_RANKS, PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText, priceLineShortLabel } from "./texts";
@@ -212,10 +212,9 @@ test("the highest candles stay below the buttons at the top of the chart", () =>
   expect(fitted()).toEqual(info.margins);
 });
 
-test("a level out of view has no label on the axis, because the label would be at a wrong price", () => {
-  // Each price is also its y coordinate. The last entry is the label of the newest price, which has no line.
-  const lines = [-1, 0, 50, 101, 300].map((price) => ({ price, lineVisible: price !== 300, axisLabelVisible: true }));
-  const series = {
+/** Returns a series with these price lines. Each price is also its y coordinate. */
+const seriesWith = (lines: Pick<PriceLineOptions, "price">[]) =>
+  ({
     getPane: () => ({ getHeight: () => 100 }),
     priceToCoordinate: (price: number) => price,
     priceLines: () =>
@@ -223,7 +222,12 @@ test("a level out of view has no label on the axis, because the label would be a
         options: () => line,
         applyOptions: (options: Partial<PriceLineOptions>) => Object.assign(line, options),
       })),
-  } as unknown as CandleSeries;
+  }) as unknown as CandleSeries;
+
+test("a level out of view has no label on the axis, because the label would be at a wrong price", () => {
+  // The last entry is the label of the newest price, which has no line.
+  const lines = [-1, 0, 50, 101, 300].map((price) => ({ price, lineVisible: price !== 300, axisLabelVisible: true }));
+  const series = seriesWith(lines);
   const labelled = () => lines.filter(({ axisLabelVisible }) => axisLabelVisible).map(({ price }) => price);
   labelLevelsInView(series);
   expect(labelled()).toEqual([0, 50, 300]);
@@ -231,4 +235,17 @@ test("a level out of view has no label on the axis, because the label would be a
   for (const line of lines) line.price -= 10;
   labelLevelsInView(series);
   expect(labelled()).toEqual([40, 91, 290]);
+});
+
+test("the AI trader's lines don't hide the price of the user's own position on the axis", () => {
+  const lines: Record<string, { price: number; axisLabelVisible?: boolean }> = {};
+  const createPriceLine = (options: PriceLineOptions) => {
+    lines[options.price] = Object.assign(options, { lineVisible: true, axisLabelVisible: true });
+    return { options: () => options, applyOptions: () => {} };
+  };
+  const ai = { id: "ai-sl", price: 50, kind: "sl", source: "ki", draggable: false } as const;
+  const own = { id: "entry", price: 60, kind: "entry", source: "position", draggable: false } as const;
+  new NativeLines({ createPriceLine } as unknown as CandleSeries).sync([ai, own], "#000000");
+  labelLevelsInView(seriesWith(Object.values(lines)));
+  expect([lines[50]?.axisLabelVisible, lines[60]?.axisLabelVisible]).toEqual([false, true]);
 });
