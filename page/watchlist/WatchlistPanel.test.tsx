@@ -60,7 +60,7 @@ test.each(["blue", "none"] as const)("a symbol opens in the visible chart (list 
   SymbolGroupStore.getState().setPanelGroup("watchlist", group);
   render(<WatchlistPanel />);
   fireEvent.contextMenu(row("BTCUSD"));
-  fireEvent.click(await screen.findByRole("menuitem", { name: "Im Chart öffnen" }));
+  fireEvent.click(await vi.waitFor(() => screen.getByRole("menuitem", { name: "Im Chart öffnen" })));
   expect(SymbolGroupStore.getState().groupSymbols.green).toBe("BTCUSD");
 });
 

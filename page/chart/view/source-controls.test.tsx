@@ -54,7 +54,7 @@ function SourceHeader({ symbol }: { symbol: string }) {
 
 test("a chart's orders go to the account that the user chose, until the chart shows a symbol that it lacks", async () => {
   const { rerender } = render(<SourceHeader symbol="XAUUSD" />);
-  const select = await screen.findByRole("combobox");
+  const select = await vi.waitFor(() => screen.getByRole("combobox"));
   fireEvent.change(select, { target: { value: "2" } });
   fireEvent.click(screen.getByRole("checkbox"));
   expect(screen.getByRole("status").textContent).toBe("Beta");

@@ -18,13 +18,13 @@ test.each(["manage", "home"])(
     });
     installHost({ api });
     render(<ConnectDialog open onClose={() => {}} view={view} />);
-    const again = await screen.findByRole("button", { name: t("common.tryAgain") });
+    const again = await vi.waitFor(() => screen.getByRole("button", { name: t("common.tryAgain") }));
     expect(screen.queryByText(t("connectDialog.manageEmpty"))).toBeNull();
 
     known.exchanges.shift();
     linked = { connections: [{ exchange: "okx", exchangeName: {}, status: "connected" }] };
     fireEvent.click(again);
-    await screen.findByRole("button", { name: t("connectDialog.disconnect") });
+    await vi.waitFor(() => screen.getByRole("button", { name: t("connectDialog.disconnect") }));
     expect(screen.queryByRole("button", { name: t("common.tryAgain") })).toBeNull();
   },
 );
@@ -42,11 +42,11 @@ test("the bridge is shown as active, and an exchange as connected, only while th
   installHost({ api });
   const { rerender } = render(<ConnectDialog open onClose={() => {}} view="manage" />);
   screen.getByText(t("status.unknown"));
-  await screen.findByText(t("connectDialog.manageBridgeOnline"));
+  await vi.waitFor(() => screen.getByText(t("connectDialog.manageBridgeOnline")));
   isAway = true;
-  await screen.findByText(t("status.unknown"), {}, { timeout: 5000 });
+  await vi.waitFor(() => screen.getByText(t("status.unknown")));
   rerender(<ConnectDialog key="home" open onClose={() => {}} view="home" />);
-  await screen.findByText(t("status.verbindung.nicht_verbunden"));
+  await vi.waitFor(() => screen.getByText(t("status.verbindung.nicht_verbunden")));
 });
 
 /** Searches for MetaTrader terminals and links the one that is found. Returns a function that presses a button. */
@@ -56,8 +56,8 @@ async function linkTerminal(bridge: object) {
   installHost({ api: serverOf({}), bridge: { ...running, ...bridge } as never });
   render(<ConnectDialog open onClose={() => {}} view="status" />);
   const press = async (key: string) =>
-    fireEvent.click(await screen.findByRole("button", { name: t(`connectDialog.${key}`) }, { timeout: 4000 }));
-  await screen.findByText(t("connectDialog.bridgeScanIntro"));
+    fireEvent.click(await vi.waitFor(() => screen.getByRole("button", { name: t(`connectDialog.${key}`) })));
+  await vi.waitFor(() => screen.getByText(t("connectDialog.bridgeScanIntro")));
   await press("bridgeRescan");
   await press("bridgeConnect");
   return press;
@@ -85,10 +85,8 @@ test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked again 
   };
   const press = await linkTerminal(bridge);
   await press(takeOff);
-  await vi.waitFor(
-    () =>
-      expect(screen.getByRole("button", { name: t("connectDialog.bridgeConnect") })).toHaveProperty("disabled", false),
-    { timeout: 4000 },
+  await vi.waitFor(() =>
+    expect(screen.getByRole("button", { name: t("connectDialog.bridgeConnect") })).toHaveProperty("disabled", false),
   );
 });
 
@@ -100,13 +98,13 @@ test("the error of a terminal that starts slowly disappears once the terminal is
     connect: async () => ({ ok: false, error: "RPC timeout: method=connect" }),
   };
   await linkTerminal(bridge);
-  await screen.findByText(/RPC timeout/);
+  await vi.waitFor(() => screen.getByText(/RPC timeout/));
   connections = [{ id: "1", platform: "mt5", label: "Demo", state: "connected", terminal_path: "C:/a.exe" }];
-  await vi.waitFor(() => expect(screen.queryByText(/RPC timeout/)).toBeNull(), { timeout: 4000 });
+  await vi.waitFor(() => expect(screen.queryByText(/RPC timeout/)).toBeNull());
 });
 
 async function confirmUnlinking(name: string) {
-  const question = within(await screen.findByRole("alertdialog", { name: new RegExp(name) }));
+  const question = within(await vi.waitFor(() => screen.getByRole("alertdialog", { name: new RegExp(name) })));
   question.getByText(t("connectDialog.disconnectKeepsOpen"));
   fireEvent.click(question.getByRole("button", { name: t("connectDialog.disconnect") }));
 }
@@ -127,13 +125,13 @@ test.each([
   });
   installHost({ api });
   render(<ConnectDialog open onClose={() => {}} view={view} />);
-  const unlink = () => screen.findByRole("button", { name: t(`connectDialog.${button}`) });
+  const unlink = () => vi.waitFor(() => screen.getByRole("button", { name: t(`connectDialog.${button}`) }));
   if (button === "cryptoDisconnect") {
-    await screen.findByRole("button", { name: t("connectDialog.disconnect") });
+    await vi.waitFor(() => screen.getByRole("button", { name: t("connectDialog.disconnect") }));
     fireEvent.click(screen.getByRole("button", { name: /^OKX/ }));
   }
   fireEvent.click(await unlink());
-  fireEvent.click(await screen.findByRole("button", { name: t("common.cancel") }));
+  fireEvent.click(await vi.waitFor(() => screen.getByRole("button", { name: t("common.cancel") })));
   expect(taken).not.toHaveBeenCalled();
   fireEvent.click(await unlink());
   await confirmUnlinking("OKX");
@@ -155,16 +153,16 @@ test("the server decides whether an exchange is linked, even if the answer to a 
   });
   installHost({ api });
   render(<ConnectDialog open onClose={() => {}} />);
-  fireEvent.click(await screen.findByRole("button", { name: /OKX/ }));
+  fireEvent.click(await vi.waitFor(() => screen.getByRole("button", { name: /OKX/ })));
   for (const name of ["cryptoApiKey", "cryptoApiSecret"])
     fireEvent.change(screen.getByLabelText(t(`connectDialog.${name}`)), { target: { value: "key" } });
   fireEvent.click(screen.getByRole("button", { name: t("connectDialog.cryptoSubmit") }));
-  const unlink = await screen.findByRole("button", { name: t("connectDialog.cryptoDisconnect") });
+  const unlink = await vi.waitFor(() => screen.getByRole("button", { name: t("connectDialog.cryptoDisconnect") }));
   expect(screen.queryByText(/fehlgeschlagen/)).toBeNull();
 
   fireEvent.click(unlink);
   await confirmUnlinking("OKX");
-  await screen.findByRole("button", { name: t("connectDialog.cryptoSubmit") });
+  await vi.waitFor(() => screen.getByRole("button", { name: t("connectDialog.cryptoSubmit") }));
   expect(screen.queryByText(/fehlgeschlagen/)).toBeNull();
   expect(screen.getByLabelText(t("connectDialog.cryptoApiSecret"))).toHaveProperty("value", "");
 });

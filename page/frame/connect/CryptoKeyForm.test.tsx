@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { t } from "../../texts";
@@ -24,10 +24,10 @@ test("a field for the passphrase appears once the server says that the exchange 
   fill("cryptoApiKey", " key ");
   fill("cryptoApiSecret", "secret");
   submit();
-  await screen.findByText(t("connectDialog.errorValidation"));
+  await vi.waitFor(() => screen.getByText(t("connectDialog.errorValidation")));
   fill("cryptoPassphrase", "word");
   submit();
-  await waitFor(() => expect(connect).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(connect).toHaveBeenCalledTimes(2));
   expect(connect.mock.lastCall?.[0]).toEqual({
     exchange: "bitget",
     apiKey: "key",
@@ -50,5 +50,7 @@ test("an exchange stays linked although an older list without it arrives late", 
   fireEvent.click(screen.getByRole("button", { name: t("connectDialog.cryptoSubmit") }));
   rerender(view({ ...INITIAL_CLOUD_STATE, loaded: true, connectedExchanges: new Set() }));
   answer({ nurLesen: false });
-  await screen.findByText(t("connectDialog.cryptoConnectedTitle", { name: binance.name }), { exact: false });
+  await vi.waitFor(() =>
+    screen.getByText(t("connectDialog.cryptoConnectedTitle", { name: binance.name }), { exact: false }),
+  );
 });

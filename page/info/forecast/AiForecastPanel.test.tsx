@@ -37,7 +37,7 @@ test("a late answer for the previous timeframe is not shown", async () => {
   await vi.waitFor(() => expect(bodies).toHaveLength(1));
   expect([bodies[0]?.bars.length, bodies[0]?.bars[0]?.v]).toEqual([60, 0]);
   act(() => SymbolGroupStore.getState().setGroupTimeframe("blue", "M15"));
-  await screen.findByText("2700.50");
+  await vi.waitFor(() => screen.getByText("2700.50"));
   first.settle({ forecast: { ...FORECAST, expected: 1 } });
   await act(async () => {});
   screen.getByText("Prognose · XAUUSD · M15");
@@ -54,10 +54,10 @@ test.each([
   bars = count;
   answer = reply;
   render(<AiForecastPanel />);
-  await screen.findByText(text);
+  await vi.waitFor(() => screen.getByText(text));
   expect(bodies).toHaveLength(count < 60 ? 0 : 1);
   bars = 60;
   answer = () => ({ forecast: FORECAST });
   fireEvent.click(screen.getByRole("button", { name: "Erneut versuchen" }));
-  await screen.findByText("2700.50");
+  await vi.waitFor(() => screen.getByText("2700.50"));
 });

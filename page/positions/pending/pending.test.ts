@@ -130,7 +130,7 @@ test("an exchange that the server can't reach still counts as connected, and sta
   render(createElement(CryptoOrders, { panelId: "pending" }));
   await become("connecting");
   expect(screen.queryByText(/Keine Börse verbunden/)).toBeNull();
-  expect(await screen.findAllByText(/fehlgeschlagen: Börse nicht verbunden/)).toHaveLength(2);
+  expect(await vi.waitFor(() => screen.getAllByText(/fehlgeschlagen: Börse nicht verbunden/))).toHaveLength(2);
   await become("connected");
   expect(screen.queryByText("Noch nicht abgerufen.")).toBeNull();
 });

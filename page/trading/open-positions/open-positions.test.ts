@@ -49,7 +49,7 @@ test("positions stay in the table while the server can't reach their exchange", 
   const become = (state: string) => act(async () => BrokerStore.getState().setConnections([{ ...exchange, state }]));
   await become("connected");
   render(createElement(CryptoPositionsSections, { panelId: "positions", versteckt: {} }));
-  await screen.findByText("BTCUSDT");
+  await vi.waitFor(() => screen.getByText("BTCUSDT"));
   isAway = true;
   await become("connecting");
   await act(async () => refreshCryptoPositions());
@@ -93,7 +93,7 @@ test("if another order holds a third of a position, closing the rest isn't repor
   BrokerStore.getState().setConnections([exchange as Connection]);
   render(createElement(CryptoPositionsSections, { panelId: "positions", versteckt: {} }));
   await act(async () => refreshCryptoPositions());
-  fireEvent.click(await screen.findByRole("button", { name: t("positions.close") }));
+  fireEvent.click(await vi.waitFor(() => screen.getByRole("button", { name: t("positions.close") })));
   screen.getByText(/^67 % schliessen: 0.2 LONG/);
   fireEvent.click(screen.getByRole("button", { name: t("positions.kryptoAusfuehren") }));
   await vi.waitFor(() => expect(toast.list()[0]?.text).toContain("0.2 geschlossen"));
