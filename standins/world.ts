@@ -92,7 +92,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const exchanges = createExchanges({ clock, market });
   const feed = createFeed({ dataDir: folder, bridgeProgram: program });
 
-  const handlers = [server, bridgeGate, feed, exchanges.binance, exchanges.bitget, exchanges.okx];
+  const handlers = [server, bridgeGate, feed, ...Object.values<HostHandler>({ ...exchanges })];
   const hosts = handlers.flatMap((handler) => handler.hosts);
   const certificate = await worldCertificate(folder, hosts);
   const proxy: World["proxy"] = {};

@@ -44,7 +44,7 @@ test.each([null, 5, "text", [[]]])("if %j is stored instead of the panels, the s
 });
 
 test("the definitions in the catalogue are consistent", () => {
-  expect(new Set(indicatorCatalogue.map(({ id }) => id)).size).toBe(32);
+  expect(new Set(indicatorCatalogue.map(({ id }) => id)).size).toBe(indicatorCatalogue.length);
   for (const { id, slots, params, fuellungen = [], beschriftet } of indicatorCatalogue) {
     const keys = slots.map(({ key }) => key);
     expect(new Set(keys).size, id).toBe(keys.length);

@@ -33,7 +33,7 @@ type TextKey = KeysIn<typeof de>;
 type Existing<Key extends string> = [Key] extends [TextKey]
   ? Key
   : [Extract<TextKey, Key>] extends [never]
-    ? "No text has this key"
+    ? "de.json has no text with this key"
     : Key;
 
 export type Lookup = <Key extends string>(key: Existing<Key>, valuesOrDefault?: TextValues | string) => string;

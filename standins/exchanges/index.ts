@@ -1,3 +1,4 @@
+import type { FeedExchange } from "../../src/page-api/hosts";
 import type { PriceProcess } from "../market";
 import type { Clock } from "../types";
 import { createBinance } from "./binance";
@@ -5,9 +6,8 @@ import { type Bitget, createBitget } from "./bitget";
 import { createOkx, type Okx } from "./okx";
 import type { Venue } from "./venue";
 
-/** Simulates the public market data of three exchanges. All of them use the prices of the same simulated market. */
-export interface Exchanges {
-  readonly binance: Venue;
+/** Simulates the public market data of the exchanges. All of them use the prices of the same simulated market. */
+export interface Exchanges extends Readonly<Record<FeedExchange, Venue>> {
   readonly bitget: Bitget;
   readonly okx: Okx;
 }

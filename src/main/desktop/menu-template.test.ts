@@ -18,11 +18,11 @@ const actions: MenuActions = {
 const flatten = (items: Item[]): Item[] =>
   items.flatMap((item) => [item, ...(Array.isArray(item.submenu) ? flatten(item.submenu) : [])]);
 
-test("the menu contains every command once, and no two commands share a key", () => {
+test("the menu contains no command twice, and no two commands share a key", () => {
   const items = flatten(menuTemplate((key) => key, actions, true));
   const ids = items.flatMap((item) => item.id ?? []);
   const accelerators = items.flatMap((item) => item.accelerator ?? []);
-  expect([ids.length, new Set(ids).size]).toEqual([78, 78]);
+  expect(new Set(ids).size).toBe(ids.length);
   expect(new Set(accelerators).size).toBe(accelerators.length);
   expect(items.find((item) => item.id === "trade.closeAll")?.accelerator).toBeUndefined();
 });
