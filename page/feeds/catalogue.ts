@@ -1,7 +1,7 @@
 import type { CryptoMarket } from "../state/accounts/symbols/crypto-catalogue";
 import { instrumentOf } from "../state/accounts/symbols/instrument";
 
-/** Maps the terminal's symbols to their names at one exchange or price source. Other symbols aren't available there. */
+/** The symbols whose data is requested from an exchange or price source, each with its name there. */
 type VenueIds = Readonly<Record<string, string>>;
 
 const BITGET_COINS: VenueIds = { BTCUSD: "BTCUSDT", ETHUSD: "ETHUSDT", SOLUSD: "SOLUSDT" };

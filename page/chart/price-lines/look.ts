@@ -25,7 +25,7 @@ export const PRICE_LINE_COLORS: Readonly<Record<PriceLineKind, string>> = {
   maker: "#a78bfa",
 };
 
-/** Returns true if the level doesn't exist at a broker or exchange. Such levels are drawn hollow, all others filled. */
+/** Returns true for alerts, unsent orders and estimated liquidation prices. They are drawn hollow, all others filled. */
 export const isPlanned = ({ kind, source }: Looked): boolean =>
   PLANNED_SOURCES.has(source) || kind === "liqpreview" || kind === "stopout";
 

@@ -21,8 +21,8 @@ const MAX_CHECKS = 3;
 /** How often a running terminal checks for changes that the user made on other computers. */
 const LOOK_MS = 3 * 60_000;
 /**
- * How long after the sign-in the server's settings may still change the screen. Later, the user is already working, so
- * the settings of another computer are applied only at the next sign-in.
+ * If the server's settings arrive later than this after the sign-in, the user is already working, so they are applied
+ * only at the next sign-in. But if this computer has no settings of this user yet, they are applied in any case.
  */
 const SETTLED_MS = 30_000;
 
