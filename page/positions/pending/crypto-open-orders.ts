@@ -1,9 +1,10 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { isPositive } from "../../state/numbers";
+import { isPositive, textOrNull } from "../../state/numbers";
 import type { CryptoOpenOrder, CryptoPlanOrder } from "../../state/server/crypto-types";
 import { type OrdersFault, SPOT_ORDER_SIDES, type SpotSide } from "../../trading/chart-lines/spot/spot-orders";
 import {
   type ChartOrderLine,
+  futuresSide,
   parseFuturesLimitOrderLines,
   parsePlanOrderLines,
 } from "../../trading/crypto/orders/order-lines";
@@ -85,14 +86,15 @@ function readOrder(
   market: OrdersMarket,
 ): OpenExchangeOrder | undefined {
   const { symbol, orderId, orderType, size, status, price = null, createdAt = null } = order;
-  const side = SPOT_ORDER_SIDES.find((known) => known === order.side);
+  const side = market === "futures" ? futuresSide(order.side) : SPOT_ORDER_SIDES.find((known) => known === order.side);
   if (typeof symbol !== "string" || symbol === "" || typeof orderId !== "string" || orderId === "") return undefined;
   if (typeof orderType !== "string" || !side || !isPositive(size)) return undefined;
   if (price !== null && !isPositive(price)) return undefined;
   if (typeof status !== "string") return undefined;
   if (createdAt !== null && !(typeof createdAt === "number" && Number.isFinite(createdAt) && createdAt >= 0))
     return undefined;
-  const tradeSide = typeof order.tradeSide === "string" ? order.tradeSide : null;
+  // A side such as "open_long" already says whether the order opens or closes a position.
+  const tradeSide = textOrNull(order.tradeSide) ?? /^(open|close)(?=_)/.exec(String(order.side))?.[0] ?? null;
   const reduceOnly = typeof order.reduceOnly === "boolean" ? order.reduceOnly : null;
   const [line] = parseFuturesLimitOrderLines([order as unknown as CryptoOpenOrder], symbol);
   const own = { symbol, orderId, side, orderType, price, size, status, tradeSide, reduceOnly, createdAt };

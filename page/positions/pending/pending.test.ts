@@ -86,17 +86,24 @@ describe("a list with an invalid order is rejected completely", () => {
   ])("exchange: %s", (_, patch, expected) => {
     expect(validateCryptoOpenOrders({ ...answer, ...patch }, "bitget", "spot")).toMatchObject(expected);
   });
+
+  test("exchange: a futures order whose side says what it closes", () => {
+    const futures = { ...answer, orders: [{ ...open, market: "futures", side: "close_short" }] };
+    const orders = [{ side: "buy", tradeSide: "close" }];
+    expect(validateCryptoOpenOrders(futures, "bitget", "futures")).toMatchObject({ ok: true, orders });
+  });
 });
 
 test("when the orders can't be read any more, the last known ones stay in the list and can be cancelled", async () => {
   vi.useFakeTimers();
   let isAway = false;
   const cancelled: string[] = [];
-  const order = { market: "spot", symbol: "BTCUSDT", orderId: "1", orderType: "limit", side: "buy", size: 1 };
+  // The server may send amounts as strings.
+  const order = { market: "spot", symbol: "BTCUSDT", orderId: "1", orderType: "limit", side: "buy", size: "1" };
   const orders = ({ url }: ApiFetchRequest) => {
     if (isAway) throw 502;
     const isSpot = new URL(url).searchParams.get("market") === "spot";
-    return { ok: true, exchange: "bitget", orders: isSpot ? [{ ...order, status: "live", price: 90 }] : [] };
+    return { ok: true, exchange: "bitget", orders: isSpot ? [{ ...order, status: "live", price: "90" }] : [] };
   };
   const api = serverOf({
     "/api/crypto/trade/orders": orders,

@@ -76,12 +76,21 @@ const DIRECTIONS: Readonly<Record<string, HoldSide>> = {
   close_long: "short",
 };
 
+const directionOf = (side: string): HoldSide | undefined =>
+  Object.hasOwn(DIRECTIONS, side) ? DIRECTIONS[side] : undefined;
+
+/** Returns whether a futures order buys or sells. Some exchanges name the side "open_long" instead of "buy". */
+export function futuresSide(side: unknown): "buy" | "sell" | undefined {
+  const direction = directionOf(lower(side));
+  return direction && (direction === "long" ? "buy" : "sell");
+}
+
 type Listed = Pick<CryptoOpenOrder, "orderId" | "symbol" | "side" | "tradeSide" | "reduceOnly" | "size">;
 
 function lineOf(prefix: string, order: Listed, symbol: string): ExchangeLine | null {
   const { orderId } = order;
   const side = lower(order.side);
-  const direction = Object.hasOwn(DIRECTIONS, side) ? DIRECTIONS[side] : undefined;
+  const direction = directionOf(side);
   const menge = numberOf(order.size);
   if (order.symbol !== symbol || typeof orderId !== "string" || !orderId || !direction || !isPositive(menge))
     return null;

@@ -26,9 +26,18 @@ export const pairTerms = pairFact({
 /** The exchange's answer to a request for the open orders. It is unchecked, so each view must check it. */
 export const openOrders = pairFact<unknown>({
   about: "orders",
-  ask: (place) => unlessRefused(cryptoTradeApi.orders(place)),
+  ask: (place) => unlessRefused(cryptoTradeApi.orders(place)).then(withOrderNumbers),
   restsHidden: true,
 });
+
+/** Converts the orders' amounts and times to numbers, because the server may also send them as strings. */
+function withOrderNumbers(answer: unknown): unknown {
+  if (!isRecord(answer) || !Array.isArray(answer.orders)) return answer;
+  const orders = answer.orders.map((order: unknown) =>
+    isRecord(order) ? withNumbers(order, ["price", "size", "filledSize", "createdAt"]) : order,
+  );
+  return { ...answer, orders };
+}
 
 /** Returns null if the answer is invalid or from another exchange. Accepts an answer that names no exchange. */
 export function ordersOf(answer: unknown, exchange: string): CryptoOpenOrder[] | null {
