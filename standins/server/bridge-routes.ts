@@ -80,8 +80,9 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
       if (performance.now() - accepted < relay.delayMs) return;
       clearInterval(travels);
       const trade = { ...fields, connection_id: connectionId, command_id: key } as MtTradeCommand;
-      const { success, message, error } = carryOut(accounts, trade);
-      if (!relay.loseResults) results.push({ userId: user.id, commandId, success, message: error ?? message });
+      // List only the broker's words, because the real server needn't pass on MetaTrader's code.
+      const { success, message } = carryOut(accounts, trade);
+      if (!relay.loseResults) results.push({ userId: user.id, commandId, success, message });
       if (results.length > KEPT_RESULTS) results.shift();
     }, 10).unref();
     return { body: { commandId } };

@@ -128,7 +128,7 @@ describe("commands to a bridge on another computer", () => {
   it("rejected commands return the error codes that the terminal knows", async () => {
     expect((await order("key-2", { connectionId: "other" })).json).toEqual({ error: "unknown_connection" });
     const { commandId } = (await order("key-3", { volume: 10_000 })).json;
-    expect(await resultOf(commandId)).toMatchObject({ success: false, message: expect.stringContaining("retcode_") });
+    expect(await resultOf(commandId)).toMatchObject({ success: false, message: "Ungültiges Volumen" });
     world.server.relay.offline = true;
     expect(await order("key-4")).toMatchObject({ status: 409, json: { error: "connection_offline" } });
     world.server.relay.offline = false;

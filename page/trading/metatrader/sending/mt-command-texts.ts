@@ -65,6 +65,15 @@ export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
   return isOffline(error) || error.includes("bridge not running") ? "unsent" : "unclear";
 }
 
+/**
+ * What the server's text for a failure contains if it doesn't simply name the broker's reason for a rejection: a code,
+ * a lost answer, a lost connection, or an order that was placed or partly filled.
+ */
+const NO_PLAIN_REJECTION = /retcode_|timeout|timed out|bridge|connect|verbindung|placed|part|teil/i;
+
+/** Returns true if a failure that the server lists is a rejection in the broker's own words, without a code. */
+export const isPlainRejection = (text: string): boolean => !NO_PLAIN_REJECTION.test(text);
+
 export function serverTradeErrorText(failure: unknown, fallback: string): string {
   const { status, code } = refusalOf(failure) ?? {};
   if (status === 429) return "Zu viele Orders — bitte kurz warten.";

@@ -126,6 +126,20 @@ test("shows the reason for a rejection that the server lists", async () => {
   });
 });
 
+test.each([
+  ["No money", "refused", "No money"],
+  ["", "refused", "Order abgelehnt"],
+  ["bridge not running (state=crashed)", "unsent", "bridge not running (state=crashed)"],
+  ["RPC timeout: method=trade", "unclear", UNKNOWN],
+  ["bridge exited (code=null, signal=SIGKILL)", "unclear", UNKNOWN],
+  ["Request timed out", "unclear", `Request timed out · ${UNKNOWN}`],
+  ["Keine Verbindung zum Handelsserver", "unclear", `Keine Verbindung zum Handelsserver · ${UNKNOWN}`],
+  ["Nur teilweise ausgeführt", "unclear", `Nur teilweise ausgeführt · ${UNKNOWN}`],
+])("the server lists a failure without a code, only with the text %j: %s", async (reason, result, message) => {
+  results = listed({ commandId: "r1", success: false, message: reason });
+  expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toMatchObject({ result, message });
+});
+
 test("an order for an exchange is never sent to the server as a MetaTrader order", async () => {
   const exchange = { ...REMOTE, platform: "crypto" };
   expect((await placeMtOrder({ ...ORDER, conn: exchange })).result).toBe("unsent");

@@ -9,6 +9,7 @@ import {
   bridgeErrorText,
   isLostAnswer,
   isOffline,
+  isPlainRejection,
   type MtTradeAnswer,
   mtResultText,
   resultOfFailure,
@@ -220,6 +221,7 @@ export function serverCommandResult(
 ): MtCommandOutcome {
   if (success) return outcome("done", "server", message || "ok");
   const said = message ?? "";
+  if (isPlainRejection(said)) return outcome("refused", "server", said || fallback);
   return answerOf("server", { error: said, message: said }, { ...texts, refused: fallback }, texts.unknown);
 }
 
