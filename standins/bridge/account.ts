@@ -118,8 +118,8 @@ export class MtAccount {
   }
 
   /**
-   * Returns all symbols with their current tick values. Crypto symbols have none, as real brokers don't give all tick
-   * values.
+   * Returns all symbols with their current tick values. Crypto symbols and symbols with a coarse price step have
+   * neither a tick value nor a tick size, because the real bridge program needn't send them.
    */
   symbolRecords(): BrokerSymbol[] {
     const rates = new Map<string, number>();
@@ -129,10 +129,11 @@ export class MtAccount {
       return rate;
     };
     return this.symbols.all().map((symbol) => {
+      const { trade_tick_size: coarseStep, ...told } = symbol;
       const contractSize = this.symbols.get(symbol.name)?.contractSize;
-      if (!contractSize || symbol.path.startsWith("Crypto")) return symbol;
-      const size = symbol.trade_tick_size ?? symbol.point;
-      return { ...symbol, trade_tick_size: size, trade_tick_value: contractSize * size * rateOf(symbol.profit) };
+      if (!contractSize || coarseStep || symbol.path.startsWith("Crypto")) return told;
+      const size = symbol.point;
+      return { ...told, trade_tick_size: size, trade_tick_value: contractSize * size * rateOf(symbol.profit) };
     });
   }
 

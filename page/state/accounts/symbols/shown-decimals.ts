@@ -16,7 +16,10 @@ export interface ShownDecimals {
   isSure: boolean;
 }
 
-const known = new Map<string, { decimals: number; prices: Set<number> }>();
+/** Usual price steps of indices. If the true step is smaller, the broker still accepts prices that fit a usual step. */
+const USUAL_STEPS = [5, 1, 0.5, 0.25];
+
+const known = new Map<string, { decimals: number; step: number; prices: Set<number> }>();
 
 /** Returns how many decimals the account's prices of a symbol have. Use this if the account doesn't send the number. */
 export function shownDecimals(connectionId: string, symbol: string): ShownDecimals {
@@ -24,22 +27,22 @@ export function shownDecimals(connectionId: string, symbol: string): ShownDecima
   return { decimals, isSure: prices !== undefined && prices.size >= ENOUGH_PRICES };
 }
 
-/** Usual price steps of indices. If the true step is smaller, the broker still accepts prices that fit a usual step. */
-const USUAL_STEPS = [5, 1, 0.5, 0.25];
-
 /** Returns the largest usual step that fits all prices seen so far. Returns 0 if there is none. */
-export function shownStep(connectionId: string, symbol: string): number {
-  const prices = [...(known.get(quoteKey(connectionId, symbol))?.prices ?? [])];
-  const fits = (step: number) => prices.every((price) => Number.isInteger(price / step));
-  return prices.length === 0 ? 0 : (USUAL_STEPS.find(fits) ?? 0);
-}
+export const shownStep = (connectionId: string, symbol: string): number =>
+  known.get(quoteKey(connectionId, symbol))?.step ?? 0;
 
 export function notePrices(connectionId: string, symbol: string, ...shown: readonly number[]): void {
+  if (shown.length === 0) return;
   const key = quoteKey(connectionId, symbol);
-  const last = known.get(key) ?? { decimals: 0, prices: new Set() };
+  const last = known.get(key) ?? { decimals: 0, step: Number.POSITIVE_INFINITY, prices: new Set() };
   // Collect the prices in a set, so that a repeated price counts only once: it says nothing new about the decimals.
   for (const price of shown) if (last.prices.size < ENOUGH_PRICES) last.prices.add(price);
-  known.set(key, { ...last, decimals: Math.max(last.decimals, ...shown.map(decimalsOf)) });
+  const fits = (step: number) => step <= last.step && shown.every((price) => Number.isInteger(price / step));
+  known.set(key, {
+    ...last,
+    decimals: Math.max(last.decimals, ...shown.map(decimalsOf)),
+    step: USUAL_STEPS.find(fits) ?? 0,
+  });
 }
 
 /**

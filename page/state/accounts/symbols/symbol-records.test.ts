@@ -89,6 +89,22 @@ test.each<[string, string, number[], number, number]>([
   expect(typeof terms === "object" && toPriceStep(stop, terms)).toBe(sent);
 });
 
+test("if an account sends only the decimals of an index, its prices show the price step", async () => {
+  const lists = new Map([["a", listed({ name: "NAS100", digits: 2, point: 0.01 })]]);
+  SymbolListsStore.setState({ lists });
+  notePrices("a", "NAS100", 22_677.25, 22_679);
+  const terms = await termsOf("a", "NAS100");
+  expect(typeof terms === "object" && toPriceStep(22_677.1, terms)).toBe(22_677);
+});
+
+test("after an hour of whole-numbered prices, the first finer price shows the true price step", async () => {
+  SymbolListsStore.setState({ lists: new Map([["a", listed({ name: "GER40", digits: 1, point: 0.1 })]]) });
+  for (let price = 24_390; price < 24_410; price++) notePrices("a", "GER40", price);
+  notePrices("a", "GER40", 24_410.3);
+  const terms = await termsOf("a", "GER40");
+  expect(typeof terms === "object" && toPriceStep(24_390.4, terms)).toBe(24_390.4);
+});
+
 test("an account's own prices show that its price step is coarser than another account's", async () => {
   const finer = listed({ name: "USTEC", digits: 2, point: 0.01, trade_tick_size: 0.01 });
   const lists = new Map([

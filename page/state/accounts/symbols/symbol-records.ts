@@ -127,7 +127,7 @@ export function symbolTerms(
   const grid =
     digits === null
       ? likelyGrid(symbol, connectionId)
-      : { digits, priceStep: positiveOrNull(record?.trade_tick_size) ?? 0 };
+      : { digits, priceStep: positiveOrNull(record?.trade_tick_size) ?? stepOfPrices(symbol, connectionId, true) };
   const volumeStep = positiveOrNull(record?.volume_step) ?? 0;
   return {
     ...grid,
@@ -149,22 +149,29 @@ export function symbolTerms(
  */
 function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
   const shown = connectionId === null ? { decimals: 0, isSure: false } : shownDecimals(connectionId, symbol);
+  const elsewhere = recordsElsewhere(symbol);
   const lent = Math.max(
     0,
-    ...recordsElsewhere(symbol).map(
-      ({ trade_tick_size, point }) => positiveOrNull(trade_tick_size) ?? positiveOrNull(point) ?? 0,
-    ),
+    ...elsewhere.map(({ trade_tick_size, point }) => positiveOrNull(trade_tick_size) ?? positiveOrNull(point) ?? 0),
   );
   // Ignore the price step of other accounts if this account's prices have more decimals than the step.
   const lentStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
-  // Calculate the step from this account's own prices only after many different ones, because a few gold prices may be
-  // whole numbers by chance. Exception: for an index that no other account lists, a few prices are enough, because
-  // there is no better source.
-  const { kind, digits } = instrumentOf(symbol);
-  const isTold = connectionId !== null && (shown.isSure || (lent === 0 && kind === "index"));
-  const byName = lentStep > 0 ? decimalsOf(lentStep) : digits;
+  const byName = lentStep > 0 ? decimalsOf(lentStep) : instrumentOf(symbol).digits;
   return {
     digits: shown.isSure ? shown.decimals : Math.max(byName, shown.decimals),
-    priceStep: Math.max(lentStep, isTold ? shownStep(connectionId, symbol) : 0),
+    priceStep: Math.max(lentStep, stepOfPrices(symbol, connectionId, !elsewhere.some(hasPriceStep))),
   };
+}
+
+const hasPriceStep = ({ trade_tick_size }: BrokerSymbol) => positiveOrNull(trade_tick_size) !== null;
+
+/**
+ * Returns the price step that the account's own prices show, or 0 if it isn't certain. It is certain only after many
+ * different prices, because a few gold prices may be whole numbers by chance. Exception: for an index without another
+ * source (`isOnlySource`), a few prices are enough.
+ */
+function stepOfPrices(symbol: string, connectionId: string | null, isOnlySource: boolean): number {
+  if (connectionId === null) return 0;
+  const isTold = shownDecimals(connectionId, symbol).isSure || (isOnlySource && instrumentOf(symbol).kind === "index");
+  return isTold ? shownStep(connectionId, symbol) : 0;
 }
