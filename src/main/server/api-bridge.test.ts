@@ -176,14 +176,15 @@ test("a failed connection has the status 0", async () => {
 });
 
 test.each([
-  ["signed in", 200, "u1", { authenticated: true, userId: "u1" }],
-  ["signed in with an unusable id", 200, "x".repeat(129), { authenticated: true, userId: null }],
-  ["signed out", 403, "u1", { authenticated: false }],
-  ["the server reports an error", 500, "u1", { authenticated: false, error: "status_500", hasSession: true }],
-])("the result of a session check: %s", async (_case, status, id, expected) => {
+  ["signed in", 200, { id: "u1", email: "a@b.test" }, { authenticated: true, userId: "u1" }],
+  ["signed in with an unusable id", 200, { id: "x".repeat(129) }, { authenticated: true, userId: null }],
+  ["signed in without an id", 200, { email: "a@b.test" }, { authenticated: true, userId: "a@b.test" }],
+  ["signed out", 403, { id: "u1" }, { authenticated: false }],
+  ["the server reports an error", 500, {}, { authenticated: false, error: "status_500", hasSession: true }],
+])("the result of a session check: %s", async (_case, status, user, expected) => {
   const send = await loopbackNet((request, response) => {
     if (request.url !== "/api/auth/session") return nothing(request, response.writeHead(status) as never);
-    response.setHeader("Content-Type", "application/json").end(JSON.stringify({ user: { id } }));
+    response.setHeader("Content-Type", "application/json").end(JSON.stringify({ user }));
   });
   expect(await checkAuthStatus((request) => internalApiFetch(request, send), signedInCookies)).toEqual(expected);
 });

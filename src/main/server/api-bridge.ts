@@ -52,7 +52,9 @@ export async function checkAuthStatus(
     return { authenticated: false, error, hasSession };
   }
   const named = await within(NAME_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/session` }));
-  const id = named?.ok ? (named.data as { user?: { id?: unknown } } | null)?.user?.id : null;
+  const user = named?.ok ? (named.data as { user?: { id?: unknown; email?: unknown } | null } | null)?.user : null;
+  // Some sign-in systems name a user only by the e-mail address.
+  const id = user?.id ?? user?.email;
   return { authenticated: true, userId: typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null };
 }
 
