@@ -4,9 +4,12 @@ import { steadyNow } from "../state/when";
 import type { RowQuote } from "./row-figures";
 
 const EVERY_MS = 2500;
-/** The exchange answers at most 20 requests a second, so a long list is requested in parts. */
-const AT_ONCE = 20;
-const TURN_MS = 1250;
+/**
+ * The exchange answers at most 20 requests a second. A long list is requested in parts of only half as many, because
+ * the trade panel and the alerts also request prices.
+ */
+const AT_ONCE = 10;
+const TURN_MS = 1000;
 
 /** Calls `take` again and again with the prices of an exchange's symbols. Returns a function that ends this. */
 export function followExchangeQuotes(symbols: readonly string[], take: (quotes: RowQuote[]) => void): () => void {

@@ -30,6 +30,22 @@ export class Allowance {
   }
 }
 
+/** Bitget's request limit for one IP address: each route answers only a certain number of requests per second. */
+export class RouteAllowance {
+  private readonly asked = new Map<string, number[]>();
+
+  constructor(private readonly perSecond: number) {}
+
+  /** Counts a request. Returns false if the limit is exceeded. */
+  allows(path: string): boolean {
+    const now = Date.now();
+    const recent = (this.asked.get(path) ?? []).filter((time) => now - time < 1000);
+    const isAllowed = recent.length < this.perSecond;
+    this.asked.set(path, isAllowed ? [...recent, now] : recent);
+    return isAllowed;
+  }
+}
+
 const refusal = (status: number, msg: string, until: number): Answer => ({
   status,
   headers: { "Retry-After": String(Math.ceil((until - Date.now()) / 1000)) },

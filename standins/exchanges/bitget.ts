@@ -7,6 +7,7 @@ import { type Book, bookAt } from "../market/book";
 import type { Listing } from "../market/listings";
 import { newestTrades, type Trade, timeOfTrade, tradesBetween } from "../market/tape";
 import type { Bar, Clock } from "../types";
+import { RouteAllowance } from "./allowance";
 import { changesOf, levelTexts } from "./levels";
 import { barsIn, pairOf, priceText, sizeText } from "./pairs";
 import { createVenue, type Feeds, isWholeNumber, type Venue } from "./venue";
@@ -46,8 +47,10 @@ interface Channel {
 
 export function createBitget(market: PriceProcess, clock: Clock): Bitget {
   const data: BitgetFaults = { staleMs: 0, badCandle: false, missingCandle: false };
+  const allowance = new RouteAllowance(20);
 
   function rest(path: string, query: URLSearchParams): Answer {
+    if (!allowance.allows(path)) return { status: 429, body: { code: "429", msg: "Too Many Requests", data: null } };
     const symbol = query.get("symbol");
     const listing = pairOf(market, symbol);
     const [, area, route = ""] = /^\/api\/v2\/(spot|mix)\/market\/([\w-]+)$/.exec(path) ?? [];
