@@ -92,6 +92,15 @@ test.each<[string, Play, Partial<MakerFinalReport> & Record<string, unknown>, { 
     { filled: 1 },
   ],
   [
+    "the list of orders never says how much is filled, so the exchange is asked about the order itself",
+    {
+      faults: { orders: Array(50).fill("no amounts") },
+      onTime: (world) => (world.now < 2000 ? running(world) : world.fill(0.5)),
+    },
+    { art: "gefuellt" },
+    { filled: 1 },
+  ],
+  [
     "the order is rejected",
     { faults: { place: ["refused"] } },
     { art: "fehler", text: "insufficient balance" },

@@ -44,13 +44,10 @@ export async function lookAtOrder(
   { orderId, kennung }: { orderId: string; kennung: string },
 ): Promise<OrderState> {
   const open = await boerse.offeneOrders().catch(() => []);
-  const found = open.find((order) => order.orderId === orderId);
-  if (found) {
-    const { filledSize } = found;
-    return typeof filledSize === "number" && Number.isFinite(filledSize)
-      ? { art: "offen", gefuellt: filledSize, orderId }
-      : UNKNOWN;
-  }
+  const { filledSize } = open.find((order) => order.orderId === orderId) ?? {};
+  if (typeof filledSize === "number" && Number.isFinite(filledSize))
+    return { art: "offen", gefuellt: filledSize, orderId };
+  // The order isn't open any more, or the list doesn't say how much of it is filled.
   const state = await askOrderState(boerse, kennung);
   return state.art === "gibt_es_nicht" ? UNKNOWN : state;
 }

@@ -14,7 +14,9 @@ export type Fault =
   | "cancel answer lost"
   | "fills before cancel"
   | "no info"
-  | "not found";
+  | "not found"
+  /** The list of open orders doesn't say how much of each order is filled. */
+  | "no amounts";
 
 interface BookOrder extends OrderAnswer {
   clientOid: string;
@@ -60,8 +62,11 @@ export function testExchange(
     kurs: () => exchange.price,
     kennung: () => makerClientOid(`key-${++keys}`),
     offeneOrders: async () => {
-      if (fault("orders")) throw new Error("timeout");
-      return exchange.live().map(({ orderId, size, gefuellt }) => ({ orderId, size, filledSize: gefuellt }));
+      const failure = fault("orders");
+      if (failure && failure !== "no amounts") throw new Error("timeout");
+      return exchange
+        .live()
+        .map(({ orderId, size, gefuellt }) => ({ orderId, size, ...(!failure && { filledSize: gefuellt }) }));
     },
     setze: async (price, menge, clientOid) => {
       const failure = fault("place");
