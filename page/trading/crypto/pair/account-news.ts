@@ -62,6 +62,9 @@ const EVENTS: ReadonlyMap<unknown, Change> = new Map([
   ["positionen", ["positions"]],
 ]);
 
+/** The server's answers may show a change only a second or two after the change was made or reported. */
+const LATE_MS = 2000;
+
 function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   const name = exchange?.trim() || "bitget";
   const isOwn = (other: unknown) => typeof other !== "string" || exchangeKey(other) === exchangeKey(name);
@@ -71,14 +74,33 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     tell(news);
   };
   change({});
+  const repeats = new Map<string, ReturnType<typeof setTimeout>>();
+  /**
+   * Reports the change a second time, so that views don't show the old data until their next poll. Waits until no more
+   * changes of the same kind arrive, because each of them already makes the views load new data.
+   */
+  const repeatLater = (about: Change) => {
+    const kind = about.join();
+    clearTimeout(repeats.get(kind));
+    repeats.set(
+      kind,
+      setTimeout(() => change({ event: [...about] }), LATE_MS),
+    );
+  };
   const hear = ({ art, boerse }: PositionsStreamEvent) => {
     if (!isOwn(boerse)) return;
     if (art === "bereit" || art === "verbunden") change({ isStreaming: true });
     else if (art === "getrennt") change({ isStreaming: false });
     const event = EVENTS.get(art);
-    if (event) change({ event: [...event] });
+    if (!event) return;
+    change({ event: [...event] });
+    repeatLater(event);
   };
-  const leaveWrites = exchangeWrites.add(({ exchange: at, about }) => isOwn(at) && change({ written: [...about] }));
+  const leaveWrites = exchangeWrites.add(({ exchange: at, about }) => {
+    if (!isOwn(at)) return;
+    change({ written: [...about] });
+    repeatLater(about);
+  });
   const stream = window.terminal?.cryptoStrom;
   // Without the stream, changes are found only by polling.
   const leaveStream = stream?.start ? stream.onEreignis?.(hear) : undefined;
@@ -90,6 +112,7 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   }
   return {
     end: () => {
+      for (const repeat of repeats.values()) clearTimeout(repeat);
       leaveWrites();
       if (!leaveStream) return;
       leaveStream();

@@ -81,6 +81,19 @@ test("several events lead to one request, and events of other exchanges are igno
   expect(reads()).toBe(2);
 });
 
+test("an order that the server lists only a second after its event appears soon, even on a busy account", async () => {
+  const known = follow();
+  stream.send({ art: "verbunden", boerse: "bitget" });
+  await pass(1000);
+  stream.send({ art: "orders", boerse: "bitget" });
+  for (let second = 0; second < 3; second++) {
+    await pass(1000);
+    answer = () => listOf("1", "2");
+    stream.send({ art: "positionen", boerse: "bitget" });
+  }
+  expect(idsIn(known())).toEqual(["1", "2"]);
+});
+
 test("the free margin is updated at once after an order and after a cancel", async () => {
   const told = vi.fn();
   availableUsdt = 1000;
