@@ -140,6 +140,9 @@ interface ProgramContext extends BridgeLinkOptions {
   onStart: () => void;
 }
 
+/** Returns a position without the profits at its stop and target, because only the server is sure to send them. */
+const pushedPosition = ({ slProfit: _, tpProfit: __, ...position }: Record<string, unknown>) => position;
+
 /** Serves one bridge process from its first message until it ends. */
 function serveProgram(socket: Socket, context: ProgramContext): void {
   const { accounts, programs, faults } = context;
@@ -180,7 +183,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     pushStatus();
     for (const { id, state } of accounts.connections()) {
       if (state !== "connected") continue;
-      notify("event.positions", { connection_id: id, positions: accounts.positions(id) });
+      notify("event.positions", { connection_id: id, positions: accounts.positions(id).map(pushedPosition) });
       notify("event.account", { connection_id: id, ...accounts.figures(id) });
     }
   }

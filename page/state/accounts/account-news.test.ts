@@ -139,6 +139,16 @@ test("the result of a command stays visible until the server's list contains it"
   expect(shown()).toEqual([["2", 1.2, 7]]);
 });
 
+test("the profit at a stop stays known if only the server sends it", async () => {
+  const shown = () => openMtPositions(news).map(({ sl, slProfit }) => [sl, slProfit]);
+  list("A", { ticket: "1", sl: 1.1 });
+  await answer(entry("A", 1, { positions: [{ ticket: "1", sl: 1.1, slProfit: -5 }] }));
+  list("A", { ticket: "1", sl: 1.1 });
+  expect(shown()).toEqual([[1.1, -5]]);
+  list("A", { ticket: "1", sl: 1.2 });
+  expect(shown()).toEqual([[1.2, null]]);
+});
+
 test("invalid fields don't affect the rest of the position or other positions", async () => {
   const odd = { ticket: 7, symbol: "EURUSD", type: 0, volume: "1", openPrice: null, sl: 1.1, profit: Number.NaN };
   await answer(null, 5, entry("A", 1, { broker: {}, currency: 7, positions: [null, odd, { type: "BUY", tp: {} }] }));

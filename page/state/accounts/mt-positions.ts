@@ -62,8 +62,10 @@ export function withPolledPositions(
     const broker = textOrNull(entry.broker) ?? last.broker;
     const currency = textOrNull(entry.account?.currency) ?? textOrNull(entry.currency) ?? last.currency;
     const account = { ...last, broker, currency };
-    if (isPushHeld(last.pushedAt, now)) next.set(id, account);
-    else {
+    if (isPushHeld(last.pushedAt, now)) {
+      const listed = withList(id, account, entry.positions, now, now).rows;
+      next.set(id, { ...account, rows: withLevelProfits(last.rows, listed) });
+    } else {
       const told = withList(id, account, entry.positions, now, isServed(entry) ? now : last.receivedAt);
       const changes = new Map(
         [...last.changes].filter(
@@ -85,7 +87,25 @@ export function withPushedPositions(
 ): PositionsByAccount {
   const last = known.get(id) ?? UNHEARD;
   const account = { ...last, currency: last.currency ?? currency, pushedAt: now, changes: new Map() };
-  return new Map(known).set(id, withList(id, account, positions, now, now));
+  const pushed = withList(id, account, positions, now, now);
+  return new Map(known).set(id, { ...pushed, rows: withLevelProfits(pushed.rows, last.rows) });
+}
+
+/**
+ * Returns `rows` with the profits at the stops and targets from `others`, if these have the same levels. Only the
+ * server is sure to send these profits, but the bridge program's newer rows replace the server's rows.
+ */
+function withLevelProfits(rows: readonly MtPosition[], others: readonly MtPosition[]): readonly MtPosition[] {
+  const known = new Map(others.map((row) => [row.ticket, row]));
+  return rows.map((row) => {
+    const other = row.ticket === null ? undefined : known.get(row.ticket);
+    if (!other || other.volume !== row.volume) return row;
+    return {
+      ...row,
+      slProfit: (other.sl === row.sl ? other.slProfit : null) ?? row.slProfit,
+      tpProfit: (other.tp === row.tp ? other.tpProfit : null) ?? row.tpProfit,
+    };
+  });
 }
 
 /**
