@@ -140,8 +140,15 @@ interface ProgramContext extends BridgeLinkOptions {
   onStart: () => void;
 }
 
-/** Returns a position without the profits at its stop and target, because only the server is sure to send them. */
-const pushedPosition = ({ slProfit: _, tpProfit: __, ...position }: Record<string, unknown>) => position;
+/**
+ * Returns a position as the bridge program pushes it: 0 means that there is no stop or target. The profits at the stop
+ * and target are missing, because only the server is sure to send them.
+ */
+const pushedPosition = ({ slProfit: _, tpProfit: __, sl, tp, ...position }: Record<string, unknown>) => ({
+  ...position,
+  sl: sl ?? 0,
+  tp: tp ?? 0,
+});
 
 /** Serves one bridge process from its first message until it ends. */
 function serveProgram(socket: Socket, context: ProgramContext): void {

@@ -4,7 +4,7 @@ import { accountNewsNow, currentFigures, openMtPositions } from "../../state/acc
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { silentAccounts } from "../../state/accounts/silent-accounts";
 import { isSameMarket } from "../../state/accounts/symbols/instrument";
-import { finiteOrNull, positiveOrNull } from "../../state/numbers";
+import { finiteOrNull } from "../../state/numbers";
 import { type PartialList, sumOf, wholeSumOf } from "../../state/partial-list";
 import type { CryptoPosition, CryptoPositionsReply, PositionTpslPlan } from "../../state/server/crypto-types";
 import { allPositions } from "../../trading/crypto/positions/position-figures";
@@ -62,8 +62,8 @@ export function metaTraderContext(symbol: string, connectionId: string | null, a
           side: type,
           volume,
           entry: row.openPrice,
-          sl: positiveOrNull(row.sl),
-          tp: positiveOrNull(row.tp),
+          sl: row.sl,
+          tp: row.tp,
           profit: row.profit,
         },
       ];

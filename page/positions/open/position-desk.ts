@@ -2,7 +2,6 @@ import { isCurrent } from "../../state/accounts/account-figures";
 import { accountNewsNow } from "../../state/accounts/account-news";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { findSymbolRecord, type SymbolTerms, symbolTerms } from "../../state/accounts/symbols/symbol-records";
-import { isPositive } from "../../state/numbers";
 import { createStore } from "../../state/storage/create-store";
 import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
@@ -92,7 +91,7 @@ export class PositionDesk {
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);
       // The buttons "BE" and "SL+" promise less risk, so refuse if the current stop already secures as much or more.
-      if (isPositive(sl) && (sl - stop.sl) * (signOf(row) ?? 0) >= 0)
+      if (sl !== null && (sl - stop.sl) * (signOf(row) ?? 0) >= 0)
         return this._say({ fault: "positions.stopIsNearer", values: { sl: formatPrice(sl, terms.digits) } });
       await movePositionLevel({ connectionId, ticket }, this._panelId, "sl", stop.sl, terms.digits);
     });

@@ -151,7 +151,7 @@ test("the profit at a stop stays known if only the server sends it", async () =>
 
 test("invalid fields don't affect the rest of the position or other positions", async () => {
   const odd = { ticket: 7, symbol: "EURUSD", type: 0, volume: "1", openPrice: null, sl: 1.1, profit: Number.NaN };
-  await answer(null, 5, entry("A", 1, { broker: {}, currency: 7, positions: [null, odd, { type: "BUY", tp: {} }] }));
+  await answer(null, 5, entry("A", 1, { broker: {}, currency: 7, positions: [null, odd, { type: "BUY", tp: 0 }] }));
   expect(openMtPositions(news)).toMatchObject([
     { ticket: null, symbol: null },
     { ticket: "7", symbol: "EURUSD", type: null, volume: null, sl: 1.1, profit: null, broker: null, currency: null },

@@ -1,4 +1,4 @@
-import { finiteOrNull, textOrNull } from "../numbers";
+import { finiteOrNull, positiveOrNull, textOrNull } from "../numbers";
 import { accountKey } from "./identity";
 
 /** An open MetaTrader position, as the bridge program or the server reports it. */
@@ -45,8 +45,9 @@ export function normalizeBridgePosition(
     volume: finiteOrNull(given.volume),
     openPrice: finiteOrNull(given.openPrice),
     currentPrice: finiteOrNull(given.currentPrice),
-    sl: finiteOrNull(given.sl ?? given.stopLoss),
-    tp: finiteOrNull(given.tp ?? given.takeProfit),
+    // MetaTrader itself uses 0 for a position without a stop or target.
+    sl: positiveOrNull(given.sl ?? given.stopLoss),
+    tp: positiveOrNull(given.tp ?? given.takeProfit),
     profit: finiteOrNull(given.profit),
     swap: finiteOrNull(given.swap),
     slProfit: finiteOrNull(given.slProfit),
