@@ -9,6 +9,7 @@ let books: AggregateBook[];
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const good = (data: object) => ({ status: 200, ok: true, data });
 const failed = (status: number) => ({ status, ok: false, data: {} });
+const GATEWAY_PAGE = { status: 502, ok: false, data: null, text: "<html><title>502 Bad Gateway</title></html>" };
 const book = (ts: number) => ({
   ts,
   mid: 10,
@@ -41,7 +42,7 @@ afterEach(() => {
 test("while the live book fails, the last recorded book is used, under the name that the server knows", async () => {
   const frames = [book(1), book(2)];
   answers = {
-    live: () => failed(503),
+    live: () => GATEWAY_PAGE,
     bands: (symbol) => (symbol === "BTCUSDT" ? failed(400) : good({ ok: true, frames })),
   };
   const stop = followAggregateBook("BTCUSD", (next) => books.push(next));

@@ -2,6 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { refusalOf } from "../../../src/page-api/refusal";
 import { isPositive } from "../../state/numbers";
 import { startPoll } from "../../state/poll";
+import { statusOf } from "../../state/server/api-client";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { steadyNow, worldTime } from "../../state/when";
 import { historySymbolCandidates } from "../catalogue";
@@ -60,8 +61,9 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
     const answer = await marketHistoryApi.gesamtbuchLive(symbol, signal);
     return isRecord(answer) && answer.ok === true ? bookOf(answer, GESAMTBUCH_LIVE_MAX_AGE_MS) : "elsewhere";
   } catch (error) {
-    const action = gesamtbuchStatusAction(refusalOf(error)?.status ?? 0);
-    if (action === "aus") return OFF;
+    const action = gesamtbuchStatusAction(statusOf(error) ?? 0);
+    // A firewall also answers with 403, but doesn't know whether this user has access.
+    if (action === "aus" && refusalOf(error)) return OFF;
     return action === "ignorieren" ? null : "elsewhere";
   }
 }
