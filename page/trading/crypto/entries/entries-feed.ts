@@ -2,7 +2,7 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import { refusalOf } from "../../../../src/page-api/refusal";
 import { withNumbers } from "../../../feeds/numbers";
 import { startPoll } from "../../../state/poll";
-import { soonOrFailed } from "../../../state/server/api-client";
+import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoEntriesAnswer, EntriesOfSide } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
@@ -59,7 +59,9 @@ function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) =>
       tell({ art: "da", antwort });
     },
     failed: (error) => {
-      const status = refusalOf(error)?.status;
+      // A server without this route may answer with a web page, which doesn't count as a refusal. But if the server has
+      // sent entries before, such a page comes from a gateway.
+      const status = hasData ? refusalOf(error)?.status : statusOf(error);
       if (status === 404 || status === 405) {
         hasData = false;
         tell({ art: "nicht_verfuegbar" });

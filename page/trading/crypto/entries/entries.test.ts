@@ -73,6 +73,15 @@ test("when a position gets smaller, its entries are adjusted at once and request
   vi.useRealTimers();
 });
 
+test("a server that doesn't have the entries yet answers with a web page", async () => {
+  const page = { status: 404, ok: false, data: null, text: "<!doctype html><title>404</title>" };
+  installHost({ api: { fetch: async () => page } });
+  const { result, unmount } = renderHook(() => useEinstiege("bitget", "BTCUSDT"));
+  await vi.waitFor(() => expect(result.current.art).not.toBe("laedt"));
+  expect(result.current.art).toBe("nicht_verfuegbar");
+  unmount();
+});
+
 const LONG: TrancheInput = { seite: "long", kurs: 110, preis: 100, menge: 2, satz: 0.001 };
 
 test("an entry's result includes both fees, and the entry fee is estimated if it isn't known", () => {
