@@ -81,7 +81,7 @@ test("a confirmation without an answer isn't reported as failed, and isn't execu
   world.whale.propose({ intent_id: "second" });
   world.whale.fail(CONFIRM, { drop: true, times: 1 });
   await send();
-  await panel.getByText(/Erneutes Senden wiederholt dieselbe Bestätigung/).waitFor();
+  await panel.getByText(/Prüfe deine Positionen, bevor du noch einmal bestätigst/).waitFor();
   const nonceShown = async () => JSON.parse((await panel.locator("pre").textContent()) ?? "").nonce;
   const nonce = await nonceShown();
   await button("Abbrechen").click();

@@ -20,8 +20,7 @@ interface Props {
 export function ConfirmationPreview({ client, preview, outcome }: Props) {
   const t = useT();
   const hasRoom = usePanelFits();
-  const { intent_id, nonce } = preview.payload;
-  const earlier = SentConfirmations.store(({ commands }) => commands[intent_id]);
+  const isRepeated = SentConfirmations.store(({ commands }) => commands[preview.payload.intent_id] !== undefined);
   const isSending = outcome.kind === "sending";
   // The preview is above the list of trades and may be out of view, so scroll to the preview.
   const section = useRef<HTMLElement>(null);
@@ -39,9 +38,7 @@ export function ConfirmationPreview({ client, preview, outcome }: Props) {
           <span key={line}>{visible(line)}</span>
         ))}
       </pre>
-      {earlier && !isSending && (
-        <Notice tone="warning">{t(earlier.nonce === nonce ? "whale.unklarGleich" : "whale.unklar")}</Notice>
-      )}
+      {isRepeated && !isSending && <Notice tone="warning">{t("whale.unklar")}</Notice>}
       <OutcomeNotice outcome={outcome} />
       <div className={styles.buttons}>
         <Button
