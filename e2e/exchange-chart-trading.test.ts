@@ -136,11 +136,11 @@ test("an exchange without a chart can be traded, and a half closed position isn'
 test("after a reload during the move of an order, the page reports that the order is gone", async () => {
   const { page, world, account, near, confirm, accept, drag } = await openChart();
   account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
-  world.server.fail("GET /api/crypto/trade/order-info", { status: 502, times: 30 });
+  world.server.fail("POST /api/crypto/trade/order", { hang: true });
   await drag("futures-o:", 20);
   await confirm();
   await accept("Hebel-Trading");
-  await expect.poll(() => account.orders.open("futures"), { interval: 10 }).toEqual([]);
+  await expect.poll(() => account.orders.open("futures")).toEqual([]);
   await page.reload();
   // The message appears over the page at first, and moves to the chart once the chart is visible.
   await page

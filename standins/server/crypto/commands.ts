@@ -14,7 +14,7 @@ export class KeyedCommands {
     const asText = JSON.stringify(body);
     const before = this.done.get(`${owner} ${key}`);
     if (before) return before.body === asText ? replayOf(before.answer) : refusedKey();
-    const answer = answered(() => ({ body: { ok: true, ...execute(key), replay: false } }));
+    const answer = answered(() => ({ body: { ...execute(key), replay: false } }));
     this.done.set(`${owner} ${key}`, { body: asText, answer });
     return answer;
   }

@@ -28,7 +28,7 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
     user.exchanges = user.exchanges.filter((link) => link.exchange !== exchange);
     user.exchanges.push({ exchange, label: null, readOnly });
     users.save();
-    return { body: { ok: true, exchange, exchangeName: nameOf(exchange), nurLesen: readOnly } };
+    return { body: { nurLesen: readOnly } };
   }
 
   /**
@@ -74,9 +74,8 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
   return {
     "GET /api/crypto/exchanges": () => ({
       body: {
-        exchanges: Object.entries(EXCHANGES).map(([type, { name, needsPassphrase = false }]) => ({
+        exchanges: Object.entries(EXCHANGES).map(([type, { needsPassphrase = false }]) => ({
           type,
-          name,
           implemented: true,
           requiresPassphrase: needsPassphrase,
         })),

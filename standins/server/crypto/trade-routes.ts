@@ -98,12 +98,10 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     return {
       body: {
         ok: true,
-        exchange: link.exchange,
         futures: { positions: account.positionRecords() },
         spot: { assets: account.assets() },
         konto: account.figures(),
-        spotStatus: "ok",
-        nurLesen: link.readOnly,
+        ...(link.readOnly ? { nurLesen: true } : {}),
       },
     };
   }
@@ -129,10 +127,10 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
 
   function orderInfo({ query, account }: Context): Answer {
     const order = account.orders.all.find(({ clientOid }) => clientOid === query.get("clientOid"));
-    if (!order || faults.take("forgetOrder")) return { body: { ok: true, found: false } };
-    const { orderId, clientOid, status, filled, stornoGrund } = order;
+    if (!order || faults.take("forgetOrder")) return { body: { found: false } };
+    const { orderId, status, filled, stornoGrund } = order;
     const reason = stornoGrund ? { stornoGrund } : {};
-    return { body: { ok: true, found: true, orderId, clientOid, status, gefuellteMenge: filled, ...reason } };
+    return { body: { found: true, orderId, status, gefuellteMenge: filled, ...reason } };
   }
 
   const placeOrder = keyed("order", ({ account, body }, key) => {
@@ -155,7 +153,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
   const startRun = adds(({ account, body }) => {
     const id = randomUUID();
     account.runs.start(id, body);
-    return { body: { ok: true, id } };
+    return { body: { id } };
   });
 
   function stopRun({ user, body }: Call): Answer {
@@ -181,7 +179,12 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
       return undefined;
     }),
     [`GET ${TRADE}/holdings`]: reads(({ account, symbol }) => ({
-      body: { fillsSupported: true, fills: account.spot.fills.filter((fill) => fill.symbol === symbol) },
+      body: {
+        fillsSupported: true,
+        fills: account.spot.fills
+          .filter((fill) => fill.symbol === symbol)
+          .map(({ symbol: _symbol, time: _time, ...fill }) => fill),
+      },
     })),
     [`GET ${TRADE}/einstiege`]: reads(entries),
     [`GET ${TRADE}/orders`]: reads(openOrders),
@@ -191,12 +194,15 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
       account.orders.cancel(text(query.get("orderId")));
       return done;
     }),
-    [`POST ${TRADE}/leverage`]: adds(({ account, body }) => ({ body: { ok: true, ...account.setLeverage(body) } })),
+    [`POST ${TRADE}/leverage`]: adds(({ account, body }) => ({ body: account.setLeverage(body) })),
     [`GET ${TRADE}/plan-order`]: reads(({ account, link, symbol }) => ({
       body: { ok: true, exchange: link.exchange, plans: account.plans.orderRecords(symbol) },
     })),
     [`POST ${TRADE}/plan-order`]: adds(
-      keyed("plan", ({ account, body }) => ({ orderId: account.plans.placeOrder(body) })),
+      keyed("plan", ({ account, body }) => {
+        account.plans.placeOrder(body);
+        return {};
+      }),
     ),
     [`DELETE ${TRADE}/plan-order`]: writes(({ account, query }) => {
       account.plans.cancelOrder(text(query.get("orderId")));
@@ -206,7 +212,10 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
       body: { ok: true, plans: account.plans.tpslRecords(symbol) },
     })),
     [`POST ${TRADE}/position-tpsl`]: writes(
-      keyed("tpsl", ({ account, body }) => ({ orderId: account.plans.placeTpsl(body) })),
+      keyed("tpsl", ({ account, body }) => {
+        account.plans.placeTpsl(body);
+        return { ok: true };
+      }),
     ),
     [`PATCH ${TRADE}/position-tpsl`]: writes(({ account, body }) => {
       account.plans.changeTpsl(body);
@@ -232,16 +241,16 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
   };
 }
 
-function orderRecord({ orderId, clientOid, pair, side, position, price, size, filled, status, createdAt }: Order) {
+/** Returns the order as the server lists it: without the client order id, and with the price as a string. */
+function orderRecord({ orderId, pair, side, position, price, size, filled, status, createdAt }: Order) {
   return {
     orderId,
-    clientOid,
     symbol: pair.symbol,
     market: pair.market,
     orderType: price === undefined ? "market" : "limit",
     side,
     ...(position ? { tradeSide: position.action, reduceOnly: position.action === "close" } : {}),
-    price: price ?? null,
+    price: price === undefined ? null : String(price),
     size,
     filledSize: filled,
     status,

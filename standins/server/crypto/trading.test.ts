@@ -32,7 +32,9 @@ const priceAt = (share: number) => ((world.market.quote("BTCUSD")?.last ?? 0) * 
 const moveBy = (share: number) => world.market.move("BTCUSD", (world.market.quote("BTCUSD")?.last ?? 0) * share);
 
 it("futures: a limit order is filled, and a partial stop closes its part of the position", async () => {
-  expect((await order({ size: "0.02", orderType: "limit", price: priceAt(0.99) })).json).toMatchObject({ ok: true });
+  expect((await order({ size: "0.02", orderType: "limit", price: priceAt(0.99) })).json).toMatchObject({
+    replay: false,
+  });
   expect(await openOrders()).toMatchObject([
     { side: "buy", tradeSide: "open", reduceOnly: false, size: 0.02, filledSize: 0 },
   ]);
@@ -79,12 +81,12 @@ it("stops grow with their position if the user has switched this on", async () =
 it("spot: coins that a waiting order reserves can't be sold again", async () => {
   const spot = { market: "spot", symbol: "BTCUSDT" };
   const buy = { ...spot, side: "buy", orderType: "market", quoteSize: "2000" };
-  expect((await send("/order", buy, "buy")).json).toMatchObject({ ok: true });
+  expect((await send("/order", buy, "buy")).json).toMatchObject({ replay: false });
   const { fills } = (await api("/holdings?exchange=bitget&symbol=BTCUSDT")).json;
   expect(fills).toMatchObject([{ side: "buy", feeCurrency: "base" }]);
   const size = (fills[0].baseAmount - 0.001).toFixed(6);
   const sale = { ...spot, side: "sell", orderType: "limit", price: priceAt(1.01), size };
-  expect((await send("/order", sale, "sale-1")).json).toMatchObject({ ok: true });
+  expect((await send("/order", sale, "sale-1")).json).toMatchObject({ replay: false });
   expect((await send("/order", sale, "sale-2")).json).toEqual({ error: "insufficient_balance" });
   moveBy(0.02);
   expect(await openOrders()).toEqual([]);
@@ -116,7 +118,7 @@ it("each rejection has its own error code", async () => {
   for (const [code, body] of refusals) expect((await order(body)).json, code).toMatchObject({ error: code });
   expect((await order({ exchange: "mexc", size: "0.01" })).json).toEqual({ error: "unverified_not_acknowledged" });
   const acknowledged = { exchange: "mexc", size: "0.01", unverified_acknowledged: true };
-  expect((await order(acknowledged)).json).toMatchObject({ ok: true });
+  expect((await order(acknowledged)).json).toMatchObject({ replay: false });
   expect(held()).toEqual([]);
 });
 
