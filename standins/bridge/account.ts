@@ -177,7 +177,6 @@ export class MtAccount {
         sl,
         tp,
         profit: roundTo(this.profitOf(position), 2),
-        swap: roundTo(this.swapOf(position), 2),
         slProfit: profitAt(sl),
         tpProfit: profitAt(tp),
         openTime: new Date(openedAt).toISOString(),

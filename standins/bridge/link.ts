@@ -174,6 +174,8 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
   const notify = (method: string, params: unknown) => send({ message: { method, params } });
 
   let lastStatus = "";
+  /** The last pushed figures of each account. They are pushed only when they change. */
+  const lastFigures = new Map<string, string>();
   const status = (): BridgeStatusSnapshot => ({
     bridge: { state: "running" },
     server: { state: context.isConnected(program) ? "connected" : "disconnected" },
@@ -191,7 +193,10 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     for (const { id, state } of accounts.connections()) {
       if (state !== "connected") continue;
       notify("event.positions", { connection_id: id, positions: accounts.positions(id).map(pushedPosition) });
-      notify("event.account", { connection_id: id, ...accounts.figures(id) });
+      const { currency: _, ...figures } = accounts.figures(id);
+      const text = JSON.stringify(figures);
+      if (text !== lastFigures.get(id)) notify("event.account", { connection_id: id, ...figures });
+      lastFigures.set(id, text);
     }
   }
 

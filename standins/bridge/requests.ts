@@ -42,10 +42,14 @@ export function answerRequest(accounts: MtAccounts, method: string, params: Para
     }
     case "history_deals":
       return { deals: accounts.deals(id, number("days", DEFAULT_DEALS_DAYS)), truncated: false };
-    case "trade":
-      return accounts.trade(params as unknown as MtTradeCommand);
-    case "tick":
-      return accounts.quote(id, symbol);
+    case "trade": {
+      const { success, message, error } = accounts.trade(params as unknown as MtTradeCommand);
+      return { success, message, error };
+    }
+    case "tick": {
+      const { bid, ask } = accounts.quote(id, symbol);
+      return { bid, ask };
+    }
     case "calc_margin":
       return { margin: accounts.margin(id, symbol, number("volume", 0), params.action === "sell" ? "sell" : "buy") };
     default:
