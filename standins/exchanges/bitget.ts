@@ -58,15 +58,17 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
     if (!area) return { status: 404, body: { code: "40404", msg: "Request URL NOT FOUND" } };
     if (futures && query.get("productType") !== "USDT-FUTURES") return refusal("400172", "productType error");
     if (listing?.kind !== "crypto") return refusal("40034", `Parameter ${symbol} does not exist`);
-    if (route === (futures ? "ticker" : "tickers")) return success([{ symbol, ...ticker(listing, futures) }]);
+    if (route === (futures ? "ticker" : "tickers")) return success([{ symbol, ...ticker(listing, futures) }], futures);
     if (route === "candles" || route === "history-candles") return candles(listing, futures, route, query);
     if (route === "fills-history" && !futures) return fills(listing, query);
     return { status: 404, body: { code: "40404", msg: "Request URL NOT FOUND" } };
   }
 
-  const success = (rows: unknown[]): Answer => ({
-    body: { code: "00000", msg: "success", requestTime: clock.now() - data.staleMs, data: rows },
-  });
+  function success(rows: unknown[], futures: boolean): Answer {
+    const time = clock.now() - data.staleMs;
+    // Only the routes of the futures market send this time as a number.
+    return { body: { code: "00000", msg: "success", requestTime: futures ? time : String(time), data: rows } };
+  }
 
   function ticker(listing: Listing, futures: boolean) {
     const now = market.nowOf(listing.name);
@@ -102,6 +104,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
     if (data.missingCandle) bars.splice(middle, 1);
     return success(
       bars.map((bar, index) => candleRow(listing, data.badCandle && index === middle ? spoilt(bar) : bar)),
+      futures,
     );
   }
 
@@ -118,6 +121,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
         // This route rounds the time down to whole seconds, while the WebSocket sends milliseconds.
         ts: String(Math.floor(trade.time / 1000) * 1000),
       })),
+      false,
     );
   }
 
@@ -142,7 +146,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
 
   function followTicker(listing: Listing, arg: Channel, socket: Feeds): () => void {
     const push = () => {
-      const entry = { instId: arg.instId, ...ticker(listing, true) };
+      const entry = { instId: arg.instId, ...ticker(listing, arg.instType !== "SPOT") };
       socket.send({ action: "snapshot", arg, data: [entry], ts: clock.now() - data.staleMs });
     };
     push();
@@ -165,7 +169,6 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
 
   function followBook(listing: Listing, arg: Channel, socket: Feeds): () => void {
     let book: Book | undefined;
-    let seq = 0;
     const push = () => {
       const now = market.nowOf(listing.name);
       const next = bookAt(market, listing.name, now, BOOK_SIZES[arg.channel], SHARE);
@@ -179,7 +182,6 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
         asks: levelTexts(listing, asks),
         checksum: whole ? 0 : checksumOf(levelTexts(listing, next.bids), levelTexts(listing, next.asks)),
         ts: String(clock.now()),
-        seq: ++seq,
       };
       socket.send({ action: whole ? "snapshot" : "update", arg, data: [entry], ts: clock.now() });
     };

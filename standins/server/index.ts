@@ -16,7 +16,7 @@ import { createJournals, type Journal } from "./journal";
 import { marketHistoryRoutes } from "./market-history";
 import { marketRoutes } from "./market-routes";
 import { GOOGLE_PATH, type Language, newPasswordPage, signedInPage, signInPage } from "./pages";
-import { type Routes, refuse } from "./routes";
+import { MISSING_ROUTE, type Routes, refuse } from "./routes";
 import { selfTest } from "./self-test";
 import { userRoutes } from "./user-routes";
 import { createUsers, type User, type Users } from "./users";
@@ -110,21 +110,22 @@ export function createServer(options: ServerOptions): Server {
 
     if (!pathname.startsWith("/api/")) return htmlPage(request, pathname, user);
     // The following requests come before the sign-in, so they need no session.
-    if (key === "GET /api/health") return { body: { ok: true, time: new Date(clock.now()).toISOString() } };
-    if (key === "GET /api/auth/session")
-      return { body: user ? { user: { id: user.id, name: user.name, email: user.email } } : null };
+    if (key === "GET /api/health") return {};
+    if (key === "GET /api/auth/session") return { body: user ? { user: { id: user.id } } : null };
     if (pathname === GOOGLE_PATH) return { status: 302, headers: { Location: "https://accounts.google.com/signin" } };
     if (key === "GET /api/auth/csrf") return issueCsrfToken();
     if (key === "POST /api/auth/signout") {
       const form = new URLSearchParams(await readBody(request));
-      if (!csrfTokens.delete(form.get("csrfToken") ?? "")) return refuse(400, "csrf");
+      const csrfToken = form.get("csrfToken") ?? "";
+      if (cookiesOf(request).get(CSRF_COOKIE) !== csrfToken || !csrfTokens.delete(csrfToken))
+        return refuse(400, "csrf");
       users.endSession(token);
-      return { headers: { "Set-Cookie": `${SESSION_COOKIE}=; Path=/; Secure; Max-Age=0` }, body: { url: "/login" } };
+      return { headers: { "Set-Cookie": `${SESSION_COOKIE}=; Path=/; Secure; Max-Age=0` } };
     }
 
-    if (!user) return refuse(401, "unauthorized");
+    if (!user) return { status: 401 };
     const found = routes[key];
-    return found ? found({ user, query, body: await jsonBody(request), request, response }) : refuse(404, "not_found");
+    return found ? found({ user, query, body: await jsonBody(request), request, response }) : MISSING_ROUTE;
   }
 
   function issueCsrfToken(): Answer {

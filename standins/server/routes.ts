@@ -23,3 +23,10 @@ export const refuse = (status: number, error: string, more: Record<string, unkno
 });
 
 export const text = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+
+/** The answer to a request for a route that the server doesn't have. Like most web servers, it answers with a page. */
+export const MISSING_ROUTE: Answer = {
+  status: 404,
+  headers: { "Content-Type": "text/html; charset=utf-8" },
+  body: "<!doctype html><title>404: This page could not be found</title>",
+};

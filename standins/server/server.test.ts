@@ -30,17 +30,19 @@ it("users sign in on the sign-in page, and sign out only with a valid token", as
   const signedIn = await ask(world, `${SERVER}/login`, form("demo"));
   expect([signedIn.status, signedIn.headers.location]).toEqual([303, "/"]);
   const session = { Cookie: signedIn.headers["set-cookie"]?.[0]?.split(";")[0] ?? "" };
-  expect((await ask(world, `${SERVER}/api/auth/session`, { headers: session })).json.user.name).toBe("Anna");
+  const anna = world.server.users.all.find(({ name }) => name === "Anna");
+  expect((await ask(world, `${SERVER}/api/auth/session`, { headers: session })).json.user.id).toBe(anna?.id);
 
+  const asked = await ask(world, `${SERVER}/api/auth/csrf`, { headers: session });
+  const tokenCookie = asked.headers["set-cookie"]?.[0]?.split(";")[0];
   const signOut = (csrfToken: string) =>
     ask(world, `${SERVER}/api/auth/signout`, {
       method: "POST",
-      headers: session,
+      headers: { Cookie: `${session.Cookie}; ${tokenCookie}` },
       body: new URLSearchParams({ csrfToken, json: "true" }).toString(),
     });
   expect((await signOut("guessed")).status).toBe(400);
-  const { csrfToken } = (await ask(world, `${SERVER}/api/auth/csrf`, { headers: session })).json;
-  expect((await signOut(csrfToken)).status).toBe(200);
+  expect((await signOut(asked.json.csrfToken)).status).toBe(200);
   expect((await ask(world, `${SERVER}/api/bridge/status`, { headers: session })).status).toBe(401);
 });
 

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Answer } from "../../http";
 import type { PriceProcess } from "../../market";
 import type { EventStream, EventStreams } from "../events";
-import { type Call, type Route, type Routes, refuse, text } from "../routes";
+import { type Call, MISSING_ROUTE, type Route, type Routes, refuse, text } from "../routes";
 import type { ExchangeLink, User } from "../users";
 import type { ExchangeAccount } from "./account";
 import { answered, KeyedCommands } from "./commands";
@@ -164,7 +164,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
   const withRunner =
     (route: Route): Route =>
     (call) =>
-      faults.take("noMakerRunner") ? refuse(404, "not_found") : route(call);
+      faults.take("noMakerRunner") ? MISSING_ROUTE : route(call);
 
   const done: Answer = { body: { ok: true } };
   const growKey = (user: User, symbol: unknown) => `${user.id} ${text(symbol).toUpperCase()}`;
