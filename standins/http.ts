@@ -68,10 +68,16 @@ export async function answer(
   if (fault?.drop) return void response.destroy();
   const answersItself = fault && ("status" in fault || "body" in fault);
   if (answersItself && fault.afterwards) await route();
-  const made = answersItself ? fault : await route();
+  const made = answersItself ? ("body" in fault ? fault : gatewayPage(fault)) : await route();
   if (fault?.loseAnswer) return void response.destroy();
   if (made) send(response, made);
 }
+
+/** If the server is down, the gateway in front of it answers with a web page. */
+const gatewayPage = (fault: Answer): Answer =>
+  Number(fault.status) < 502
+    ? fault
+    : { headers: { "Content-Type": "text/html" }, body: "<h1>Bad Gateway</h1>", ...fault };
 
 export function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {
   const plain = typeof body === "string" || body instanceof Uint8Array || body === undefined;
