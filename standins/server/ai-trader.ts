@@ -104,7 +104,7 @@ export function aiTraderStatus(market: PriceProcess, now: number) {
     positionen: positions,
     limits: [],
     geschlossen7T: [],
-    letzteEntscheidung: positions[1]?.warum ?? null,
+    letzteEntscheidung: { lage: positions[1]?.warum.lage },
     entscheidungen: positions.toReversed().map(({ symbol, richtung, warum }) => ({
       zeitIso: warum.zeitIso,
       slot: warum.slot,

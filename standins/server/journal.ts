@@ -83,7 +83,10 @@ export function createJournals(clock: Clock, accounts: MtAccounts): { of(user: U
       const { pictures } = journalOf(user);
       const id = query.get("id");
       if (id !== null) return { body: { bild: pictures.find((one) => one.id === id)?.png, contentType: "image/png" } };
-      return { body: { bilder: wanted(pictures, query).map(({ png: _, ...entry }) => entry) } };
+      const bilder = wanted(pictures, query).map(({ id, kontoId, symbol, zeitMs, ereignis }) => {
+        return { id, kontoId, symbol, zeitMs, ereignis };
+      });
+      return { body: { bilder } };
     },
     "POST /api/personal-journal/screenshot": ({ user, body }) => {
       if (!text(body.png) || !text(body.symbol)) return refuse(400, "invalid_body");

@@ -83,7 +83,7 @@ it("the data of each user is separate and survives a restart, and no secret is s
   const second = await startWorld({ folder, signedIn: false });
   const get = async (path: string, Cookie: string) => (await ask(second, SERVER + path, { headers: { Cookie } })).json;
   expect(await get("/api/workspaces", headers.Cookie)).toEqual({
-    workspaces: [{ name: "__drawings", config, isDefault: false }],
+    workspaces: [{ name: "__drawings", config }],
   });
   expect(await get("/api/alerts", headers.Cookie)).toEqual({ exists: true, alerts: [] });
   const anna = second.server.signIn(second.server.users.all[1]);

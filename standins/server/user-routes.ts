@@ -4,7 +4,9 @@ import type { Users } from "./users";
 /** The routes for the data that each user stores on the server: workspaces and alerts. */
 export function userRoutes(users: Users): Routes {
   return {
-    "GET /api/workspaces": ({ user }) => ({ body: { workspaces: user.workspaces } }),
+    "GET /api/workspaces": ({ user }) => ({
+      body: { workspaces: user.workspaces.map(({ name, config }) => ({ name, config })) },
+    }),
     "POST /api/workspaces": ({ user, body }) => {
       const name = text(body.name);
       if (!name || body.config === undefined) return refuse(400, "invalid_body");

@@ -146,7 +146,7 @@ function backtest(market: PriceProcess, now: number, settings: Settings, days: n
     };
   });
   return {
-    ...settings,
+    ...Object.fromEntries(FIELDS.map((name) => [name, settings[name]])),
     tage: days,
     summeGvUsd: Number(trades.reduce((sum, { gvUsd }) => sum + gvUsd, 0).toFixed(2)),
     liquidiert: 0,

@@ -42,7 +42,7 @@ export function analysisRoutes(market: PriceProcess, clock: Clock): Routes {
     "GET /api/public/daten/liquidationszonen": (call) => {
       const [hours, isFine] = [Number(call.query.get("stunden")), call.query.get("fein") === "1"];
       const symbol = coinOf(call, "symbol");
-      if (!symbol || ![24, 48, 72, 168].includes(hours)) return { body: { ok: false, error: "ZU_WENIG_STUNDEN" } };
+      if (!symbol || ![24, 48, 72, 168].includes(hours)) return { body: { ok: false } };
       return { body: { ok: true, daten: liquidationZonesOf(market, symbol, hours, isFine) } };
     },
     "GET /api/markt-wetter": () => ({ body: marketWeather(market, clock.now()) }),
