@@ -564,6 +564,7 @@ describe("a limit order that is moved to the other side of the market price", ()
     expect(question()).toContain(t("chartOrder.sofort"));
     exchange.status = "filled";
     await press(t("chartOrder.bestaetigen"));
+    await settle(4000);
     expect(orders()).toMatchObject([{ body: { price: "25100" } }]);
     expect(told()).toEqual([t("trade.ranAtOnce", { command: "Long 1 BTCUSDT · bitget" })]);
   });
@@ -575,6 +576,7 @@ describe("a limit order that is moved to the other side of the market price", ()
     await press(t("chartOrder.bestaetigen"));
     expect([sent, question()]).toEqual([[], expect.stringContaining(t("chartOrder.sofort"))]);
     await press(t("chartOrder.bestaetigen"));
+    await settle(4000);
     expect(orders()).toMatchObject([{ body: { price: "24900" } }]);
   });
 

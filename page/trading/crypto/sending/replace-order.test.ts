@@ -139,11 +139,14 @@ test.each([
   ["an order that wasn't filled", FUTURES, 0, "1"],
   ["a sale that wasn't filled", { ...SPOT, side: "sell" as const }, 0, "1"],
 ])("the new order has the size that was left after the cancel: %s", async (_, request, taken, left) => {
+  vi.useFakeTimers();
   exchange.takenOnCancel = taken;
   isSelling = request.side === "sell";
-  await moveOrder(request);
+  void moveOrder(request);
+  await vi.advanceTimersByTimeAsync(4000);
   expect(sizes).toEqual([left]);
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
+  vi.useRealTimers();
 });
 
 test.each([
@@ -187,6 +190,28 @@ test.each([
     vi.useRealTimers();
   },
 );
+
+test("a fill during the cancel isn't ordered again if the account shows it only seconds later", async () => {
+  vi.useFakeTimers();
+  exchange.takenOnCancel = 0.6;
+  isSelling = false;
+  const { fetch } = (window.terminal as TerminalApi).api;
+  const late = async (request: ApiFetchRequest) => {
+    const answer = await fetch(request);
+    if (request.method === "DELETE") {
+      // The account shows the fill in two parts.
+      exchange.held = 2;
+      setTimeout(() => (exchange.held = 2.3), 1000);
+      setTimeout(() => (exchange.held = 2.6), 2900);
+    }
+    return answer;
+  };
+  installHost({ api: { fetch: late } });
+  void moveOrder(FUTURES);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sizes).toEqual(["0.4"]);
+  vi.useRealTimers();
+});
 
 test("an order that was placed here is moved without its filled part, even if the exchange reports the cancel late", async () => {
   vi.useFakeTimers();
@@ -234,7 +259,8 @@ test.each([
       return answer;
     };
     installHost({ api: { fetch: slow } });
-    await moveOrder(FUTURES);
+    void moveOrder(FUTURES);
+    await vi.advanceTimersByTimeAsync(4000);
     expect([sizes, toast.list().map((told) => told.text)]).toEqual([placed, [expect.stringContaining(text)]]);
     vi.useRealTimers();
   },

@@ -121,32 +121,20 @@ interface Cancelled {
   mayBeFilled: boolean;
 }
 
+/** Places the new order for the part of the old one that wasn't filled. */
 async function placeRest(
   replacement: Replacement,
   waiting: Waiting,
-  { planned, account, mayBeFilled }: Cancelled,
+  cancelled: Cancelled,
 ): Promise<ExchangeOutcome | null> {
   const { cancel, order, panelId, done, lost, unclear } = replacement;
-  const pressedAt = pressedOnceFree(replacement.pressedAt);
-  // The exchange may show the cancel only a second or two later. So ask again, as long as the new order can still be sent.
-  const inTime = async <T>(look: () => Promise<T | null>): Promise<T | null> => {
-    for (;;) {
-      const found = await look();
-      if (found !== null || isTooLate(pressedAt)) return found;
-      await wait(LOOK_PAUSE_MS);
-    }
-  };
-  const reportedFill = await inTime(() => fillOf(cancel, waiting));
-  const seen = async () => {
-    if (planned.kind !== "order") return waiting.filled;
-    const taken = takenBetween(account, await accountNow(cancel), planned.request, restOf(waiting));
-    return taken === null ? null : waiting.filled + taken;
-  };
-  const filled = reportedFill === "unreported" ? (mayBeFilled ? null : await inTime(seen)) : reportedFill;
+  // The wait for the account must not use up the time in which the new order may be sent.
+  const pressedAt = pressedOnceFree(replacement.pressedAt) + SHOWN_LATE_MS;
   const lose = (reason: string) => {
     tellFault(panelId, lost(reason), null);
     return null;
   };
+  const filled = await filledInTheEnd(cancel, waiting, cancelled, pressedAt);
   if (filled === null) return lose(t("maker.stEnde.zustand_unbekannt"));
   const left = restOf({ ...waiting, filled });
   // If the old order was filled completely, there is nothing left to order.
@@ -203,10 +191,42 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
 
 /** The time limit for loading positions or trigger orders while the user waits for an order to be moved. */
 const LIST_LIMIT_MS = 2000;
+/** After this time, the account certainly shows a fill. */
+const SHOWN_LATE_MS = 3000;
 const LOOK_PAUSE_MS = 400;
 
-/** Returns how much of the cancelled order was filled. Null: not known yet. "unreported": the exchange can't tell. */
-async function fillOf(
+/** Returns how much of the cancelled order was filled. Null if that can't be found out in time. */
+async function filledInTheEnd(
+  cancel: CancelCommand,
+  waiting: Waiting,
+  { planned, account, mayBeFilled }: Cancelled,
+  pressedAt: number,
+): Promise<number | null> {
+  const reported = await inTime(pressedAt, () => reportedFill(cancel, waiting));
+  if (reported !== "unreported") return reported;
+  if (mayBeFilled) return null;
+  if (planned.kind !== "order") return waiting.filled;
+  const { request } = planned;
+  // The account looks the same whether nothing was filled or a fill isn't shown yet, so wait before reading it.
+  // Exception: an open sale reserves its coins, so `takenBetween` sees whether the account already shows the cancel.
+  if (request.market === "futures" || request.side === "buy") await wait(SHOWN_LATE_MS);
+  const taken = await inTime(pressedAt, async () =>
+    takenBetween(account, await accountNow(cancel), request, restOf(waiting)),
+  );
+  return taken === null ? null : waiting.filled + taken;
+}
+
+/** Asks again while the answer is null, as long as the new order may still be sent. */
+async function inTime<T>(pressedAt: number, ask: () => Promise<T | null>): Promise<T | null> {
+  for (;;) {
+    const answer = await ask();
+    if (answer !== null || isTooLate(pressedAt)) return answer;
+    await wait(LOOK_PAUSE_MS);
+  }
+}
+
+/** Returns the filled amount that the exchange reports. Null: not known yet. "unreported": the exchange can't tell. */
+async function reportedFill(
   { kind, request }: CancelCommand,
   // Not every exchange names the client order ids in its list of orders.
   { filled, clientOid = pressedOrders.get(request.orderId) }: Waiting,
