@@ -10,6 +10,7 @@ import { type WorldCertificate, worldCertificate } from "./certificate";
 import { createClock } from "./clock";
 import { createExchanges, type Exchanges } from "./exchanges";
 import { createFeed, type Feed } from "./feed";
+import { Lateness } from "./lateness";
 import { type Loopback, listenOnLoopback } from "./loopback";
 import { createMarket, type PriceProcess } from "./market";
 import { createServer, type Server } from "./server";
@@ -42,6 +43,8 @@ export interface WorldOptions {
    * Default: one account with positions and orders.
    */
   exchanges?: string[];
+  /** How many ms the server, the exchange accounts and the bridge are late (see `Lateness`). Default: 0. */
+  late?: number;
 }
 
 /**
@@ -77,6 +80,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const market = createMarket({ seed: options.seed ?? 1, clock, alwaysOpen: options.alwaysOpen });
   const { terminals, connected } = options;
   const accounts = createMtAccounts({ market, clock, terminals, connected });
+  const late = new Lateness(options.late);
   let bridges: BridgeLink | undefined;
   const isBridgeConnected = () => bridges?.isServerConnected() ?? false;
   const server = createServer({
@@ -86,8 +90,9 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
     isBridgeConnected,
     exchanges: options.exchanges,
     folder: options.folder,
+    late,
   });
-  bridges = await serveBridges({ accounts, acceptsKey: server.users.acceptsBridgeKey });
+  bridges = await serveBridges({ accounts, late, acceptsKey: server.users.acceptsBridgeKey });
   const bridgeGate = createBridgeGate();
   const exchanges = createExchanges({ clock, market });
   const feed = createFeed({ dataDir: folder, bridgeProgram: program });
@@ -126,6 +131,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
     },
     async stop() {
       clock.end();
+      late.end();
       await Promise.all([web.close(), bridges.stop(), whale.close()]);
       if (!options.folder) rmSync(folder, { recursive: true, force: true });
     },

@@ -5,12 +5,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { BridgeStatusSnapshot } from "../../src/page-api/types";
+import type { Lateness } from "../lateness";
 import { listenOnLoopback } from "../loopback";
 import type { MtAccounts } from "./accounts";
 import { answerRequest } from "./requests";
 
 export interface BridgeLinkOptions {
   accounts: MtAccounts;
+  late: Lateness;
   /** Returns true if the server accepts this bridge key. Default: all keys are accepted. */
   acceptsKey?: (key: string) => boolean;
 }
@@ -152,7 +154,7 @@ const pushedPosition = ({ slProfit: _, tpProfit: __, sl, tp, ...position }: Reco
 
 /** Serves one bridge process from its first message until it ends. */
 function serveProgram(socket: Socket, context: ProgramContext): void {
-  const { accounts, programs, faults } = context;
+  const { accounts, late, programs, faults } = context;
   let onHang = () => {};
   const program: BridgeProgramProcess = {
     pid: 0,
@@ -192,8 +194,9 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     pushStatus();
     for (const { id, state } of accounts.connections()) {
       if (state !== "connected") continue;
-      notify("event.positions", { connection_id: id, positions: accounts.positions(id).map(pushedPosition) });
-      const { currency: _, ...figures } = accounts.figures(id);
+      const positions = late.shown(`positions ${id}`, () => accounts.positions(id));
+      notify("event.positions", { connection_id: id, positions: positions.map(pushedPosition) });
+      const { currency: _, ...figures } = late.shown(`figures ${id}`, () => accounts.figures(id));
       const text = JSON.stringify(figures);
       if (text !== lastFigures.get(id)) notify("event.account", { connection_id: id, ...figures });
       lastFigures.set(id, text);
@@ -206,7 +209,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     const remote = new Set(accounts.remoteIds());
     const local = Object.entries(symbols).filter(([id]) => !remote.has(id));
     watches = local.flatMap(([id, names]) =>
-      names.map((symbol) => accounts.onTick(id, symbol, (tick) => notify("event.tick", tick))),
+      names.map((symbol) => accounts.onTick(id, symbol, (tick) => late.send(() => notify("event.tick", tick)))),
     );
   }
 
@@ -222,7 +225,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     return { ok: true, ...params };
   }
 
-  function onRequest({ id, method, params }: NonNullable<ProgramMessage["request"]>): void {
+  async function onRequest({ id, method, params }: NonNullable<ProgramMessage["request"]>): Promise<void> {
     if (method === "shutdown") {
       send({ faults, message: { id, result: { ok: true } }, end: !faults.ignoreShutdown });
       return;
@@ -234,7 +237,9 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     } catch (error) {
       message = { id, error: { code: -32000, message: (error as Error).message } };
     }
-    if (method !== faults.loseAnswerOf) send({ faults, message });
+    const isLost = method === faults.loseAnswerOf;
+    if (method === "trade") await late.answer();
+    if (!isLost) send({ faults, message });
     faults.oversizedAnswer = false;
     pushStatus();
   }
@@ -252,7 +257,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     }
     if (message.hangs) onHang();
     if (message.watch) watch(message.watch);
-    if (message.request) onRequest(message.request);
+    if (message.request) void onRequest(message.request);
   });
   // A killed program breaks its connection, and `lines` emits that error too. Ignore it, because `close` follows.
   lines.on("error", () => {});

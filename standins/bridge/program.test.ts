@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { type BridgeManagerOptions, BridgeSubprocessManager } from "../../src/main/bridge/bridge-subprocess";
 import type { BridgeLifecycleState, BridgeStatusSnapshot, Tick } from "../../src/page-api/types";
 import { createClock } from "../clock";
+import { Lateness } from "../lateness";
 import { createMarket } from "../market";
 import { createMtAccounts, type MtAccounts } from "./accounts";
 import { type BridgeLink, serveBridges } from "./link";
@@ -36,7 +37,7 @@ beforeEach(async () => {
   const clock = createClock();
   const market = createMarket({ seed: 1, clock, alwaysOpen: true });
   accounts = createMtAccounts({ market, clock, connected: 2 });
-  link = await serveBridges({ accounts });
+  link = await serveBridges({ accounts, late: new Lateness() });
   lines = [];
   const write = (...parts: unknown[]) => lines.push(parts.map((part) => JSON.stringify(part)).join(" "));
   options = {

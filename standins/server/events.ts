@@ -1,4 +1,5 @@
 import type { ServerResponse } from "node:http";
+import type { Lateness } from "../lateness";
 import type { Clock } from "../types";
 
 /** An open stream of server-sent events. */
@@ -18,7 +19,7 @@ export interface EventStreams {
 
 const HEARTBEAT_MS = 20_000;
 
-export function createEventStreams(clock: Clock): EventStreams {
+export function createEventStreams(clock: Clock, late: Lateness): EventStreams {
   const responses = new Set<ServerResponse>();
   const streams: EventStreams = {
     silent: false,
@@ -34,7 +35,7 @@ export function createEventStreams(clock: Clock): EventStreams {
         for (const end of ends) end();
       });
       return {
-        send: (event) => write(`data: ${JSON.stringify(event)}`),
+        send: (event) => late.send(() => write(`data: ${JSON.stringify(event)}`)),
         onEnd: (end) => ends.push(end),
         end: () => response.end(),
       };

@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { SERVER_HOSTS } from "../../src/page-api/hosts";
 import type { MtAccounts } from "../bridge/accounts";
 import { type Answer, addressOf, answer, Faults, readBody } from "../http";
+import type { Lateness } from "../lateness";
 import type { PriceProcess } from "../market";
 import type { Clock, HostHandler } from "../types";
 import { type AiCoach, createAiCoach } from "./ai-coach";
@@ -34,6 +35,7 @@ export interface ServerOptions {
   exchanges?: string[];
   /** The folder that keeps the users' data between runs. Default: the data is kept in memory only. */
   folder?: string;
+  late: Lateness;
 }
 
 /** Simulates the server that the terminal signs in to. */
@@ -56,15 +58,27 @@ export interface Server extends HostHandler {
   signIn(user?: User): string;
 }
 
+/** The routes whose answers show a change late. All of them list what a user owns. */
+const LISTS = new Set(
+  [
+    ...["alerts", "workspaces", "whale/automatik", "personal-journal/analyse", "personal-journal/notiz"],
+    ...["bridge/data", "bridge/results", "bridge/status"],
+    ...["crypto/account/balances", "crypto/connections", "crypto/tpsl-schalter"],
+    ...["einstiege", "holdings", "maker-nachzieher", "meta", "orders", "plan-order", "position-tpsl", "positions"].map(
+      (name) => `crypto/trade/${name}`,
+    ),
+  ].map((path) => `GET /api/${path}`),
+);
+
 const SESSION_COOKIE = "__Secure-authjs.session-token";
 const CSRF_COOKIE = "__Host-authjs.csrf-token";
 const SESSION_SECONDS = 30 * 86_400;
 
 export function createServer(options: ServerOptions): Server {
-  const { clock, market, accounts, isBridgeConnected, exchanges, folder } = options;
+  const { clock, market, accounts, isBridgeConnected, exchanges, folder, late } = options;
   const users = createUsers(folder, exchanges);
   const faults = new Faults();
-  const streams = createEventStreams(clock);
+  const streams = createEventStreams(clock, late);
   const relay: Relay = { delayMs: 400, loseResults: false, offline: false };
   const crypto = createCrypto({ market, clock, users, streams, empty: exchanges !== undefined });
   const journals = createJournals(clock, accounts);
@@ -125,7 +139,11 @@ export function createServer(options: ServerOptions): Server {
 
     if (!user) return { status: 401 };
     const found = routes[key];
-    return found ? found({ user, query, body: await jsonBody(request), request, response }) : MISSING_ROUTE;
+    if (!found) return MISSING_ROUTE;
+    const call = { user, query, body: await jsonBody(request), request, response };
+    const made = await (LISTS.has(key) ? late.shown(`${user.id} ${request.url}`, () => found(call)) : found(call));
+    await late.answer();
+    return made;
   }
 
   function issueCsrfToken(): Answer {

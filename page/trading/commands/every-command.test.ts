@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, ApiFetchResult } from "../../../src/page-api/types";
 import { WRITES } from "../../../src/page-api/writes";
+import { Lateness } from "../../../standins/lateness";
 import { createMarket, type PriceProcess } from "../../../standins/market";
 import { type Crypto, createCrypto } from "../../../standins/server/crypto";
 import { createEventStreams } from "../../../standins/server/events";
@@ -139,7 +140,7 @@ beforeEach(() => {
   market = createMarket({ seed: 7, clock });
   market.halt("BTCUSD", true);
   const users = createUsers(undefined, ["bitget"]);
-  crypto = createCrypto({ market, clock, users, streams: createEventStreams(clock), empty: true });
+  crypto = createCrypto({ market, clock, users, streams: createEventStreams(clock, new Lateness()), empty: true });
   const account = crypto.account("bitget");
   const price = (share: number) => ((market.quote("BTCUSD")?.last ?? 0) * share).toFixed(1);
   const opens = { ...long, market: "futures", action: "open" } as const;

@@ -78,6 +78,24 @@ it("stops grow with their position if the user has switched this on", async () =
   expect(await sizes()).toEqual([0.01]);
 });
 
+it("a late server reports an order by an event first, then by its answer, and lists it last", async () => {
+  await world.stop();
+  world = await startWorld({ exchanges: ["bitget"], late: 600 });
+  const seen: string[] = [];
+  const stream = api("/positions/stream?exchange=bitget");
+  const isListed = async () => (await openOrders()).length > 0;
+  expect(await isListed()).toBe(false);
+  void order({ size: "0.01", orderType: "limit", price: priceAt(0.9) }).then(() => seen.push("answer"));
+  await vi.waitFor(() => expect(book().orders.open()).toHaveLength(1));
+  while (!(await isListed()));
+  seen.push("list");
+  expect(seen).toEqual(["answer", "list"]);
+  world.server.crypto.dropStreams();
+  expect((await stream).text.match(/"art":"\w+"/g)).toEqual(
+    ["bereit", "verbunden", "verbunden", "orders"].map((art) => `"art":"${art}"`),
+  );
+});
+
 it("spot: coins that a waiting order reserves can't be sold again", async () => {
   const spot = { market: "spot", symbol: "BTCUSDT" };
   const buy = { ...spot, side: "buy", orderType: "market", quoteSize: "2000" };
