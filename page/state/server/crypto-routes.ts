@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { refusalOf } from "../../../src/page-api/refusal";
 import { type ApiError, apiClient, idempotent, soonOrFailed, statusOf } from "./api-client";
+import { Confirmed } from "./confirmed";
 import type {
   CryptoEntriesAnswer,
   CryptoHoldingsAnswer,
@@ -101,13 +102,53 @@ export async function write<T>(
   }
 }
 
+/** The confirmed changes of single orders, stops and targets: the new fields, or null after a cancel. */
+const changes = new Confirmed<Record<string, unknown> | null>();
+const leverages = new Confirmed<LeverageReply>();
+
+const keyAt = (exchange: string | undefined, id: unknown) => `${exchange?.trim().toLowerCase()} ${id}`;
+
+/** Changes or cancels an order, stop or target. From then on, `withChanges` applies `change` to the server's lists. */
+export async function changeListed(
+  exchange: string,
+  orderId: string,
+  change: Record<string, unknown> | null,
+  send: () => Promise<unknown>,
+): Promise<unknown> {
+  const answer = await unlessRefused(send());
+  changes.note(keyAt(exchange, orderId), change);
+  return answer;
+}
+
+/** Returns the answer with all confirmed changes in its list `name`, because the server may list them later. */
+export async function withChanges<T>(exchange: string | undefined, name: keyof T, asked: Promise<T>): Promise<T> {
+  const answer = await asked;
+  const list: unknown = isRecord(answer) && answer[name as string];
+  if (!Array.isArray(list)) return answer;
+  const changed = list.flatMap((entry: unknown) => {
+    const change = isRecord(entry) ? changes.get(keyAt(exchange, entry.orderId)) : undefined;
+    return change === null ? [] : [change ? { ...(entry as object), ...change } : entry];
+  });
+  return { ...answer, [name]: changed };
+}
+
+/** Returns the pair's data with the leverage that was just set. */
+async function withSetLeverage(key: string, asked: Promise<CryptoMeta>): Promise<CryptoMeta> {
+  const answer = await asked;
+  const set = leverages.get(key);
+  return set && isRecord(answer?.futures) ? { ...answer, futures: { ...answer.futures, ...set } } : answer;
+}
+
 /** The data that an order or a cancellation changes. "terms" contains the free margin. */
 const ORDER_CHANGES: readonly AccountTopic[] = ["orders", "positions", "terms"];
 const CANCEL_CHANGES: readonly AccountTopic[] = ["orders", "terms"];
 
 export const cryptoTradeApi = {
   meta: (symbol: string, market: Market, exchange?: string, signal?: AbortSignal) =>
-    apiClient.get<CryptoMeta>(`${TRADE}/meta${query({ symbol, market, exchange })}`, signal),
+    withSetLeverage(
+      keyAt(exchange, symbol),
+      apiClient.get<CryptoMeta>(`${TRADE}/meta${query({ symbol, market, exchange })}`, signal),
+    ),
   positions: (exchange?: string, signal?: AbortSignal) =>
     apiClient.get<CryptoPositionsReply>(`${TRADE}/positions${query({ exchange })}`, signal),
   symbols: (exchange?: string, signal?: AbortSignal) =>
@@ -125,23 +166,31 @@ export const cryptoTradeApi = {
   holdings: (symbol: string, exchange?: string, signal?: AbortSignal) =>
     apiClient.get<CryptoHoldingsAnswer>(`${TRADE}/holdings${query({ symbol, exchange })}`, signal),
   orders: (filter: { exchange?: string; market?: Market; symbol?: string } = {}) =>
-    apiClient.get<{ ok: boolean; exchange: string; orders: CryptoOpenOrder[] }>(
-      `${TRADE}/orders${formQuery([
-        ["exchange", filter.exchange],
-        ["market", filter.market],
-        ["symbol", filter.symbol],
-      ])}`,
+    withChanges(
+      filter.exchange,
+      "orders",
+      apiClient.get<{ ok: boolean; exchange: string; orders: CryptoOpenOrder[] }>(
+        `${TRADE}/orders${formQuery([
+          ["exchange", filter.exchange],
+          ["market", filter.market],
+          ["symbol", filter.symbol],
+        ])}`,
+      ),
     ),
   placeOrder: (request: CryptoOrderRequest, key: string, about = ORDER_CHANGES) =>
     write(request.exchange, about, () =>
       unlessRefused(apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key))),
     ),
   planOrders: (filter: { exchange?: string; symbol?: string } = {}) =>
-    apiClient.get<{ ok: boolean; exchange: string; plans: CryptoPlanOrder[] }>(
-      `${TRADE}/plan-order${formQuery([
-        ["exchange", filter.exchange],
-        ["symbol", filter.symbol],
-      ])}`,
+    withChanges(
+      filter.exchange,
+      "plans",
+      apiClient.get<{ ok: boolean; exchange: string; plans: CryptoPlanOrder[] }>(
+        `${TRADE}/plan-order${formQuery([
+          ["exchange", filter.exchange],
+          ["symbol", filter.symbol],
+        ])}`,
+      ),
     ),
   placePlanOrder: (request: CryptoPlanOrderRequest, key: string) =>
     write(request.exchange, ["orders"], () =>
@@ -149,7 +198,9 @@ export const cryptoTradeApi = {
     ),
   cancelPlanOrder: (symbol: string, orderId: string, exchange: string) =>
     write(exchange, ["orders"], () =>
-      unlessRefused(apiClient.del(`${TRADE}/plan-order${query({ symbol, orderId, exchange })}`)),
+      changeListed(exchange, orderId, null, () =>
+        apiClient.del(`${TRADE}/plan-order${query({ symbol, orderId, exchange })}`),
+      ),
     ),
   orderInfo: (symbol: string, clientOid: string, exchange?: string) =>
     apiClient.get<CryptoOrderInfo>(`${TRADE}/order-info${query({ symbol, clientOid, exchange })}`),
@@ -164,12 +215,18 @@ export const cryptoTradeApi = {
   nachzieherStand: () => apiClient.get<{ auftraege: ServerMakerRun[] }>(`${TRADE}/maker-nachzieher`),
   cancelOrder: (market: Market, symbol: string, orderId: string, exchange: string, about = CANCEL_CHANGES) =>
     write(exchange, about, () =>
-      unlessRefused(apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`)),
+      changeListed(exchange, orderId, null, () =>
+        apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`),
+      ),
     ),
   setLeverage: (request: LeverageRequest) =>
-    write(request.exchange, ["terms"], () =>
-      unlessRefused(apiClient.post<LeverageReply>(`${TRADE}/leverage`, leverageBody(request))),
-    ),
+    write(request.exchange, ["terms"], async () => {
+      const reply = await unlessRefused(apiClient.post<LeverageReply>(`${TRADE}/leverage`, leverageBody(request)));
+      const { leverage, marginMode } = isRecord(reply) ? reply : {};
+      if (isRecord(leverage) && typeof marginMode === "string")
+        leverages.note(keyAt(request.exchange, request.symbol), { leverage, marginMode });
+      return reply;
+    }),
 };
 
 function leverageBody(request: LeverageRequest) {

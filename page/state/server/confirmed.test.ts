@@ -1,0 +1,75 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { installHost, serverOf } from "../test-host";
+import { cryptoTradeApi } from "./crypto-routes";
+import { positionTpslApi, tpslSchalterApi } from "./tpsl-routes";
+
+const TRADE = "/api/crypto/trade";
+const PLACE = { symbol: "BTCUSDT", exchange: "bitget" };
+const STOP = { orderId: "1", planType: "loss_plan" } as const;
+const OLD = [{ orderId: "1", triggerPrice: 90 }, { orderId: "2" }];
+const futures = { leverage: { long: 10 }, marginMode: "isolated", availableUsdt: 5 };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  const { fetch } = serverOf({
+    [`${TRADE}/order`]: () => ({ ok: true }),
+    [`${TRADE}/orders`]: () => ({ ok: true, orders: OLD }),
+    [`${TRADE}/plan-order`]: ({ method }) => ({ ok: true, ...(method === "GET" && { plans: OLD }) }),
+    [`${TRADE}/position-tpsl`]: ({ method }) => ({ ok: true, ...(method === "GET" && { plans: OLD }) }),
+    [`${TRADE}/leverage`]: () => ({ leverage: { long: 5 }, marginMode: "crossed" }),
+    [`${TRADE}/meta`]: () => ({ futures }),
+    "/api/crypto/tpsl-schalter": ({ method }) => ({ aktiv: method === "POST" }),
+  });
+  installHost({ api: { fetch } });
+  return () => vi.useRealTimers();
+});
+
+test.each<[string, () => Promise<unknown>, () => Promise<unknown>, now: unknown, later: unknown]>([
+  [
+    "a cancelled order",
+    () => cryptoTradeApi.cancelOrder("futures", "BTCUSDT", "1", "bitget"),
+    async () => (await cryptoTradeApi.orders(PLACE)).orders,
+    [OLD[1]],
+    OLD,
+  ],
+  [
+    "a cancelled trigger order",
+    () => cryptoTradeApi.cancelPlanOrder("BTCUSDT", "1", "bitget"),
+    async () => (await cryptoTradeApi.planOrders(PLACE)).plans,
+    [OLD[1]],
+    OLD,
+  ],
+  [
+    "a moved stop",
+    () => positionTpslApi.modify({ ...PLACE, ...STOP, triggerPrice: "95" }),
+    async () => (await positionTpslApi.list("BTCUSDT", "bitget")).plans,
+    [{ orderId: "1", triggerPrice: "95" }, OLD[1]],
+    OLD,
+  ],
+  [
+    "a deleted stop",
+    () => positionTpslApi.cancel({ ...PLACE, ...STOP }),
+    async () => (await positionTpslApi.list("BTCUSDT", "bitget")).plans,
+    [OLD[1]],
+    OLD,
+  ],
+  [
+    "a new leverage",
+    () => cryptoTradeApi.setLeverage({ ...PLACE, leverage: 5 }),
+    async () => (await cryptoTradeApi.meta("BTCUSDT", "futures", "bitget")).futures,
+    { ...futures, leverage: { long: 5 }, marginMode: "crossed" },
+    futures,
+  ],
+  [
+    "a switch for growing stops",
+    () => tpslSchalterApi.set("BTCUSDT", true),
+    () => tpslSchalterApi.get("BTCUSDT"),
+    { aktiv: true },
+    { aktiv: false },
+  ],
+])("%s is shown at once, although the server lists it seconds later", async (_, change, read, now, later) => {
+  await change();
+  expect(await read()).toEqual(now);
+  vi.advanceTimersByTime(10_000);
+  expect(await read()).toEqual(later);
+});
