@@ -1,19 +1,21 @@
 import { useEffect, useMemo, useState } from "react";
 import { isExchange, priceAccountOf } from "../feeds/price-account";
+import { followQuotes } from "../feeds/rest/follow-quotes";
 import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { useKiSymbols } from "../info/ki/ki-terminal-store";
 import { useAccountsKnown } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { steadyNow } from "../state/when";
 import { FavoritesStore } from "../state/workspace/favorites-store";
 import { usePlace } from "../state/workspace/panel-links";
 import { usePlaceInSight } from "../ui";
 import { followAccountQuotes } from "./account-quotes";
 import { followDayOpens } from "./day-opens";
-import { followExchangeQuotes } from "./exchange-quotes";
 import { FigureBook } from "./figure-book";
 import { type WatchRow, watchRows } from "./watch-rows";
 
 const LOOK_AT_AGES_MS = 5000;
+const EXCHANGE_PRICES_MS = 2500;
 
 export interface Watchlist {
   rows: readonly WatchRow[];
@@ -36,7 +38,9 @@ export function useWatchlist(panelId: string): Watchlist {
   useEffect(() => followAccountQuotes(panelId, rows.filter(hasMtAccount), book.take), [panelId, rows, book]);
   useEffect(() => {
     const symbols = rows.filter(({ account }) => account && isExchange(account)).map(({ symbol }) => symbol);
-    return followExchangeQuotes(symbols, book.take);
+    return followQuotes(symbols, { everyMs: EXCHANGE_PRICES_MS, restsHidden: true }, (quotes) =>
+      book.take(quotes.map((quote) => ({ ...quote, at: steadyNow() }))),
+    );
   }, [rows, book]);
   useEffect(() => {
     // While accounts are still connecting, a symbol without an account may get one soon, so don't clear its price yet.

@@ -1,10 +1,9 @@
 import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
 import { alertAccountOf, isExchange } from "../../feeds/price-account";
-import { fetchQuotesBatch } from "../../feeds/rest/quotes";
+import { followQuotes } from "../../feeds/rest/follow-quotes";
 import { knownAccounts } from "../../feeds/use-known-accounts";
 import { addTickListener, requestTickSubscription } from "../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { startPoll } from "../../state/poll";
 import { AlertsStore } from "./alerts-store";
 import { crossedAlerts } from "./crossed-alerts";
 import { notifyOfAlert } from "./notify-of-alert";
@@ -101,13 +100,8 @@ function followAccount({ connectionId, symbols }: AlertSource, take: TakePrice):
 
 function pollExchange(source: AlertSource, take: TakePrice): () => void {
   const symbols = source.symbols.map(({ symbol }) => symbol);
-  const atBitget = new Set(symbols);
-  return startPoll({
-    everyMs: ALERT_QUOTE_POLL_MS,
-    ask: () => fetchQuotesBatch(symbols, atBitget, { allowBitgetFallback: false }),
-    take: (quotes) => {
-      for (const { symbol, bid, ask, source } of quotes)
-        if (source !== "sample" && source !== "none") take(symbol, bid, ask);
-    },
-  }).end;
+  return followQuotes(symbols, { everyMs: ALERT_QUOTE_POLL_MS }, (quotes) => {
+    for (const { symbol, bid, ask, source } of quotes)
+      if (source !== "sample" && source !== "none") take(symbol, bid, ask);
+  });
 }

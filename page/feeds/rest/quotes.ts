@@ -15,6 +15,7 @@ import { BINANCE_REST_BASE } from "../endpoints";
 import { isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout } from "./fetch-with-timeout";
+import { askInTurn } from "./price-turns";
 
 export interface Quote {
   symbol: string;
@@ -68,9 +69,13 @@ export async function fetchBinanceQuote(symbol: string): Promise<Quote | null> {
   return isRecord(answer) ? quoteOf(symbol, answer.bidPrice, answer.askPrice, "binance") : null;
 }
 
+/**
+ * Returns Bitget's price of a symbol, to show it or to check alerts. May wait for earlier requests, so for trading use
+ * `fetchPairQuote`.
+ */
 export async function fetchBitgetQuote(symbol: string): Promise<Quote | null> {
   const pair = bitgetQuoteHandle(symbol);
-  const quote = pair && (await fetchPairQuote(pair.handle, pair.markt));
+  const quote = pair && (await fetchPairQuote(pair.handle, pair.markt, askTickerInTurn));
   return quote && { ...quote, symbol };
 }
 
@@ -97,12 +102,12 @@ export function bitgetQuoteHandle(symbol: string): { handle: string; markt: Cryp
  * estimate. If Bitget has the pair only on the other market (spot or futures), that price is used. If Bitget has the
  * pair on neither market and the pair is for 1000 coins, the price of one coin is multiplied by 1000.
  */
-export async function fetchPairQuote(pair: string, market: CryptoMarket): Promise<Quote | null> {
-  const own = await askTicker(pair, market);
-  const answer = own === NOT_LISTED ? await askTicker(pair, market === "spot" ? "futures" : "spot") : own;
+export async function fetchPairQuote(pair: string, market: CryptoMarket, ask = askTicker): Promise<Quote | null> {
+  const own = await ask(pair, market);
+  const answer = own === NOT_LISTED ? await ask(pair, market === "spot" ? "futures" : "spot") : own;
   const coins = coinsPerUnit(pair);
   if (answer !== NOT_LISTED || coins === 1) return parseBitgetTickerQuote(answer, pair);
-  const coin = await fetchPairQuote(singleOf(pair), market);
+  const coin = await fetchPairQuote(singleOf(pair), market, ask);
   return coin && { ...coin, symbol: pair, bid: coin.bid * coins, ask: coin.ask * coins, spread: coin.spread * coins };
 }
 
@@ -114,6 +119,8 @@ async function askTicker(pair: string, market: CryptoMarket): Promise<unknown> {
     response.status === 400 ? NOT_LISTED : response.ok ? json() : null,
   ).catch(() => null);
 }
+
+const askTickerInTurn: typeof askTicker = (...request) => askInTurn(() => askTicker(...request));
 
 /** Ignores prices of other pairs, because the sizes of orders are calculated from this price. */
 function parseBitgetTickerQuote(answer: unknown, pair: string): Quote | null {
