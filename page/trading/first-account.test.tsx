@@ -160,14 +160,13 @@ test("if the user chooses an account that the ticket doesn't follow, a message o
   await pass(100);
   act(() => setActiveBroker(listed.find(({ id }) => id === "far") ?? null));
   expect(active()).toBe("near");
-  const message = toast.list().find(({ id }) => id === "account-kept");
-  expect([message?.text, message?.action?.label]).toEqual([
-    "XAUUSD wird auf Local near gehandelt.",
-    "XAUUSD auf Far handeln",
-  ]);
+  const messages = () => toast.list().filter(({ text }) => text === "XAUUSD wird auf Local near gehandelt.");
+  await pass(60_000);
+  const [message] = messages();
+  expect(message?.action?.label).toBe("XAUUSD auf Far handeln");
   act(() => message?.action?.onClick());
   await pass(100);
-  expect(active()).toBe("far");
+  expect([active(), messages()]).toEqual(["far", []]);
 });
 
 test("the ticket uses no other account while that of the chart marked 'trade here' is disconnected", async () => {

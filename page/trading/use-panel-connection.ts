@@ -105,6 +105,8 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     if (soleId !== null) soleAccounts.change(panelId, { symbol, id: soleId });
   }, [panelId, symbol, soleId]);
 
+  // When the panel gets another symbol or account, the message of `tellAccountKept` no longer applies, so remove it.
+  useEffect(() => () => toast.dismiss(keptOf(panelId)), [panelId, symbol, connectionId]);
   useActiveBrokerFollowing(panelId, symbol, connectionId, isLoading);
   const before = !answer && Object.hasOwn(remembered, symbol) ? remembered[symbol] : undefined;
   const standIn = connections.find(({ id }) => id === before);
@@ -175,5 +177,7 @@ function tellAccountKept(panelId: string, symbol: string, kept: Connection, want
     label: t("trade.tradeThere", { symbol, account: nameOfAccount(wanted.id, wanted.id) }),
     onClick: () => showInPanel(panelId, symbol, bindingForConnection(wanted)),
   };
-  toast.show({ id: "account-kept", text, ...(isPossible && { action }) });
+  toast.show({ id: keptOf(panelId), text, ...(isPossible && { action }) });
 }
+
+const keptOf = (panelId: string) => `account-kept:${panelId}`;

@@ -12,14 +12,15 @@ afterEach(() => {
 
 const texts = () => toast.list().map(({ text }) => text);
 
-it("a message disappears after its time, but an error stays", () => {
+it("a message disappears after its time, but an error or a message with a button stays", () => {
   toast.show({ text: "sent", tone: "success" });
   toast.show({ text: "refused", tone: "error" });
+  toast.show({ text: "change?", action: { label: "Yes", onClick: () => {} } });
   toast.show({ text: "short", duration: 100 });
   vi.advanceTimersByTime(100);
-  expect(texts()).toEqual(["sent", "refused"]);
+  expect(texts()).toEqual(["sent", "refused", "change?"]);
   vi.advanceTimersByTime(60_000);
-  expect(texts()).toEqual(["refused"]);
+  expect(texts()).toEqual(["refused", "change?"]);
 });
 
 it("a message that arrives while the window is hidden is shown for its full time afterwards", () => {

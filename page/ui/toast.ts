@@ -10,7 +10,10 @@ export interface ToastOptions {
   text: string;
   title?: string;
   tone?: "info" | "success" | "warning" | "error";
-  /** How long to show the message, in ms. Null: until the user closes it. Default: null for errors, otherwise 6000. */
+  /**
+   * How long to show the message, in ms. Null: until the user closes it. Default: null for errors and for messages with
+   * a button, otherwise 6000.
+   */
   duration?: number | null;
   /** A new message replaces an earlier message with the same id, at the same position. */
   id?: string;
@@ -104,7 +107,7 @@ function startTimer(id: string): void {
   const record = toasts.find((other) => other.id === id);
   // While the window is hidden, start no timer, because the user can't read the message.
   if (!record || held.has(id) || !isWindowSeen()) return;
-  const duration = record.duration === undefined ? (record.tone === "error" ? null : SHOWN_MS) : record.duration;
+  const { tone, action, duration = tone === "error" || action ? null : SHOWN_MS } = record;
   if (duration !== null)
     timers.set(
       id,

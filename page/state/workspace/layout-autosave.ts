@@ -93,7 +93,7 @@ function offer(kind: PanelMode, copy: object): void {
     take(kind, copy);
     upload(kind);
   };
-  toast.show({ text: t("sync.layout"), duration: null, action: { label: t("sync.otherLayout"), onClick } });
+  toast.show({ text: t("sync.layout"), action: { label: t("sync.otherLayout"), onClick } });
 }
 
 /** These fields can change although the user hasn't rearranged anything, so `shapeOf` ignores them. */

@@ -23,7 +23,6 @@ export function askFirst(panelId: string, { place, warning, command, onYes }: Qu
     tone: "warning",
     place: panelId,
     onlyThere: true,
-    duration: null,
     action: { label: t("trade.sendAnyway"), onClick: onYes },
   });
 }
