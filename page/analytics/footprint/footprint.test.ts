@@ -101,8 +101,8 @@ test("new trades are only visible after they have been published", () => {
 
 test.each([
   [{ from: 0, to: 130 }, "seit 00:03"],
-  [{ from: 125, to: 130 }, "ohne 00:02"],
-  [{ from: 125, to: 600 }, "ohne 00:02–00:09"],
+  [{ from: 125, to: 130 }, "00:02 fehlt"],
+  [{ from: 125, to: 600 }, "00:02–00:09 fehlt"],
   [{ from: 125, to: Number.POSITIVE_INFINITY }, "bis 00:02"],
   [{ from: 60, to: Number.POSITIVE_INFINITY }, "bis 00:01"],
 ])("with the trades of %o missing, the label of a candle from 00:01 is: %s", (missing, text) =>

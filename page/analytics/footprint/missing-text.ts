@@ -8,7 +8,7 @@ export function missingText(t: Lookup, timeframe: string, begin: number, { from,
   if (to === Number.POSITIVE_INFINITY) return t("chart.footprint.until", { time: time(from) });
   if (from <= begin) return t("chart.footprint.since", { time: time(to + 59) });
   const [first, last] = [time(from), time(to - 1)];
-  return t("chart.footprint.without", { time: first === last ? first : `${first}–${last}` });
+  return t("chart.footprint.missing", { time: first === last ? first : `${first}–${last}` });
 }
 
 /** Formats a time like the chart's time axis: in UTC, and as a date if a candle is longer than a day. */
