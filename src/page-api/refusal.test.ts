@@ -11,8 +11,11 @@ test.each([
   ["a hotel's sign-in page answers", { status: 401, text: PAGE }, null],
   ["a company's firewall answers", { status: 403, text: PAGE }, null],
   ["a gateway answers", { status: 503, text: "upstream connect error" }, null],
+  ["a gateway limits the number of requests", { status: 429, text: PAGE }, { status: 429, code: "" }],
   ["nobody answers", { status: 0, error: "timeout" }, null],
   ["the main process hasn't sent the request", { error: "host not allowed" }, null],
   ["the server has accepted the request", { status: 200, data: { error: null } }, null],
   ["an unexpected error was thrown", new Error("odd"), null],
-])("only the server can refuse a request: %s", (_, answer, refusal) => expect(refusalOf(answer)).toEqual(refusal));
+])("only the server can refuse a request, except for too many requests: %s", (_, answer, refusal) =>
+  expect(refusalOf(answer)).toEqual(refusal),
+);

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { t } from "../../texts";
 import { allowedCoachCommand, coachActionLabel } from "./coach-command";
 import { readCoachAnswer, readGradeCard } from "./coach-reply";
+import { coachFailure } from "./coach-request";
 import { selectScanSymbols } from "./market-scan";
 
 test.each([
@@ -88,3 +89,13 @@ test("a scan begins with the favourites, and contains each symbol only once", ()
   const cut = { rows: favorites.slice(0, 15), missing: ["S15", "S16", "S17", "S18", "S19"] };
   expect(selectScanSymbols("favorites", { ...sources, favorites })).toEqual(cut);
 });
+
+test.each([
+  [401, "coach.errUnknown"],
+  [429, "coach.errRate"],
+  [500, "coach.errUnknown"],
+  [502, "coach.errAi"],
+  [503, "coach.errAi"],
+])("a gateway's web page with the status %i leads to the message %s", (status, key) =>
+  expect(coachFailure({ status, message: "HTTP", text: "<html>Sorry</html>" })).toBe(key),
+);

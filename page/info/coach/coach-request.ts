@@ -2,7 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { refusalOf } from "../../../src/page-api/refusal";
 import { newClientId } from "../../state/client-id";
 import { textOrNull } from "../../state/numbers";
-import { apiClient, idempotent } from "../../state/server/api-client";
+import { apiClient, idempotent, statusOf } from "../../state/server/api-client";
 import { type ExperienceLevel, SettingsStore } from "../../state/settings-store";
 import type { Language } from "../../texts";
 import type { CoachContext } from "./coach-context";
@@ -56,15 +56,14 @@ export async function askCoach(request: Omit<CoachRequest, "locale" | "experienc
   return { text: text as string, warnings: warnings.filter((key) => typeof key === "string") };
 }
 
-const FAILURES: ReadonlyMap<number | undefined, string> = new Map([
-  [401, "coach.errAuth"],
-  [429, "coach.errRate"],
-  [502, "coach.errAi"],
-  [503, "coach.errAi"],
-]);
-
 /** Returns the text key of an error message. Messages from the server itself are never shown. */
-export const coachFailure = (error: unknown): string => FAILURES.get(refusalOf(error)?.status) ?? "coach.errUnknown";
+export function coachFailure(error: unknown): string {
+  const refused = refusalOf(error)?.status;
+  if (refused === 401) return "coach.errAuth";
+  if (refused === 429) return "coach.errRate";
+  // A gateway answers with one of these statuses, too, if it can't reach the server.
+  return [502, 503].includes(statusOf(error) ?? 0) ? "coach.errAi" : "coach.errUnknown";
+}
 
 /** Returns the end of the conversation, which is sent together with the next question. */
 export const coachHistory = (chat: readonly CoachLine[]): CoachTurn[] =>
