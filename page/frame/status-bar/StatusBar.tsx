@@ -11,6 +11,7 @@ import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
 import { Button, classes, Dot } from "../../ui";
 import { SignInComputer } from "../SignInComputer";
+import { useUpdateStatus } from "../update-banner/use-update-status";
 import { AccountFigures } from "./AccountFigures";
 import { BrokerSwitcher } from "./BrokerSwitcher";
 import { PriceFreshnessSummary } from "./PriceFreshnessSummary";
@@ -29,17 +30,13 @@ const key = {
   ask: (terminal: TerminalApi) => terminal.bridge?.keyStatus?.(),
   push: (terminal: TerminalApi) => terminal.bridge?.onKeyStatus,
 };
-const update = {
-  ask: (terminal: TerminalApi) => terminal.updater?.get(),
-  push: (terminal: TerminalApi) => terminal.updater?.onStatus,
-};
 
 export function StatusBar() {
   const t = useT();
   const latest = useServerStatus();
   const keyStatus = useHostValue(key.ask, key.push);
   const reason = keyStatus?.reason;
-  const updateStatus = useHostValue(update.ask, update.push);
+  const { status: updateStatus } = useUpdateStatus();
   const version = useAppVersion();
   const authenticated = AuthStore((store) => store.authenticated);
   // After a sign-out, some seconds pass until the main process checks the server again. Until then, hide the status,

@@ -64,3 +64,24 @@ test("in the toolbar, the update is one button that opens the details", async ()
   fireEvent.click(screen.getByRole("button", { name: "Später" }));
   expect(screen.queryAllByRole("button")).toEqual([]);
 });
+
+test("the regular check leaves the dialog about a ready update open, but blocks its button", async () => {
+  cleanup();
+  render(<UpdateBanner ort="leiste" />);
+  const ready = { state: "ready", version: "2.0.0" } as const;
+  await tell(ready);
+  fireEvent.click(screen.getByRole("button", { name: "Update v2.0.0 bereit" }));
+  const restart = () => screen.getByRole<HTMLButtonElement>("button", { name: "Jetzt neu starten" });
+  const button = restart();
+  for (const state of ["checking", "available", "downloading", "verifying"] as const) {
+    await tell({ state, ...(state !== "checking" && { version: "2.0.0" }) });
+    expect([restart(), button.disabled]).toEqual([button, true]);
+  }
+  await tell(ready);
+  expect([restart(), button.disabled]).toEqual([button, false]);
+  await tell({ state: "checking" });
+  await tell({ state: "available", version: "2.1.0" });
+  screen.getByRole("button", { name: "Jetzt aktualisieren" });
+  await tell({ state: "checking" });
+  expect(screen.queryByRole("dialog")).toBeNull();
+});

@@ -1,10 +1,10 @@
 import { CircleArrowUp, Download, RotateCw } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
-import type { TerminalUpdateStatus } from "../../../src/page-api/types";
+import { type ReactNode, useState } from "react";
 import { readTexts, writeText } from "../../state/storage/local-storage";
 import { useT } from "../../texts";
 import { Button, Cut, classes, Dot, Popover, Progress } from "../../ui";
 import styles from "./UpdateBanner.module.css";
+import { useUpdateStatus } from "./use-update-status";
 
 interface Props {
   /**
@@ -17,7 +17,7 @@ interface Props {
 /** Shows the state of a program update, if the user can do something about it. */
 export function UpdateBanner({ ort = "streifen" }: Props) {
   const t = useT();
-  const status = useUpdateStatus();
+  const { status, isCheckedAgain } = useUpdateStatus();
   const [dismissed, setDismissed] = useState(loadDismissedUpdateVersions);
   const [isBusy, setBusy] = useState(false);
   const run = async (action: () => Promise<void>) => {
@@ -65,7 +65,7 @@ export function UpdateBanner({ ort = "streifen" }: Props) {
   if (status?.state === "ready")
     return (
       <Form title={t("updateBanner.ready", { version })} text={t("updateBanner.readyBody")}>
-        <Button variant="primary" icon={<RotateCw />} busy={isBusy} onClick={() => run(install)}>
+        <Button variant="primary" icon={<RotateCw />} busy={isBusy || isCheckedAgain} onClick={() => run(install)}>
           {t("updateBanner.restartButton")}
         </Button>
       </Form>
@@ -102,21 +102,6 @@ const ToolbarForm = ({ title, text, children }: FormProps) => (
     <div className={styles.actions}>{children}</div>
   </Popover>
 );
-
-function useUpdateStatus(): TerminalUpdateStatus | null {
-  const [status, setStatus] = useState<TerminalUpdateStatus | null>(null);
-  useEffect(() => {
-    const updater = window.terminal?.updater;
-    if (!updater) return;
-    // Keep a status that was pushed before this answer came, because the pushed status is newer.
-    updater.get().then(
-      (first) => setStatus((told) => told ?? first),
-      () => {},
-    );
-    return updater.onStatus(setStatus);
-  }, []);
-  return status;
-}
 
 /** Ignores errors, because the main process reports them as a status. */
 const download = async (): Promise<void> => {
