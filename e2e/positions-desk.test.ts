@@ -196,7 +196,36 @@ test("a narrow list still shows each position's profit, and offers the other but
     .getByRole("dialog", { name: /XAUUSD · BUY/ })
     .getByRole("button", { name: "BE", exact: true })
     .waitFor();
+  await page.keyboard.press("Escape");
+
+  // Longer words on the buttons, as in another language, must make the column wider instead of being cut off.
+  await page.addStyleTag({ content: "td button { letter-spacing: 3px }" });
+  for (const width of ["300px", "600px", "1100px"]) {
+    await list.evaluate((frame: HTMLElement, wanted) => Object.assign(frame.style, { width: wanted }), width);
+    for (const row of [gold, coin])
+      await expect
+        .poll(
+          () =>
+            row
+              .locator("td", { has: page.getByRole("button") })
+              .last()
+              .evaluate(cutButtons),
+          { message: width },
+        )
+        .toEqual([]);
+  }
 });
+
+/** Runs in the page. Returns the buttons of a cell that are partly outside the cell or too small for their text. */
+function cutButtons(cell: Element): string[] {
+  const { left, right } = cell.getBoundingClientRect();
+  return [...cell.querySelectorAll("button")]
+    .filter((button) => {
+      const place = button.getBoundingClientRect();
+      return place.left < left || place.right > right || button.scrollWidth > button.clientWidth;
+    })
+    .map((button) => button.ariaLabel ?? button.textContent);
+}
 
 test("if a closed position makes the list move under the pointer, a click can't close another position", async () => {
   const terminal = await launch();

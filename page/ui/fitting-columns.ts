@@ -52,9 +52,8 @@ export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
     const element = ref.current;
     if (!element) return;
     const measure = () => {
-      const text = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || BASE_TEXT;
-      const width = Math.floor(((element.clientWidth - SCROLL_BAR) * BASE_TEXT) / text / 4) * 4;
-      const press = Math.max(PRESS, (PRESS * BASE_TEXT) / text);
+      const width = Math.floor(atNormalText(element.clientWidth - SCROLL_BAR) / 4) * 4;
+      const press = Math.max(PRESS, atNormalText(PRESS));
       setRoom((last) => (last.width === width && last.press === press ? last : { width, press }));
     };
     // Measure now, because the observer reports only after the first frame, which would show too many columns.
@@ -65,3 +64,38 @@ export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
   }, []);
   return [ref, room];
 }
+
+/**
+ * Measures how wide a column must be for its buttons. Pass the returned `ref` to the element around the buttons in each
+ * row. This element must not shrink. The returned width has the same unit as `Room.width`.
+ */
+export function useButtonsWidth(): [ref: (buttons: HTMLElement) => () => void, width: number] {
+  const [width, setWidth] = useState(0);
+  const [ref] = useState(() => {
+    const shown = new Set<HTMLElement>();
+    const observer = new ResizeObserver(() => setWidth(Math.max(0, ...[...shown].map(columnWidth))));
+    return (buttons: HTMLElement) => {
+      shown.add(buttons);
+      // Measure now, because the observer reports only after the first frame.
+      const own = columnWidth(buttons);
+      setWidth((last) => Math.max(last, own));
+      observer.observe(buttons);
+      return () => {
+        shown.delete(buttons);
+        observer.unobserve(buttons);
+      };
+    };
+  });
+  return [ref, width];
+}
+
+/** Returns the width of the table cell that contains the buttons, if the cell is just wide enough. */
+function columnWidth(buttons: HTMLElement): number {
+  const { paddingLeft, paddingRight } = getComputedStyle(buttons.parentElement ?? buttons);
+  const padding = (Number.parseFloat(paddingLeft) || 0) + (Number.parseFloat(paddingRight) || 0);
+  return Math.ceil(atNormalText(buttons.getBoundingClientRect().width + padding));
+}
+
+/** Converts a length in px to the length that it would have at the normal text size. */
+const atNormalText = (px: number): number =>
+  (px * BASE_TEXT) / (Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || BASE_TEXT);

@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { type Ref, useMemo } from "react";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { type Lookup, useT } from "../../texts";
@@ -13,6 +13,7 @@ import {
   type Room,
   Table,
   textSizeIn,
+  useButtonsWidth,
   useRoom,
 } from "../../ui";
 import { formatProfit } from "../../ui/format";
@@ -32,11 +33,12 @@ interface MtPositionsTableProps {
 export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps) {
   const t = useT();
   const [place, room] = useRoom();
+  const [buttons, buttonsWidth] = useButtonsWidth();
   const longest = Math.max(0, ...lines.map((line) => (isAccountLine(line) ? 0 : (line.symbol?.length ?? 0))));
-  const columns = useMemo(
-    () => withHeadings(fittingColumns(columnsOf(t, desk, room, longest), room.width, HIDDEN_FIRST)),
-    [t, desk, room, longest],
-  );
+  const columns = useMemo(() => {
+    const all = columnsOf({ t, desk, room, longest, buttons, buttonsWidth });
+    return withHeadings(fittingColumns(all, room.width, HIDDEN_FIRST));
+  }, [t, desk, room, longest, buttons, buttonsWidth]);
   const lineClass = (line: PositionLine) => {
     if (isAccountLine(line)) return styles.account;
     return silent.has(line.connectionId) ? styles.old : undefined;
@@ -78,13 +80,23 @@ const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLi
 /** Returns a width at which most symbols aren't cut, because a cut symbol could look like another symbol. */
 const symbolWidth = (letters: number) => Math.min(130, Math.max(66, 12 + 9 * letters));
 
-function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): Column<MtPosition>[] {
+interface ColumnOptions {
+  t: Lookup;
+  desk: PositionDesk;
+  room: Room;
+  /** The number of letters of the longest symbol. */
+  longest: number;
+  /** Measures the buttons of a row (see `useButtonsWidth`). */
+  buttons: Ref<HTMLSpanElement>;
+  buttonsWidth: number;
+}
+
+function columnsOf({ t, desk, room, longest, buttons, buttonsWidth }: ColumnOptions): Column<MtPosition>[] {
   const isCompact = isCompactIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const text = textSizeIn(room);
-  const actions = isTiny ? 4 * room.press : isCompact ? 6.4 * room.press : 138 + 4 * room.press;
   /** True if side and volume don't fit beside the buttons. The user then can't see what a button would close. */
-  const isBlind = room.width < 122 + actions;
+  const isBlind = room.width < 122 + buttonsWidth;
   const price = (id: "openPrice" | "currentPrice" | "sl" | "tp", key: string): Column<MtPosition> => ({
     id,
     header: t(key),
@@ -122,9 +134,11 @@ function columnsOf(t: Lookup, desk: PositionDesk, room: Room, longest: number): 
       id: "actions",
       header: "",
       align: "right",
-      width: actions,
+      width: buttonsWidth,
       fixed: true,
-      cell: (row) => <PositionActions row={row} desk={desk} isCompact={isCompact} isTiny={isTiny} isBlind={isBlind} />,
+      cell: (row) => (
+        <PositionActions ref={buttons} row={row} desk={desk} isCompact={isCompact} isTiny={isTiny} isBlind={isBlind} />
+      ),
     },
   ];
 }

@@ -1,5 +1,5 @@
 import { Check, Cloud, X } from "lucide-react";
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type Ref, type RefObject, useEffect, useRef, useState } from "react";
 import { MoreActions } from "../../controls/MoreActions";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
@@ -25,10 +25,12 @@ interface PositionActionsProps {
   isTiny: boolean;
   /** True if side and volume aren't visible. The trading buttons are then disabled, because the user must see both. */
   isBlind: boolean;
+  /** Gets the element around the buttons. Not used while a text field replaces the buttons. */
+  ref: Ref<HTMLSpanElement>;
 }
 
 /** Shows the buttons of one position. While a command for the position is running, conflicting buttons are disabled. */
-export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: PositionActionsProps) {
+export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: PositionActionsProps) {
   const t = useT();
   const { ticket, connectionId, symbol, type, volume, openPrice, currentPrice } = row;
   const key = ticketKey(connectionId, ticket ?? "");
@@ -98,7 +100,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind }: Posit
     </>
   );
   return (
-    <span className={classes(styles.actions, isCompact && styles.compact)}>
+    <span ref={ref} className={classes(styles.actions, isCompact && styles.compact)}>
       {isTiny ? (
         <MoreActions name={name}>
           {stops}
@@ -164,7 +166,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
   const [lot, setLot] = useState(() => halfOf(volume, likelyStep));
   const run = () => void desk.closePart(row, Number(lot));
   return (
-    <span className={styles.actions}>
+    <span className={classes(styles.actions, styles.part)}>
       {/* Keep ✓ on the left. The close button appears on the right, so a double click on ✓ can't close everything. */}
       <Button
         size="small"

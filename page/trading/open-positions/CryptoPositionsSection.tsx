@@ -13,6 +13,7 @@ import {
   gainClass,
   isCompactIn,
   Table,
+  useButtonsWidth,
   usePlaceInSight,
   useRoom,
   useWindowSeen,
@@ -57,10 +58,12 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   /** The close that the user is asked to confirm. Only one question is open at a time, to avoid a mix-up. */
   const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
   const [place, room] = useRoom();
+  const [buttons, buttonsWidth] = useButtonsWidth();
   const columns = useMemo(() => {
     const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
-    return fittingColumns(positionColumns({ t, panelId, exchange, room, onAsk }), room.width, HIDDEN_FIRST);
-  }, [t, panelId, exchange, room]);
+    const all = positionColumns({ t, panelId, exchange, room, buttons, buttonsWidth, onAsk });
+    return fittingColumns(all, room.width, HIDDEN_FIRST);
+  }, [t, panelId, exchange, room, buttons, buttonsWidth]);
   const detail = (position: CryptoPosition) => (
     <>
       <RunLines exchange={exchange} position={position} />

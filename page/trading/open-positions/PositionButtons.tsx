@@ -1,5 +1,5 @@
 import { PencilLine, X } from "lucide-react";
-import { useState } from "react";
+import { type Ref, useState } from "react";
 import { MoreActions } from "../../controls/MoreActions";
 import { usePanelFits } from "../../controls/panel-fit";
 import { openNote } from "../../state/notes/note-desk";
@@ -18,11 +18,13 @@ interface Props {
   position: CryptoPosition;
   /** True in a very narrow table: only the buttons for closing are in the row, and the others are in a popover. */
   isTiny: boolean;
+  /** Gets the element around the buttons. */
+  ref: Ref<HTMLSpanElement>;
   onAsk: (share: Share) => void;
 }
 
 /** The buttons of a position's row. None of them acts at once: closing asks first, and the others open dialogs. */
-export function PositionButtons({ panelId, exchange, position, isTiny, onAsk }: Props) {
+export function PositionButtons({ panelId, exchange, position, isTiny, ref, onAsk }: Props) {
   const t = useT();
   const { symbol, holdSide, available } = position;
   const place = { account: accountOf(exchange), symbol, side: holdSide };
@@ -46,7 +48,7 @@ export function PositionButtons({ panelId, exchange, position, isTiny, onAsk }: 
   );
   const name = `${symbol} · ${holdSide.toUpperCase()}`;
   return (
-    <span className={styles.buttons}>
+    <span ref={ref} className={styles.buttons}>
       {isTiny ? (
         <MoreActions name={name}>
           {stops}

@@ -1,3 +1,4 @@
+import type { Ref } from "react";
 import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
@@ -32,10 +33,14 @@ interface ColumnOptions {
   panelId: string;
   exchange: string;
   room: Room;
+  /** Measures the buttons of a row (see `useButtonsWidth`). */
+  buttons: Ref<HTMLSpanElement>;
+  buttonsWidth: number;
   onAsk: (position: CryptoPosition, share: Share) => void;
 }
 
-export function positionColumns({ t, panelId, exchange, room, onAsk }: ColumnOptions): Column<CryptoPosition>[] {
+export function positionColumns(options: ColumnOptions): Column<CryptoPosition>[] {
+  const { t, panelId, exchange, room, buttons, buttonsWidth, onAsk } = options;
   const text = textSizeIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
@@ -73,10 +78,11 @@ export function positionColumns({ t, panelId, exchange, room, onAsk }: ColumnOpt
       id: "actions",
       header: t("positions.spAktionen"),
       align: "right",
-      width: (isTiny ? 16 : 76) + 3 * room.press,
+      width: buttonsWidth,
       fixed: true,
       cell: (position) => (
         <PositionButtons
+          ref={buttons}
           panelId={panelId}
           exchange={exchange}
           position={position}
