@@ -27,10 +27,9 @@ export const ORDERFLOW_EXCHANGE_LABELS: Readonly<Record<FeedExchange, string>> =
 
 export const ORDER_FLOW_EXCHANGES = Object.keys(ORDERFLOW_EXCHANGE_LABELS) as readonly FeedExchange[];
 
-const MARKETS: Readonly<Record<FeedExchange, readonly CryptoMarket[]>> = {
-  bitget: ["spot", "futures"],
-  okx: ["spot", "futures"],
-  binance: ["spot"],
+/** The feeds that the terminal lacks, although it has a feed for the exchange's other market. */
+const MISSING_FEEDS: Partial<Record<`${FeedExchange} ${CryptoMarket}`, ReferenceReason>> = {
+  "binance futures": "binanceFutures",
 };
 const REFERENCES: Readonly<Record<CryptoMarket, FeedExchange>> = { spot: "binance", futures: "okx" };
 const SYMBOLS: ReadonlySet<string> = new Set(["BTCUSD", "ETHUSD"]);
@@ -48,8 +47,9 @@ export function resolveOrderflowSource(
 ): ResolvedOrderflowSource | null {
   if (!isOrderflowSymbol(symbol)) return null;
   const exchange = normalizeOrderflowExchange(exchangeOrConnection);
-  if (exchange && MARKETS[exchange].includes(marketType)) return { exchange, marketType, reference: null };
-  const reference = exchange ? "binanceFutures" : exchangeOrConnection?.trim() ? "noFeed" : "noBroker";
+  const missing = exchange && MISSING_FEEDS[`${exchange} ${marketType}`];
+  if (exchange && !missing) return { exchange, marketType, reference: null };
+  const reference = missing ?? (exchangeOrConnection?.trim() ? "noFeed" : "noBroker");
   return { exchange: REFERENCES[marketType], marketType, reference };
 }
 
