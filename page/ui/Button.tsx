@@ -40,13 +40,13 @@ export function Button(props: ButtonProps) {
   return (
     <button
       type="button"
+      {...(TRADING.includes(variant) && MONEY)}
       {...button}
       className={classes(styles.button, styles[variant], styles[size], fill && styles.fill, className)}
       disabled={disabled || busy}
       aria-busy={busy || undefined}
       aria-pressed={pressed}
       data-tooltip={title}
-      {...(TRADING.includes(variant) && MONEY)}
     >
       {icon}
       {children}
