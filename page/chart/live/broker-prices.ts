@@ -105,36 +105,43 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   }
 
   /**
-   * Checks the time zone of the account's bars (`readClock`), and reads the newest bars, but each only when due. New
-   * prices may wait for the time zone, because it decides which bar they belong to. If so, the last of these prices is
-   * shown at the end.
+   * Reads what is due: first the time zone of the account's bars, then the bars. Then shows the last of the prices that
+   * had to wait for both.
    */
   async function readIfDue(): Promise<void> {
-    const now = steadyNow();
-    const clockAgainMs = account.isClockSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS;
-    const isClockDue = waiting > 0 || (!isSilent() && now - clockReadAt > clockAgainMs);
-    const areBarsDue = waiting > 0 || now >= barsDueAt;
-    if (isReading || isStopped || !(isClockDue || areBarsDue)) return;
-
+    if (isReading || isStopped) return;
     isReading = true;
-    if (areBarsDue) barsDueAt = now + (isSilent() ? SILENT_AGAIN_MS : BARS_AGAIN_MS);
-    if (isClockDue) clockReadAt = now;
-    const isOpen = !isClockDue || (await account.readClock());
-    if (areBarsDue && !isStopped) await renewBars();
+    const market = await readClock();
+    await renewBars();
     isReading = false;
 
-    if (isStopped) return;
-    // If this call has read only the bars, prices may have arrived in the meantime that wait for the time zone. So call
-    // this function again, which then checks the time zone.
-    if (waiting > 0 && !isClockDue) return readIfDue();
+    if (isStopped || waiting === 0) return;
+    // These prices have arrived after `readClock` had found nothing to do. So call this function again.
+    if (market === "unread") return readIfDue();
     // While the market is closed, ignore a single price, because MetaTrader repeats its last price when it connects
     // again.
-    if (waiting > 1 || (waiting > 0 && isOpen)) showPrice();
+    if (waiting > 1 || market === "open") showPrice();
     waiting = 0;
   }
 
-  /** Replaces the bars that were built from live prices with the account's own bars. */
+  /**
+   * Checks the time zone of the account's bars if this is due, or if prices wait for it, because it decides which bar
+   * they belong to. Also returns whether the market is open, or "unread" if the time zone wasn't checked.
+   */
+  async function readClock(): Promise<"open" | "closed" | "unread"> {
+    const againMs = account.isClockSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS;
+    const isDue = !isSilent() && steadyNow() - clockReadAt > againMs;
+    if (waiting === 0 && !isDue) return "unread";
+    clockReadAt = steadyNow();
+    return (await account.readClock()) ? "open" : "closed";
+  }
+
+  /**
+   * Replaces the bars that were built from live prices with the account's own bars, if this is due or if prices wait.
+   */
   async function renewBars(): Promise<void> {
+    if (isStopped || (waiting === 0 && steadyNow() < barsDueAt)) return;
+    barsDueAt = steadyNow() + (isSilent() ? SILENT_AGAIN_MS : BARS_AGAIN_MS);
     const shown = live.newest();
     if (!shown) return;
     const barLength = timeframeSeconds(timeframe);
