@@ -25,11 +25,14 @@ export interface ReviewStats {
 
 const MOST_SENT = 60;
 
-/** Returns only purchases and sales, oldest first. An account's history also contains deposits, for example. */
+/**
+ * Returns only purchases and sales, oldest first. An account's history also contains deposits, for example. `deals` must
+ * have the newest deal first.
+ */
 export const coachDealRows = (connectionId: string, deals: readonly MtDeal[]): CoachDeal[] =>
   readDeals(connectionId, deals)
     .filter(({ type }) => type === 0 || type === 1)
-    .sort((first, second) => first.time - second.time)
+    .reverse()
     .map((deal) => ({
       time: deal.time,
       symbol: deal.symbol,

@@ -29,3 +29,17 @@ test("if one answer can't hold all deals, the newest are loaded, and `missing` s
   ]);
   expect(missing).toEqual([expect.stringMatching(/^alles vor \d/)]);
 });
+
+test("the newest deal comes first, in whatever order the bridge sends the deals", async () => {
+  const deals = [
+    { ticket: 9, time: 100, entry: 0 },
+    { ticket: 9, time: 100, entry: 1 },
+    { ticket: 10, time: 100, entry: 0 },
+    { ticket: 8, time: 200, entry: 1 },
+  ];
+  const newestFirst = [...deals].reverse();
+  for (const sent of [deals, newestFirst]) {
+    installHost({ bridge: { historyDeals: async () => ({ ok: true, result: { deals: sent } }) } });
+    expect((await loadHistoryDeals("c", 7)).rows).toEqual(newestFirst);
+  }
+});

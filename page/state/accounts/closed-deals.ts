@@ -12,7 +12,10 @@ export interface DealsResult extends PartialList<MtDeal> {
   error: string | null;
 }
 
-/** Loads the deals of the last `days` days. If one answer can't hold them, loads the newest ones and sets `missing`. */
+/**
+ * Loads the deals of the last `days` days, and returns the newest deal first. If one answer can't hold all deals, loads
+ * the newest ones and sets `missing`.
+ */
 export async function loadHistoryDeals(connectionId: string, days: number): Promise<DealsResult> {
   const [account, lastDeal] = [accountKey(connectionId), lastDealOf(connectionId)];
   let isCut = false;
@@ -25,7 +28,7 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
     const rows = deals ?? [];
     if (!Array.isArray(rows) || !rows.every(isRecord)) throw new Error("deals_failed");
     isCut = Boolean(truncated);
-    return rows;
+    return [...rows].sort(laterFirst);
   };
   try {
     const told = await askDays(ask, days);
@@ -44,6 +47,16 @@ export async function loadHistoryDeals(connectionId: string, days: number): Prom
   } catch (error) {
     return { rows: [], missing: [], error: errorText(error) };
   }
+}
+
+/**
+ * Compares two deals for sorting. The bridge program doesn't promise any order. Deals of the same second are sorted by
+ * their tickets, because later deals have higher tickets. On some accounts, a trade has one ticket for its opening
+ * (`entry` 0) and its closing (`entry` 1), so the closing counts as the later deal.
+ */
+function laterFirst(a: MtDeal, b: MtDeal): number {
+  const difference = (field: string) => (Number(b[field]) || 0) - (Number(a[field]) || 0);
+  return difference("time") || difference("ticket") || difference("entry");
 }
 
 const oldestOf = (deals: readonly MtDeal[]): number =>

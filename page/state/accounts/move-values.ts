@@ -57,16 +57,14 @@ const CLOSES = 1;
 /**
  * Returns what one lot gains if the price moves by 1.0, calculated from the last closed trade of the symbol. Deals
  * don't say which position they belong to. So a trade is used only if the account held nothing of the symbol before and
- * after it. `deals` must contain all deals from its oldest one until now.
+ * after it. `deals` must contain all deals from its oldest one until now, newest first.
  */
 export function moveValueOfDeals(symbol: string, deals: readonly MtDeal[], held: readonly MtPosition[]): number | null {
-  const time = (deal: MtDeal) => Number(deal.time);
-  const own = deals.filter((deal) => deal.symbol === symbol);
-  own.sort((a, b) => time(b) - time(a) || Number(b.ticket) - Number(a.ticket));
   let lots = held.reduce((sum, row) => sum + (row.symbol === symbol ? (row.volume ?? Number.NaN) : 0), 0);
   let value: number | null = null;
   let end: MtDeal | null = null;
-  for (const deal of own) {
+  for (const deal of deals) {
+    if (deal.symbol !== symbol) continue;
     if (lots === 0) end = deal.entry === CLOSES ? deal : null;
     const before = deal.entry === CLOSES ? lots + Number(deal.volume) : lots - Number(deal.volume);
     lots = Number(before.toFixed(8));
