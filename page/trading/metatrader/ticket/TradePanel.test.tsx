@@ -1074,3 +1074,48 @@ test("the last price of a closed market can't be traded, but moving prices open 
   await settle(90_000);
   expect(buy().disabled).toBe(true);
 });
+
+test.each([
+  ["the bridge sends the first new price", () => price(1.12)],
+  [
+    "the server has a new price",
+    async () => {
+      serverTicks = { EURUSD: { bid: 1.12, ask: 1.1202 } };
+      await settle(8000);
+    },
+  ],
+])("after the market has opened, no order is calculated from Friday's price until %s", async (_, comes) => {
+  serverTicks = { EURUSD: { bid: 1.1, ask: 1.1002 } };
+  await open("risk");
+  await price(1.1);
+  showStops();
+  isClosed = true;
+  await settle(60_000);
+  expect(screen.getByText(/Markt geschlossen/)).toBeTruthy();
+  isClosed = false;
+  await settle(30_000);
+  expect(screen.getByText(/Warte auf Live-Preis/)).toBeTruthy();
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect([buy().disabled, orders]).toEqual([true, []]);
+  await comes();
+  await settle(1000);
+  expect(screen.getByText(/\(live\)/)).toBeTruthy();
+  expect(buy().textContent).toContain("1.12020");
+  // A price that doesn't change for hours stays valid while the market is open.
+  await settle(60_000);
+  expect(buy().disabled).toBe(false);
+});
+
+test("the first price counts even if it arrives before the server reports that the market is open", async () => {
+  isClosed = true;
+  serverTicks = { EURUSD: { bid: 1.1, ask: 1.1002 } };
+  await open("classic");
+  await settle(60_000);
+  await price(1.12);
+  serverTicks = { EURUSD: { bid: 1.12, ask: 1.1202 } };
+  await settle(5000);
+  isClosed = false;
+  await settle(60_000);
+  expect(buy().textContent).toContain("1.12020");
+  expect(buy().disabled).toBe(false);
+});

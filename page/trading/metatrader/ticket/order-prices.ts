@@ -4,6 +4,8 @@ import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "../../../state/accounts/
 import { addTickListener, requestTickSubscription } from "../../../state/accounts/bridge-pushes";
 import { notePrices } from "../../../state/accounts/symbols/shown-decimals";
 import { BEAT_MS, BeatView } from "../../../state/beat";
+import { followMarkets, isMarketClosed } from "../../../state/price-freshness/market-rests";
+import { FRESHNESS_MAX_AGE_MS } from "../../../state/price-freshness/price-freshness";
 import { type BidAsk, normalizeTicks } from "../../../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
 import { createStore, type Store } from "../../../state/storage/create-store";
@@ -17,7 +19,7 @@ import type { PriceMoveValue } from "../maths/price-move-value";
 export interface OrderPrices {
   /**
    * Null until the first price arrives. Null again if neither a price nor the account's balance has arrived for some
-   * seconds.
+   * seconds, and from the opening of the market until its first price.
    */
   quote: BidAsk | null;
   /** The last quotes that were shown, including `quote`, and since when each was shown. */
@@ -74,9 +76,18 @@ export function followOrderPrices(
 ): () => void {
   let newest: BidAsk | null = null;
   let tickedAt: number | undefined;
+  const isMarketOpen = () => !isMarketClosed(connectionId, symbol);
+  /** When the price last changed, and when the market was last closed. */
+  let changedAt = Number.NEGATIVE_INFINITY;
+  let closedAt = Number.NEGATIVE_INFINITY;
+  /**
+   * Returns true from the opening of the market until its first price, which can be far from the last one. The server
+   * reports the opening some seconds late, so the first price can arrive before this report.
+   */
+  const isFromLastSession = () => changedAt < closedAt - FRESHNESS_MAX_AGE_MS && isMarketOpen();
   const view = new BeatView(() => {
     const { quote: last, recentQuotes } = store.getState();
-    if (!newest || (last?.bid === newest.bid && last.ask === newest.ask)) return;
+    if (!newest || isFromLastSession() || (last?.bid === newest.bid && last.ask === newest.ask)) return;
     const { bid, ask } = newest;
     const quote = { bid, ask };
     notePrices(connectionId, symbol, bid, ask);
@@ -87,11 +98,11 @@ export function followOrderPrices(
   });
   let ready: ReturnType<typeof setTimeout> | undefined;
   /**
-   * Call when the ticket is new, or when its old price was removed. Shows no price for `NO_TICKET_MS`, because a click
-   * in this time may still be meant for the price that was shown before. Then shows the newest price.
+   * Call when the ticket is new, or to remove its old price. Shows no price for `NO_TICKET_MS`, because a click in this
+   * time may still be meant for the price that was shown before. Then shows the newest price.
    */
   const begin = () => {
-    newest = null;
+    if (store.getState().quote) store.setState({ quote: null, recentQuotes: [] });
     clearTimeout(ready);
     ready = setTimeout(() => {
       ready = undefined;
@@ -101,27 +112,33 @@ export function followOrderPrices(
   begin();
   /** When the last price of the symbol or the last figures of its account arrived. */
   let heardAt: number | undefined;
-  /**
-   * Removes the price if neither a price nor the account's figures have arrived for a while. Then no price is shown for
-   * at least `NO_TICKET_MS`, so that a click that was meant for the old price sends no order.
-   */
+  /** Removes the price if neither a price nor the account's figures have arrived for a while. */
   const endAfterSilence = (now: number) => {
     if (!store.getState().quote || isCurrent(heardAt, now)) return;
-    store.setState({ quote: null, recentQuotes: [] });
+    newest = null;
     begin();
   };
-  const take = (quote: BidAsk) => {
+  const show = () => {
+    if (ready === undefined) view.changed();
+  };
+  let heard: BidAsk | null = null;
+  const take = (quote: BidAsk, isPushed: boolean) => {
     const now = steadyNow();
     endAfterSilence(now);
+    // The server repeats the last price all the time, and MetaTrader repeats it when it connects again. But while the
+    // market is open, a price from the bridge program is new, even if it is the same as before.
+    const hasChanged = heard !== null && (quote.bid !== heard.bid || quote.ask !== heard.ask);
+    if (hasChanged || (isPushed && isMarketOpen())) changedAt = now;
+    heard = quote;
     newest = quote;
     heardAt = now;
-    if (ready === undefined) view.changed();
+    show();
   };
   const ends = [
     addTickListener((tick) => {
       if (tick.symbol !== symbol || tick.connection_id !== connectionId || !(tick.bid > 0 && tick.ask > 0)) return;
       tickedAt = steadyNow();
-      take(tick);
+      take(tick, tick.time !== null);
     }),
     followAccounts((news) => {
       const figures = currentFigures(news, connectionId);
@@ -139,7 +156,12 @@ export function followOrderPrices(
       if (isPushHeld(tickedAt, now) || now - steadyTimeOf(updatedAt) >= POLLED_WITHIN_MS) return;
       const entry = connectionsOf(data).find((each) => idOfBridgeData(each) === connectionId);
       const polled = entry && isServed(entry) && normalizeTicks(entry.ticks).get(symbol);
-      if (polled) take(polled);
+      if (polled) take(polled, false);
+    }),
+    followMarkets(() => {
+      if (!isMarketOpen()) closedAt = steadyNow();
+      if (!store.getState().quote) show();
+      else if (isFromLastSession()) begin();
     }),
   ];
   void requestTickSubscription(connectionId, [symbol], "active", panelId);
