@@ -4,7 +4,7 @@ import type { Candle } from "../state/types";
 /**
  * Search only the bars that every chart has loaded. Otherwise, suggested stops would change when the user scrolls back.
  */
-const SEARCHED_BARS = 500;
+export const SEARCHED_BARS = 500;
 const FALLBACK_BARS = 30;
 
 /**

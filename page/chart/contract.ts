@@ -148,6 +148,11 @@ export interface ChartPanelModel {
   streamStatus: StreamStatus;
   /** Says what is wrong if the candles of a Bitget chart have been incomplete for some time; otherwise null. */
   recoveryHint: "retrying" | "gap" | null;
+  /**
+   * The time after which the chart of an account on another computer lacks candles, by the clock of the chart's bars.
+   * Null if no candles are missing.
+   */
+  gapAfter: number | null;
   setRightMargin(on: boolean): void;
   autoScroll: boolean;
   setAutoScroll(on: boolean): void;

@@ -17,6 +17,9 @@ export const formatShortDateTime = (time: Time): string => inLanguage(time, { ..
 /** Returns a text such as "24.12.26, 18:30". */
 export const formatDateTime = (time: Time): string => inLanguage(time, { year: TWO, ...DAY, ...MINUTES });
 
+/** Returns a text such as "24.12., 18:30" for the time of a bar in seconds, by the same clock as the chart's time axis. */
+export const formatAxisTime = (time: number): string => written(new Date(time * 1000), { ...DAY, ...MINUTES });
+
 /** Returns a text such as "18:30", or "24.12., 18:30" if the time isn't on the day `today` (see `useToday`). */
 export const formatTimeOfDay = (time: Time, today: number, form: Intl.DateTimeFormatOptions = MINUTES): string =>
   inLanguage(time, new Date(time ?? Number.NaN).setHours(0, 0, 0, 0) === today ? form : { ...DAY, ...form });
@@ -33,9 +36,14 @@ export const wallTime = (ms: number): number => ms - new Date(ms).getTimezoneOff
 
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
-/** Formats a time in the current language. Stores the formatters, because creating one is much slower than using it. */
-function inLanguage(time: Time, form: Intl.DateTimeFormatOptions): string {
-  const shown = new Date(wallTime(new Date(time ?? Number.NaN).getTime()));
+const inLanguage = (time: Time, form: Intl.DateTimeFormatOptions): string =>
+  written(new Date(wallTime(new Date(time ?? Number.NaN).getTime())), form);
+
+/**
+ * Writes the UTC time of `shown` in the current language. Stores the formatters, because creating one is much slower than
+ * using it.
+ */
+function written(shown: Date, form: Intl.DateTimeFormatOptions): string {
   if (Number.isNaN(shown.getTime())) return NONE;
   const locale = dateLocale();
   const key = `${locale} ${Object.keys(form)}`;

@@ -17,6 +17,8 @@ export interface Relay {
   loseResults: boolean;
   /** True if the user's other computer is switched off, so the server can't reach the bridge there. */
   offline: boolean;
+  /** The time in ms until which the user's other computer has uploaded its candles. Default: it always uploads them. */
+  candlesUntil: number;
 }
 
 export interface BridgeRoutesParts {

@@ -79,7 +79,7 @@ export function createServer(options: ServerOptions): Server {
   const users = createUsers(folder, exchanges);
   const faults = new Faults();
   const streams = createEventStreams(clock, late);
-  const relay: Relay = { delayMs: 400, loseResults: false, offline: false };
+  const relay: Relay = { delayMs: 400, loseResults: false, offline: false, candlesUntil: Number.POSITIVE_INFINITY };
   const crypto = createCrypto({ market, clock, users, streams, empty: exchanges !== undefined });
   const journals = createJournals(clock, accounts);
   const calendar = createEventDesk(market, clock);
@@ -91,7 +91,7 @@ export function createServer(options: ServerOptions): Server {
   const routes: Routes = {
     ...bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected }),
     ...crypto.routes,
-    ...marketRoutes(market, streams),
+    ...marketRoutes(market, streams, relay),
     ...marketHistoryRoutes(market, clock),
     ...calendar.routes,
     ...coach.routes,

@@ -3,6 +3,7 @@ import type { PriceProcess } from "../market";
 import { bucketEnd, isTimeframe } from "../market/bars";
 import type { Listing } from "../market/listings";
 import { newestTrades } from "../market/tape";
+import type { Relay } from "./bridge-routes";
 import type { EventStreams } from "./events";
 import { type Call, type Routes, refuse, text } from "./routes";
 
@@ -21,7 +22,7 @@ const TIMEFRAMES: Record<string, string> = {
 /** The timeframes of the candles that terminals upload to the server. */
 const LENT_TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
 
-export function marketRoutes(market: PriceProcess, streams: EventStreams): Routes {
+export function marketRoutes(market: PriceProcess, streams: EventStreams, relay: Relay): Routes {
   /** Finds a listing by the server's name: "XAU_USD" is XAUUSD, and "NAS100_USD" is NAS100. */
   const instrument = (id: string): Listing | undefined =>
     market.listing(id.replace("_", "")) ?? market.listing(id.replace(/_.*/, ""));
@@ -60,11 +61,12 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
     const [timeframe, symbol] = [text(query.get("tf")), text(query.get("symbol"))];
     const limit = Number(query.get("limit") ?? 2000);
     if (!isTimeframe(timeframe) || !LENT_TIMEFRAMES.has(timeframe)) return { body: { bars: [] } };
-    const hasEnded = (time: number) => bucketEnd(timeframe, time * 1000) <= market.nowOf(symbol);
+    const until = Math.min(relay.candlesUntil, market.nowOf(symbol));
+    const hasEnded = (time: number) => bucketEnd(timeframe, time * 1000) <= until;
     return {
       body: {
         bars: market
-          .bars(symbol, timeframe, limit + 1)
+          .bars(symbol, timeframe, limit + 1, until)
           .filter(([time]) => hasEnded(time))
           .slice(-limit)
           .map(([time, open, high, low, close, volume]) => ({ time, open, high, low, close, volume })),

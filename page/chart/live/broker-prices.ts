@@ -20,9 +20,9 @@ const BARS_AGAIN_MS = 60_000;
 const SILENT_AGAIN_MS = 5 * 60_000;
 /**
  * The bars of an account on another computer are read from the server. If the server has no new bars, they are read
- * again only after this time.
+ * again after this time. The other computer uploads a symbol's bars every few minutes at most.
  */
-const REMOTE_AGAIN_MS = 30 * 60_000;
+const REMOTE_AGAIN_MS = 5 * 60_000;
 /**
  * When a new bar begins, the account may still change the previous bar for a moment. So the previous bar is read again
  * after this time.

@@ -308,7 +308,7 @@ describe("prices of an account whose bridge runs on another machine", () => {
     const read = vi.fn(allBars(2, { finished: true, until: "2026-03-03T20:00" }));
     const { price, stop } = chartOf("M15", "2026-03-04T11:45", read, true);
     for (let minute = 10; minute < 60; minute++) await price(`2026-03-04T10:${minute}`, minute);
-    expect(read.mock.calls.filter(([timeframe]) => timeframe === "M15").length).toBeLessThan(4);
+    expect(read.mock.calls.filter(([timeframe]) => timeframe === "M15").length).toBeLessThan(12);
     stop();
   });
 

@@ -2,10 +2,12 @@ import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { clearBarsCache } from "../../state/prices/bars-cache";
-import { installHost, later, pushChannel } from "../../state/test-host";
+import { AuthStore } from "../../state/server/auth-store";
+import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
@@ -235,6 +237,58 @@ test("after months of sleep, a chart has no gap, even if older bars are loaded",
   panel.overlay.need("EMA", { bars: 9000 });
   await wait(1000);
   expect([panel.overlay.barsRef.current.length, isWhole()]).toEqual([9000, true]);
+});
+
+test("while another computer hasn't uploaded its last hours, the chart says so, and suggests no stops", async () => {
+  const ended = Math.floor(NOW / 900_000) * 900 - 4 * 3600;
+  let uploaded = ended;
+  const server = serverOf({
+    "/api/market/history": ({ url }) => {
+      const { searchParams } = new URL(url);
+      const length = searchParams.get("tf") === "M1" ? 60 : 900;
+      const count = Number(searchParams.get("limit"));
+      const prices = { open: 1.1, high: 1.1, low: 1.1, close: 1.1 };
+      return {
+        bars: Array.from({ length: count }, (_, at) => ({ time: uploaded - (count - at) * length, ...prices })),
+      };
+    },
+  });
+  installHost({ ...window.terminal, api: server });
+  act(() => BrokerStore.getState().setConnections([{ ...account, local: false }]));
+  const price = async (bid: number) => {
+    act(() => ticks.send({ connection_id: "c", symbol: "EURUSD", bid, ask: bid + 0.0002, time: null }));
+    await wait(1000);
+  };
+  for (const bid of [1.2, 1.2001, 1.2002, 1.2003]) await price(bid);
+  expect(lastClose()).toBeCloseTo(1.2004);
+  const levels = () => SwingLevelsStore.getState().levels.size;
+  expect([panel.gapAfter, levels()]).toEqual([ended, 0]);
+
+  uploaded += 4 * 3600;
+  for (let seconds = 0; seconds < 330; seconds++) await price(1.2 + seconds / 10_000);
+  expect([panel.gapAfter, levels()]).toEqual([null, 1]);
+  const times = panel.overlay.barsRef.current.map(({ time }) => time);
+  expect(times.every((time, at) => at === 0 || time - (times[at - 1] ?? 0) === 900)).toBe(true);
+});
+
+test("while an exchange's candles have a gap, the chart suggests no stops", async () => {
+  const newest = Math.floor(NOW / 900_000);
+  const rows = [9, 8, 7, 1, 0].map((ago) => [(newest - ago) * 900_000, 5, 6, 4, 5, 1].map(String));
+  vi.stubGlobal("fetch", async () => Response.json({ code: "00000", data: rows }));
+  AuthStore.setState({ authenticated: true, userId: "u" });
+  setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], "bitget");
+  const bitget = { ...account, id: "crypto-bitget", platform: "crypto", broker: "Bitget" };
+  act(() => {
+    BrokerStore.getState().setConnections([bitget]);
+    BrokerStore.getState().setActiveBroker(bitget);
+    BrokerStore.getState().setSymbols([placeholderSymbol("BTCUSD")]);
+  });
+  act(() => panel.setSymbol("BTCUSD"));
+  await wait(1000);
+  const levels = () => [...SwingLevelsStore.getState().levels.values()];
+  expect([panel.recoveryHint, levels()]).toMatchObject([null, [{ refPrice: 5 }]]);
+  await wait(25_000);
+  expect([panel.recoveryHint, levels()]).toEqual(["gap", []]);
 });
 
 test("the stream becomes stale even if the computer's clock was set back", async () => {

@@ -12,6 +12,7 @@ import { createExchangeRecord } from "../exchange-record";
 import { quietly } from "../kit";
 import { chartInUse, useOpenChart } from "../open-charts";
 import { usePanelRefs } from "./panel-refs";
+import { useCandleGap } from "./use-candle-gap";
 import { useChartHandles } from "./use-chart-handles";
 import { useChartStyle } from "./use-chart-style";
 import { useCrosshairMode } from "./use-crosshair-mode";
@@ -110,7 +111,9 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     isElsewhere: data.isElsewhere,
   });
   useCrosshairMode(refs, chartVersion);
-  useSwingLevels(refs, panelId, symbol, barsTick);
+  const gapAfter = useCandleGap(refs, { ...live, connectionId: brokerConnId, symbol: source.viewSymbol });
+  const recoveryHint = useRecoveryHint(recoveryStatus);
+  useSwingLevels(refs, panelId, symbol, barsTick, gapAfter === null && recoveryHint !== "gap");
   usePanelLife(refs, panelId, symbol);
   const isSeen = () => refs.containerRef.current?.isConnected === true;
   useOpenChart({ panelId, group, symbol, timeframe, isSeen, changeTimeframe });
@@ -156,7 +159,8 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     hasRealCandles,
     loadingOlder,
     streamStatus: source.isReconnecting ? "dead" : streamStatus,
-    recoveryHint: useRecoveryHint(recoveryStatus),
+    recoveryHint,
+    gapAfter: gapAfter ?? null,
     setRightMargin,
     autoScroll,
     setAutoScroll,

@@ -26,6 +26,13 @@ type Bars = readonly Pick<Candle, "time">[];
  * York's clock, whatever clock the account has. All methods take and return times by the clock of the account's bars.
  */
 export class TradingWeek {
+  /** The hours of most markets: from Monday to Friday. Use them while a market's own hours are unknown. */
+  static readonly usual = new TradingWeek(
+    Array.from({ length: 5 * 24 }, (_, hour) => ({ time: Date.UTC(2024, 0, 1, hour) / 1000 })),
+    TIMEFRAME_SECONDS.H1,
+    "newYorkClose",
+  );
+
   /** Returns null if the bars cover less than a week. */
   static of(bars: Bars, timeframe: string, ahead: BarsAhead): TradingWeek | null {
     const newest = bars.at(-1)?.time ?? 0;
@@ -115,4 +122,6 @@ export class TradingWeek {
   }
 }
 
-const yearOf = (time: number): number => new Date(time * 1000).getUTCFullYear();
+function yearOf(time: number): number {
+  return new Date(time * 1000).getUTCFullYear();
+}

@@ -7,6 +7,7 @@ import { useAccountsKnown } from "../../state/accounts/accounts-known";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useLasting } from "../../state/use-lasting";
 import { useT } from "../../texts";
+import { formatAxisTime } from "../../texts/times";
 import { Button, EmptyState, Spinner } from "../../ui";
 import type { ChartPanelModel } from "../contract";
 import styles from "./SourceNotice.module.css";
@@ -16,12 +17,13 @@ import { useViewSources } from "./view-sources";
 /** Explains on the chart why it has no prices, or why candles are missing. */
 export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
   const t = useT();
-  const { cryptoBound, recoveryHint } = chart;
+  const { cryptoBound, recoveryHint, gapAfter } = chart;
   if (!chart.hasBroker) return <NoBroker />;
   if (chart.lacksSource)
     return <Cover title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />;
   if (isUncharted(chart)) return <Uncharted chart={chart} />;
   if (!chart.hasRealCandles) return <Waiting />;
+  if (gapAfter) return <Gap after={gapAfter} />;
   return cryptoBound && recoveryHint && <ChartNotice tone="warning">{t(`bitgetRecovery.${recoveryHint}`)}</ChartNotice>;
 }
 
@@ -72,6 +74,15 @@ function Waiting() {
       {isLong ? <TriangleAlert /> : <Spinner />} {t("chart.waitingForSource")}
     </ChartNotice>
   );
+}
+
+/** After the computer has slept, the missing candles are usually loaded within this time. */
+const LOADED_WITHIN_MS = 6_000;
+
+function Gap({ after }: { after: number }) {
+  const t = useT();
+  const isLasting = useLasting(LOADED_WITHIN_MS);
+  return isLasting && <ChartNotice tone="warning">{t("chart.gapAfter", { time: formatAxisTime(after) })}</ChartNotice>;
 }
 
 const Cover = (state: { title: string; hint: string; action?: ReactNode }) => (

@@ -255,6 +255,14 @@ describe("a chart of an account on another computer", () => {
     expect(chart.needs.need("VWAP", { since: NOW / 1000 - 100 * HOUR })).toBe("none");
   });
 
+  test("shows only the newest upload if weeks are missing before it", async () => {
+    const whole = bars;
+    bars = [...whole.map((bar) => ({ ...bar, time: bar.time - 1000 * HOUR })), ...whole];
+    const chart = panel();
+    await pass(0);
+    expect(chart.barsRef.current).toEqual(whole.toReversed());
+  });
+
   test("tries again while the server has no bars, and uses the bridge once the account is on this computer", async () => {
     serverFetch.mockRejectedValueOnce(new Error("offline"));
     const chart = panel();
