@@ -52,7 +52,7 @@ export function followCryptoAccount(connectionId: string, tell: (account: Crypto
     publish();
   }, exchange);
   const poll = pollAccount(exchange, ["positions"], {
-    everyMs: POLL_MS,
+    everyMs: () => POLL_MS,
     ask: () => soonOrFailed(unlessRefused(cryptoTradeApi.balances(exchange))).then(readBalances),
     take: (reply) => {
       balances = reply;

@@ -33,10 +33,8 @@ export interface AccountListener {
 
 const accounts = new SharedSources(exchangeKey, openAccount);
 
-const ALL: Change = ["orders", "positions", "terms"];
-
 /** Calls `listener` when the data in `reads` has changed on an exchange account. Returns a function to unsubscribe. */
-export function followAccount(exchange: Exchange, listener: AccountListener, reads = ALL): () => void {
+export function followAccount(exchange: Exchange, listener: AccountListener, reads: Change): () => void {
   let last: AccountNews | undefined;
   const concerns = (change: Change | undefined) => change?.some((topic) => reads.includes(topic)) ?? false;
   return accounts.subscribe(exchange, (news) => {
@@ -49,7 +47,8 @@ export function followAccount(exchange: Exchange, listener: AccountListener, rea
 }
 
 /** Makes all views of the account load new data. Call when the outcome of a command or maker run is known. */
-export const wakeExchange = (exchange: string): void => exchangeWrites.send({ exchange, about: ALL });
+export const wakeExchange = (exchange: string): void =>
+  exchangeWrites.send({ exchange, about: ["orders", "positions", "terms"] });
 
 onOtherAccount((connectionId) => {
   const exchange = exchangeOfConnection(connectionId);

@@ -72,7 +72,7 @@ test("an answer to a request from before a command doesn't replace newer data", 
   expect(idsIn(known())).toEqual(["1", "2"]);
 });
 
-test("several events lead to one request, and events of other exchanges are ignored", async () => {
+test("several events lead to at most one request a second, and events of other exchanges are ignored", async () => {
   follow();
   await pass(1000);
   for (const boerse of ["okx", "bitget", "bitget"]) stream.send({ art: "orders", boerse });

@@ -8,33 +8,41 @@ export const POLL_MS = 6000;
 const POLL_BESIDE_STREAM_MS = 10_000;
 const SLOWEST_MS = 10_000;
 /**
- * The server reports several changes at once for an order, and more changes each time a maker run moves its order.
- * These pauses combine several reports into one request.
+ * The server reports several changes for each order, and each time a maker run moves its order. So after the request
+ * for the first change, wait this long before the next one, which then covers all changes since.
  */
-const EVENTS_PAUSE_MS = 300;
 const EVENTS_APART_MS = 1000;
 
-type Source<T> = Omit<PollSource<T>, "everyMs" | "worksOffline" | "slowestMs"> &
-  Partial<Pick<PollSource<T>, "everyMs">>;
+interface Source<T> extends Omit<PollSource<T>, "everyMs" | "worksOffline"> {
+  /** Returns the pause between two requests. `isStreaming` is true while the server reports changes by itself. */
+  everyMs?(isStreaming: boolean): number;
+}
+
+const usualPause = (isStreaming: boolean) => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS);
 
 /**
- * Requests data of an exchange account regularly, and also right after each command from this terminal, and shortly
- * after the server has reported a change of the account.
+ * Requests data of an exchange account regularly, and also right after each command from this terminal and each change
+ * that the server reports. If the server reports many changes, sends at most one request a second for them.
  */
 export function pollAccount<T>(exchange: Exchange, reads: readonly AccountTopic[], source: Source<T>): Poll {
-  let isStreaming = false;
+  /** Undefined until the server reports changes for the first time. */
+  let isStreaming: boolean | undefined;
   let soon: ReturnType<typeof setTimeout> | undefined;
   let heardAt = Number.NEGATIVE_INFINITY;
+  const { everyMs = usualPause } = source;
   const poll = startPoll({
-    everyMs: () => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS),
     slowestMs: SLOWEST_MS,
     // Also send requests while offline, because only a failed request shows that the data is outdated.
     worksOffline: true,
     ...source,
+    everyMs: () => everyMs(isStreaming === true),
   });
   const listener = {
     setStreaming: (isOn: boolean) => {
+      const wasInterrupted = isStreaming !== undefined;
       isStreaming = isOn;
+      // While the stream is interrupted, changes aren't reported. So don't wait for the end of the current pause.
+      if (wasInterrupted) poll.askNow();
     },
     changed: () => {
       soon ??= setTimeout(
@@ -43,7 +51,7 @@ export function pollAccount<T>(exchange: Exchange, reads: readonly AccountTopic[
           heardAt = steadyNow();
           poll.askNow();
         },
-        Math.max(EVENTS_PAUSE_MS, heardAt + EVENTS_APART_MS - steadyNow()),
+        Math.max(0, heardAt + EVENTS_APART_MS - steadyNow()),
       );
     },
     commanded: poll.askAnew,

@@ -89,6 +89,23 @@ test("while the server reports changes, the positions are requested after each c
   expect(states).toEqual(["loading", "live"]);
 });
 
+test("a busy account is requested once a second, and its last change is seen", async () => {
+  const { replies } = follow();
+  stream.send({ art: "verbunden", boerse: exchange });
+  await pass(0);
+  server.asked.length = 0;
+  for (let event = 0; event < 300; event++) {
+    stream.send({ art: event % 2 ? "orders" : "positionen", boerse: exchange });
+    await pass(200);
+  }
+  expect(server.asked.length).toBeLessThanOrEqual(61);
+  const last = { ok: true, futures: { positions: [BTC] } };
+  answer = () => last;
+  stream.send({ art: "positionen", boerse: exchange });
+  await pass(1000);
+  expect(replies.at(-1)).toEqual(last);
+});
+
 test("visible positions are requested often, because the server doesn't report new prices", async () => {
   follow();
   stream.send({ art: "verbunden", boerse: exchange });

@@ -1,13 +1,13 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { refusalOf } from "../../../../src/page-api/refusal";
 import { withNumbers } from "../../../feeds/numbers";
-import { startPoll } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
 import { clockStampOf, steadyNow } from "../../../state/when";
-import { type Exchange, exchangeKey, followAccount } from "../pair/account-news";
+import { type Exchange, exchangeKey } from "../pair/account-news";
+import { pollAccount } from "../pair/poll-account";
 
 export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";
 
@@ -111,21 +111,21 @@ export function isNotOffered(error: unknown): boolean {
 function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
   let news: PositionsNews = { state: "loading", lastSuccessAt: null };
   let answeredAt = 0;
-  let isStreaming = false;
+  let pauseMs = POLL_MS;
   const change = (patch: Partial<PositionsNews>) => {
     news = { ...news, ...patch };
     tell(news);
   };
-  const pause = () => (isStreaming && !watched.get(exchangeKey(exchange)) ? POLL_BESIDE_STREAM_MS : POLL_MS);
   change({});
 
-  const poll = startPoll({
-    everyMs: pause,
+  const poll = pollAccount(exchange, ["orders", "positions", "terms"], {
+    everyMs: (isStreaming) => {
+      pauseMs = isStreaming && !watched.get(exchangeKey(exchange)) ? POLL_BESIDE_STREAM_MS : POLL_MS;
+      return pauseMs;
+    },
     slowestMs: SLOWEST_MS,
-    // Also send requests while offline, because only a failed request shows that the positions are outdated.
-    worksOffline: true,
     ask: () => {
-      if (news.state === "live" && steadyNow() - answeredAt > pause() + LATE_MS) change({ state: "stale" });
+      if (news.state === "live" && steadyNow() - answeredAt > pauseMs + LATE_MS) change({ state: "stale" });
       return readCryptoPositions(exchange);
     },
     take: (reply) => {
@@ -137,23 +137,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
       else change({ state: news.reply ? "stale" : "unavailable" });
     },
   });
-  const leaveAccount = followAccount(exchange, {
-    setStreaming: (isOn) => {
-      isStreaming = isOn;
-      // Some changes may not have been reported while the stream was interrupted, so request the positions now.
-      poll.askNow();
-    },
-    changed: poll.askNow,
-    commanded: poll.askAnew,
-  });
-  return {
-    last: () => news.reply,
-    refresh: poll.askNow,
-    end: () => {
-      poll.end();
-      leaveAccount();
-    },
-  };
+  return { last: () => news.reply, refresh: poll.askNow, end: poll.end };
 }
 
 const POSITION_NUMBERS = [
