@@ -77,7 +77,6 @@ const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
   "trading/commands/running-commands CommandsStore": "it must check commands until their outcome is known",
   "trading/crypto/pair/account-news accounts": "it loads all its data again",
   "trading/crypto/sending/exchange-follow-up stored": KEYED,
-  "trading/crypto/sending/send-exchange-command pressedOrders": "it contains only ids of orders",
   "trading/crypto/sending/send-exchange-command keysBeingSent": "it contains only ids of commands",
   "trading/crypto/sending/send-exchange-command followUps": "it contains only ids of commands",
   "trading/metatrader/sending/follow-up followUps": "it contains only ids of commands",

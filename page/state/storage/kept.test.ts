@@ -165,6 +165,10 @@ const SAMPLES: Record<keyof typeof KEPT, Sample> = {
     of: () => import("../../trading/crypto/maker/open-runs"),
     state: { runs: { k: { key: "k", aktion: "open", menge: "1", startMs: 1, schritte: 0 } } },
   },
+  "terminal.user-mark.placed-orders": {
+    of: () => import("../../trading/crypto/orders/placed-orders"),
+    state: { orders: { "okx|7": "trade-spot-k" } },
+  },
   "brantel-broker-wahl-v1": '{"anna":{"preferredBrokerId":"mt5-1"}}',
   "brantel-terminal-dismissed-update-versions": '["1.2.3"]',
   "terminal.whale-confirmations": {

@@ -51,11 +51,12 @@ export const KEPT = {
   // The size of the next order from a chart, and each panel's choice of spot or futures.
   "brantel.chartorder.menge.": "userHere",
   "cryptoTrade.markt:": "userHere",
-  // Commands whose outcome isn't known yet, and the names and identities of the accounts.
+  // Commands whose outcome isn't known yet, the ids of placed orders, and the names and identities of the accounts.
   "tpsl-unclear:": "userHere",
   "terminal.user-mark.open-commands": "userHere",
   "terminal.user-mark.open-exchange-commands": "userHere",
   "terminal.user-mark.open-maker-runs": "userHere",
+  "terminal.user-mark.placed-orders": "userHere",
   "terminal.user-mark.account-names": "userHere",
   "terminal.user-mark.accounts": "userHere",
   // All other entries with this prefix, such as the values that were last in sync with the server (see `copy-base.ts`).

@@ -3,8 +3,9 @@ import { plainNumber } from "../../../ui/decimal";
 import { formatCryptoPrice } from "../figures";
 import { isBeyond, makerRunKey, runsAt, stopRun } from "../maker/maker-runs";
 import { type ChartOrderLine, type ChartPlanLine, openSize } from "../orders/order-lines";
+import { clientOidOfPlaced } from "../orders/placed-orders";
 import type { CancelCommand } from "../sending/exchange-commands";
-import { pressExchangeCommand, pressedOrders } from "../sending/send-exchange-command";
+import { pressExchangeCommand } from "../sending/send-exchange-command";
 import type { WayOut } from "./way-out";
 
 /** An open order at an exchange that the user can cancel. */
@@ -63,7 +64,7 @@ function cancel(order: WaitingOrder, panelId: string, isWanted = false): void {
  * the market than all prices that the run has reported.
  */
 export function runOfOrder({ exchange, symbol }: { exchange: string; symbol: string }, line: ChartOrderLine) {
-  if (pressedOrders.has(line.orderId)) return undefined;
+  if (clientOidOfPlaced(exchange, line.orderId)) return undefined;
   const key = makerRunKey(exchange, symbol, line.seite);
   const aktion = line.art === "schliessen" ? "close" : "open";
   return runsAt(key).find(

@@ -2,16 +2,18 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { TerminalApi } from "../../../../src/page-api/terminal";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import type { CryptoFuturesOrderRequest, CryptoSpotOrderRequest } from "../../../state/server/crypto-types";
+import { reloadPersistedStores } from "../../../state/storage/create-store";
 import { installHost, serverOf } from "../../../state/test-host";
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
+import { notePlacedOrder } from "../orders/placed-orders";
 import { planOrders } from "../pair/pair-facts";
 import { lastCryptoPositions, subscribeCryptoPositions } from "../positions/positions-feed";
 import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
 import { replaceOrder } from "./replace-order";
-import { pressedOrders, resumeExchangeCommands } from "./send-exchange-command";
+import { pressExchangeCommand, resumeExchangeCommands } from "./send-exchange-command";
 
 const TRADE = "/api/crypto/trade";
 const PLACE = { symbol: "BTCUSDT", exchange: "bitget" };
@@ -122,8 +124,8 @@ const pressed = () => ({
 });
 
 /** Moves the exchange's only limit order. `request` is the new order, without its size. */
-const moveOrder = (request: typeof FUTURES | typeof SPOT) =>
-  replaceOrder({
+const moveOrder = (request: typeof FUTURES | typeof SPOT, replace = replaceOrder) =>
+  replace({
     ...pressed(),
     cancel: { kind: "cancel", request: { ...PLACE, market: request.market, orderId: "7" } },
     order: (size) => ({
@@ -213,21 +215,58 @@ test("a fill during the cancel isn't ordered again if the account shows it only 
   vi.useRealTimers();
 });
 
-test("an order that was placed here is moved without its filled part, even if the exchange reports the cancel late", async () => {
-  vi.useFakeTimers();
-  pressedOrders.set("7", "c7");
-  const { fetch } = (window.terminal as TerminalApi).api;
-  const order = { found: true, orderId: "7", status: "live", gefuellteMenge: 0 };
-  setTimeout(() => Object.assign(order, { status: "canceled", gefuellteMenge: 0.6 }), 3000);
-  const isInfo = ({ url }: ApiFetchRequest) => url.includes("/order-info") && url.includes("clientOid=c7");
-  installHost({
-    api: { fetch: async (one) => (isInfo(one) ? { status: 200, ok: true, data: { ...order } } : fetch(one)) },
+describe("an order that was placed here", () => {
+  let info: () => object;
+  beforeEach(() => {
+    vi.useFakeTimers();
+    exchange.takenOnCancel = 0.6;
+    const { fetch } = (window.terminal as TerminalApi).api;
+    const serve = async (request: ApiFetchRequest) => {
+      const { pathname, searchParams } = new URL(request.url);
+      const isInfo = pathname.endsWith("/order-info") && searchParams.get("clientOid")?.startsWith("trade-futures-");
+      if (isInfo) return { status: 200, ok: true, data: info() };
+      return request.method === "POST" ? { ...(await fetch(request)), data: { orderId: "7" } } : fetch(request);
+    };
+    installHost({ api: { fetch: serve } });
   });
-  void moveOrder(FUTURES);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(sizes).toEqual(["0.4"]);
-  pressedOrders.clear();
-  vi.useRealTimers();
+  afterEach(() => {
+    localStorage.clear();
+    reloadPersistedStores();
+    vi.useRealTimers();
+  });
+  const reports = (status: string, gefuellteMenge = 0) => ({ found: true, orderId: "7", status, gefuellteMenge });
+
+  test("is out of the market for less than a second while it is moved, even after a restart", async () => {
+    info = () => (exchange.order ? reports("live") : reports("canceled", 0.6));
+    const request = { ...FUTURES, price: "90", exchange: "bitget" };
+    void pressExchangeCommand({ kind: "order", request }, { panelId: "c1", onWanted() {} });
+    await vi.advanceTimersByTimeAsync(1000);
+    vi.resetModules();
+    const { replaceOrder: replaceAnew } = await import("./replace-order");
+    void moveOrder(FUTURES, replaceAnew);
+    await vi.advanceTimersByTimeAsync(900);
+    expect(sizes).toEqual(["1", "0.4"]);
+  });
+
+  test.each([
+    [3000, ["0.4"]],
+    [6000, []],
+  ])("is moved if the exchange reports the cancel in time: after %d ms", async (ms, placed) => {
+    notePlacedOrder("bitget", "7", "trade-futures-k");
+    info = () => reports("live");
+    setTimeout(() => (info = () => reports("canceled", 0.6)), ms);
+    void moveOrder(FUTURES);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(sizes).toEqual(placed);
+  });
+
+  test("is moved even if the exchange can't look it up", async () => {
+    notePlacedOrder("bitget", "7", "trade-futures-k");
+    info = () => ({ ok: false, error: "exchange_error" });
+    void moveOrder(FUTURES);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(sizes).toEqual(["0.4"]);
+  });
 });
 
 test("no new order is placed if the answer to the cancel was incomplete", async () => {

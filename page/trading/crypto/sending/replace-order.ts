@@ -4,6 +4,7 @@ import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { wait } from "../../../state/wait";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { isTooLate, pressedOnceFree } from "../../commands/press";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
@@ -12,6 +13,7 @@ import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
 import { askOrder } from "../orders/ask-order";
 import { parsePlanOrderLines } from "../orders/order-lines";
+import { clientOidOfPlaced } from "../orders/placed-orders";
 import { planOrders, plansOf, readOrders } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
 import {
@@ -25,7 +27,7 @@ import {
 } from "./exchange-commands";
 import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
 import { newStopOf } from "./order-traces";
-import { pressedOrders, sendExchangeCommand } from "./send-exchange-command";
+import { sendExchangeCommand } from "./send-exchange-command";
 import { holdingOf, takenBetween } from "./taken-between";
 
 export interface Replacement {
@@ -128,13 +130,14 @@ async function placeRest(
   cancelled: Cancelled,
 ): Promise<ExchangeOutcome | null> {
   const { cancel, order, panelId, done, lost, unclear } = replacement;
-  // The wait for the account must not use up the time in which the new order may be sent.
-  const pressedAt = pressedOnceFree(replacement.pressedAt) + SHOWN_LATE_MS;
+  const freeAt = pressedOnceFree(replacement.pressedAt);
   const lose = (reason: string) => {
     tellFault(panelId, lost(reason), null);
     return null;
   };
-  const filled = await filledInTheEnd(cancel, waiting, cancelled, pressedAt);
+  const { filled, waitedMs = 0 } = await filledInTheEnd(cancel, waiting, cancelled, freeAt);
+  // A wait for the account must not use up the time in which the new order may be sent.
+  const pressedAt = freeAt + waitedMs;
   if (filled === null) return lose(t("maker.stEnde.zustand_unbekannt"));
   const left = restOf({ ...waiting, filled });
   // If the old order was filled completely, there is nothing left to order.
@@ -195,25 +198,33 @@ const LIST_LIMIT_MS = 2000;
 const SHOWN_LATE_MS = 3000;
 const LOOK_PAUSE_MS = 400;
 
-/** Returns how much of the cancelled order was filled. Null if that can't be found out in time. */
+interface Fill {
+  /** How much of the cancelled order was filled. Null if that can't be found out in time. */
+  filled: number | null;
+  /** Set if it was necessary to wait until the account shows the fill. */
+  waitedMs?: number;
+}
+
+/** Finds out how much of the cancelled order was filled. `freeAt` is the time when that order was cancelled. */
 async function filledInTheEnd(
   cancel: CancelCommand,
   waiting: Waiting,
   { planned, account, mayBeFilled }: Cancelled,
-  pressedAt: number,
-): Promise<number | null> {
-  const reported = await inTime(pressedAt, () => reportedFill(cancel, waiting));
-  if (reported !== "unreported") return reported;
-  if (mayBeFilled) return null;
-  if (planned.kind !== "order") return waiting.filled;
+  freeAt: number,
+): Promise<Fill> {
+  const reported = await inTime(freeAt, () => reportedFill(cancel, waiting, freeAt));
+  if (reported !== "unreported") return { filled: reported };
+  if (mayBeFilled) return { filled: null };
+  if (planned.kind !== "order") return { filled: waiting.filled };
   const { request } = planned;
   // The account looks the same whether nothing was filled or a fill isn't shown yet, so wait before reading it.
   // Exception: an open sale reserves its coins, so `takenBetween` sees whether the account already shows the cancel.
-  if (request.market === "futures" || request.side === "buy") await wait(SHOWN_LATE_MS);
-  const taken = await inTime(pressedAt, async () =>
+  const waitedMs = request.market === "futures" || request.side === "buy" ? SHOWN_LATE_MS : 0;
+  await wait(freeAt + waitedMs - steadyNow());
+  const taken = await inTime(freeAt + waitedMs, async () =>
     takenBetween(account, await accountNow(cancel), request, restOf(waiting)),
   );
-  return taken === null ? null : waiting.filled + taken;
+  return { filled: taken === null ? null : waiting.filled + taken, waitedMs };
 }
 
 /** Asks again while the answer is null, as long as the new order may still be sent. */
@@ -229,11 +240,14 @@ async function inTime<T>(pressedAt: number, ask: () => Promise<T | null>): Promi
 async function reportedFill(
   { kind, request }: CancelCommand,
   // Not every exchange names the client order ids in its list of orders.
-  { filled, clientOid = pressedOrders.get(request.orderId) }: Waiting,
+  { filled, clientOid = clientOidOfPlaced(request.exchange, request.orderId) }: Waiting,
+  freeAt: number,
 ): Promise<number | null | "unreported"> {
   if (kind === "cancelPlan" || !clientOid) return "unreported";
   const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
   // If the exchange can't find the order by its client order id, another request wouldn't help.
   if (state === null) return "unreported";
+  // If all requests fail, don't ask any longer than until the account shows the fill.
+  if (state === undefined && steadyNow() - freeAt >= SHOWN_LATE_MS) return "unreported";
   return state?.status === "canceled" || state?.status === "filled" ? Math.max(filled, state.gefuellt) : null;
 }

@@ -19,6 +19,7 @@ import {
 } from "../../commands/running-commands";
 import { tellFault, tellLearned, tellOutcome } from "../../commands/tell-outcome";
 import { clientOidOf } from "../client-oid";
+import { notePlacedOrder } from "../orders/placed-orders";
 import { wakeExchange } from "../pair/account-news";
 import {
   actionOf,
@@ -109,12 +110,6 @@ interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> 
 }
 
 /**
- * The orders that the user has placed since the page was loaded: the client order id of each order, by the exchange's
- * id. The orders of maker runs (limit orders that follow the price) aren't included.
- */
-export const pressedOrders = new Map<string, string>();
-
-/**
  * Sends a command and shows its outcome. If the outcome is unclear, the command is checked until its outcome is known,
  * even after a reload. Call this within `whileFree`, so that no conflicting command runs at the same time.
  *
@@ -140,8 +135,9 @@ export async function sendExchangeCommand(
   const outcome = isOldStop({ command, newStop }) ? unclearUntilGone(answered) : answered;
   keysBeingSent.delete(key);
   logOutcome(command, outcome);
-  if (command.kind === "order" && outcome.reply?.orderId)
-    pressedOrders.set(String(outcome.reply.orderId), clientOidOf(command.request.market, key));
+  const { kind, request } = command;
+  if (kind === "order" && request.orderType === "limit" && outcome.reply?.orderId)
+    notePlacedOrder(request.exchange, String(outcome.reply.orderId), clientOidOf(request.market, key));
   if (outcome.result === "done") {
     const text = done && (outcome.message || done(outcome));
     if (text) tell(key, command, panelId, outcome, text);
