@@ -307,6 +307,22 @@ test.each([
   expect(orders()).toHaveLength(1);
 });
 
+test("the draft of a closing order takes the position that becomes known first, and no later one", async () => {
+  record.setState({ positions: null });
+  await show();
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 26_000 }));
+  await settle();
+  act(() => record.setState({ positions: [LONG] }));
+  await press(t("chartOrder.setzen"));
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders()).toMatchObject([{ body: { side: "long", action: "close", size: "0.15", price: "26000" } }]);
+
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 26_000 }));
+  act(() => record.setState({ positions: [{ ...LONG, cTime: 6 }] }));
+  await settle();
+  expect(screen.getByRole("button", { name: t("chartOrder.setzen") })).toHaveProperty("disabled", true);
+});
+
 test("the price of the last trade, not the mark price, decides whether a draft is a limit order or a stop", async () => {
   vi.stubGlobal("WebSocket", FakeSocket);
   await show();

@@ -52,6 +52,7 @@ function PairTrading({ chart, exchange, pair }: Props) {
   latest.current = view;
   const [desk] = useState(() => new ChartDesk({ exchange, pair, panelId }, () => latest.current));
   useDeskLife(desk, chart, isShown);
+  useEffect(() => desk.choosePosition(), [desk, positions]);
   const { unit } = amount;
   const lastUnit = useRef(unit);
   useEffect(() => {

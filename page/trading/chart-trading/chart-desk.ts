@@ -204,13 +204,21 @@ export class ChartDesk {
   }
 
   closeDraft(preis: number): void {
-    const first = this.view().positions()?.[0];
-    this._draft(preis, (rounded) => ({
-      art: "schliessen",
-      preis: rounded,
-      positionKey: first ? positionKey(first) : null,
-      prozent: 50,
-    }));
+    this._draft(preis, (rounded) => ({ art: "schliessen", preis: rounded, positionKey: null, prozent: 50 }));
+    this.choosePosition();
+  }
+
+  /**
+   * Call when the positions have changed. If the user is preparing an order that closes a position, and no position was
+   * open or known so far, chooses the first one. Never replaces a chosen position, even if that position is gone.
+   */
+  choosePosition(): void {
+    const [first] = this.view().positions() ?? [];
+    this.changeDraft((draft) =>
+      first && draft.art === "schliessen" && draft.positionKey === null
+        ? { ...draft, positionKey: positionKey(first) }
+        : draft,
+    );
   }
 
   changeDraft(change: (draft: ChartOrderDraft) => ChartOrderDraft): void {
