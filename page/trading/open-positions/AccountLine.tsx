@@ -3,7 +3,10 @@ import type { CryptoPosition, CryptoPositionsReply } from "../../state/server/cr
 import { useT } from "../../texts";
 import { formatMoney, formatProfit } from "../../ui/format";
 import { netRealizedPnl } from "../crypto/figures";
+import { marginModeOf } from "../crypto/liquidation/planned-liquidation";
 import styles from "./Section.module.css";
+
+const MODES = { crossed: "Cross", isolated: "Isolated" } as const;
 
 interface Props {
   konto: NonNullable<CryptoPositionsReply["konto"]>;
@@ -14,7 +17,8 @@ interface Props {
 /** Shows the money in the futures account, and the profits and costs of its open positions so far. */
 export function AccountLine({ konto, positions }: Props) {
   const t = useT();
-  const { guthabenUsdt, equityUsdt, unrealizedPL, maxOpenUsdt, marginMode } = konto;
+  const { guthabenUsdt, equityUsdt, unrealizedPL, maxOpenUsdt } = konto;
+  const mode = marginModeOf(konto.marginMode);
   const sum = (pick: (position: CryptoPosition) => unknown) =>
     positions ? wholeSumOf({ rows: positions, missing: [] }, pick) : null;
   const figures: [name: string, value: string, hasHint?: boolean][] = [
@@ -35,7 +39,7 @@ export function AccountLine({ konto, positions }: Props) {
           <dd>{value}</dd>
         </div>
       ))}
-      <div>USDT · {marginMode === "crossed" ? "Cross" : "Isolated"}</div>
+      <div>{["USDT", mode && MODES[mode]].filter(Boolean).join(" · ")}</div>
     </dl>
   );
 }

@@ -3,7 +3,7 @@ import type { LeverageRequest } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { marginModeOf } from "../liquidation/planned-liquidation";
-import { accountLeverage, chosenLeverage } from "../panel/crypto-ticket";
+import { accountLeverage, chosenLeverage, hasSameMarginMode } from "../panel/crypto-ticket";
 import { type DeskNow, tellError } from "../panel/order-desk";
 import type { ExchangeOutcome } from "../sending/exchange-commands";
 import { pressExchangeCommand } from "../sending/send-exchange-command";
@@ -15,7 +15,9 @@ export function applyLeverage(desk: DeskNow): void {
   const { source } = desk();
   if (!source) return;
   const leverage = chosenLeverage(source);
-  const marginMode = marginModeOf(source.account?.marginMode) ?? "isolated";
+  // The command also sets the margin mode. So it must name the account's current mode, and can't be sent without it.
+  const marginMode = marginModeOf(source.account?.marginMode);
+  if (marginMode === null) return void tellError(source.panelId, "leverageUnknown");
   change(desk, { leverage, marginMode }, ({ reply }) => {
     const told = isRecord(reply?.leverage) ? Number(reply.leverage.long) : 0;
     return t("cryptoTrade.leverageSet", { lev: told > 0 ? told : leverage });
@@ -28,7 +30,7 @@ export function changeMarginMode(desk: DeskNow, marginMode: "crossed" | "isolate
   const leverage = accountLeverage(source.account, source.form.side);
   if (leverage === null) return void tellError(source.panelId, "leverageUnknown");
   change(desk, { leverage, marginMode, preserve_leverage: true }, ({ reply }) => {
-    const isCross = reply?.marginMode === "crossed";
+    const isCross = (marginModeOf(reply?.marginMode) ?? marginMode) === "crossed";
     return t("cryptoTrade.marginModeSet", { mode: t(`cryptoTrade.marginMode${isCross ? "Cross" : "Isolated"}`) });
   });
 }
@@ -39,7 +41,8 @@ function change(desk: DeskNow, wanted: Change, done: (outcome: ExchangeOutcome) 
   const { panelId, exchange, pair: symbol } = source;
   const send = async (isWanted = false) => {
     const now = desk();
-    if (now.source?.exchange !== exchange || now.source.pair !== symbol)
+    const isStill = now.source?.exchange === exchange && now.source.pair === symbol;
+    if (!isStill || !hasSameMarginMode(now.source?.account, source.account))
       return void tellFault(panelId, t("trade.ticketChanged"));
     const request = { symbol, exchange, ...wanted, ...now.gates.communityFlag() };
     const outcome = await pressExchangeCommand(

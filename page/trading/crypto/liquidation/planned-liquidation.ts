@@ -66,7 +66,8 @@ export function plannedLiquidation(plan: PlannedPosition): PlannedLiquidation {
   return { price: estimate?.price ?? null, isRough: estimate?.confidence === "rough", preview };
 }
 
-export function marginModeOf(mode: string | null | undefined): "crossed" | "isolated" | null {
+/** Returns null if the exchange hasn't named the margin mode. The mode is then unknown, so don't assume one. */
+export function marginModeOf(mode: unknown): "crossed" | "isolated" | null {
   if (mode === "crossed" || mode === "cross") return "crossed";
   return mode === "isolated" ? "isolated" : null;
 }

@@ -48,6 +48,7 @@ const LONG = {
 
 let metaFault: ApiFetchResult | null;
 let leverage: number;
+let marginMode: string | undefined;
 let positions: object[] | "unknown";
 /** The coins in the account, in addition to USDT. */
 let coins: object[];
@@ -73,7 +74,7 @@ function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult 
     const isFutures = searchParams.get("market") === "futures";
     // In this test, sizes on the spot market have fewer decimals.
     const rule = isFutures ? RULE : { ...RULE, quantityPrecision: 2 };
-    const futures = isFutures ? { marginMode: "isolated", leverage: { long: leverage, short: leverage } } : null;
+    const futures = isFutures ? { marginMode, leverage: { long: leverage, short: leverage, cross: leverage } } : null;
     const [market, symbol] = [searchParams.get("market"), searchParams.get("symbol")];
     return ok({ market, symbol, exchange: searchParams.get("exchange"), rule, futures });
   }
@@ -94,6 +95,7 @@ beforeEach(() => {
   localStorage.clear();
   orders.clear();
   [metaFault, leverage, positions, coins, price, sent] = [null, 10, [], [], 50_000, []];
+  marginMode = "isolated";
   answer = () => ok({ orderId: "1", clientOid: "c", replay: false });
   installHost({ api: { fetch: async (request) => structuredClone(await serve(request)) } });
   vi.stubGlobal("fetch", async () =>
@@ -321,6 +323,35 @@ test.each([
     expect(screen.getByRole("button", { name: SEND }).textContent).toContain("0.1 BTC");
   },
 );
+
+test.each([
+  ["usd", "Einsatz / Marge (USDT)", "100", 0],
+  ["coin", "Menge (BTC)", "0.01", 7000],
+] as const)(
+  "an order in %s isn't sent if the margin mode has changed since it was shown",
+  async (unit, field, amount, ms) => {
+    OrderSizeUnitStore.getState().setUnit(BITGET.id, unit);
+    await open("futures");
+    type(field, amount);
+    await press("button", SEND);
+    marginMode = "crossed";
+    await settle(ms);
+    await accept();
+    expect([sent, told()]).toEqual([[], [t("trade.ticketChanged")]]);
+  },
+);
+
+test("if the exchange doesn't name the margin mode, the mode is changed only by the user", async () => {
+  marginMode = undefined;
+  answer = () => ok({ leverage: { long: 10 } });
+  await open("futures");
+  await press("button", "Hebel setzen");
+  expect([sent, told()]).toEqual([[], [t("cryptoTrade.err.leverageUnknown")]]);
+  await press("radio", "Cross");
+  await accept();
+  expect(sent).toMatchObject([{ path: "leverage", body: { marginMode: "crossed", preserve_leverage: true } }]);
+  expect(told()).toEqual([t("cryptoTrade.marginModeSet", { mode: "Cross" })]);
+});
 
 test("half a position is closed after one question, with the decimals of the futures market and no warning about leverage", async () => {
   positions = [LONG];

@@ -114,6 +114,12 @@ export function accountLeverage(
   return positiveOrNull(marginModeOf(account?.marginMode) === "crossed" ? cross : own);
 }
 
+type OfMode = Pick<FuturesAccountMeta, "marginMode"> | null | undefined;
+
+/** Returns false if the margin mode has changed since the user saw it, because the user must then see it first. */
+export const hasSameMarginMode = (now: OfMode, shown: OfMode): boolean =>
+  marginModeOf(now?.marginMode) === marginModeOf(shown?.marginMode);
+
 /**
  * Returns the factor by which the typed amount is multiplied. On the futures market, a typed amount in USD is the
  * margin, so the factor is the leverage. In all other cases, it is 1. Null if the leverage isn't known.

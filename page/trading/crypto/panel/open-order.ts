@@ -7,7 +7,7 @@ import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
 import type { RiskGates } from "../risk/use-risk-gates";
 import { nameOfCommand, type OrderCommand } from "../sending/exchange-commands";
-import { entryPrice, isPriced, isSaleOfCoins, orderOf, type TicketOrder } from "./crypto-ticket";
+import { entryPrice, hasSameMarginMode, isPriced, isSaleOfCoins, orderOf, type TicketOrder } from "./crypto-ticket";
 import { leverageFault } from "./leverage-look";
 import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
 
@@ -71,6 +71,7 @@ function isStill(asked: PricedTicket, now: PricedTicket): boolean {
   const ofForm = ["orderType", "side", "spotSide", "action", "amount", "limitPrice"] as const;
   return (
     ofTicket.every((field) => asked[field] === now[field]) &&
+    hasSameMarginMode(now.account, asked.account) &&
     ofForm.every((field) => asked.form[field] === now.form[field])
   );
 }
