@@ -255,12 +255,55 @@ test.each<[string, Make<ExchangeCommand>]>([
   expect([ran.length, isOpen(), told.filter(saysNo)]).toEqual([1, true, []]);
 });
 
+test("a purchase that is filled during the check isn't reported as not carried out", async () => {
+  crypto.faults.cause("forgetOrder", true, 1000);
+  const path = "GET /api/crypto/trade/orders";
+  const list = crypto.routes[path] as NonNullable<(typeof crypto.routes)[string]>;
+  crypto.routes[path] = (call) => {
+    if (age() > 100_000) market.move("BTCUSD", -Number(held.price(0.12)));
+    return list(call);
+  };
+  await press((COMMANDS.order["waits to buy coins"] as Make<ExchangeCommand>)(held));
+  expect([ran.length, isOpen(), told.filter(saysNo)]).toEqual([1, true, []]);
+});
+
+describe.each(["buys coins", "sells coins", "waits to buy coins"])(
+  "at an exchange that offers no fills, an order that %s",
+  (name) => {
+    beforeEach(() => {
+      crypto.faults.cause("forgetOrder", true, 1000);
+      crypto.routes["GET /api/crypto/trade/holdings"] = () => ({ body: { fillsSupported: false, fills: [] } });
+      spotFills.refresh({ ...pair, market: "spot" });
+    });
+
+    test.each([
+      ["never arrived", false],
+      ["was carried out", true],
+    ])("and %s is reported as not carried out only if that is certain", async (_, arrives) => {
+      line = (carryOut) => (arrives ? losesAnswers(carryOut, 0) : NO_ANSWER);
+      await press((COMMANDS.order[name] as Make<ExchangeCommand>)(held));
+      expect([ran.length, isOpen(), told.filter(saysNo).length]).toEqual(arrives ? [1, true, 0] : [0, false, 1]);
+    });
+  },
+);
+
 test("a stop that never arrived is reported as not carried out, even if the position has grown since", async () => {
   line = () => ({ status: 502, ok: false, data: { error: "exchange_unreachable" } });
   const more = { ...long, market: "futures", action: "open" } as const;
   setTimeout(() => crypto.account("bitget").order(more, "more"), 20_000);
   await press((COMMANDS.plan["protects a position"] as Make<ExchangeCommand>)(held));
   expect([ran.length, isOpen(), told.filter(saysNo).length]).toEqual([0, false, 1]);
+});
+
+test("a change of the leverage isn't reported as not carried out if the account doesn't name its margin mode", async () => {
+  const path = "GET /api/crypto/trade/meta";
+  const read = crypto.routes[path] as NonNullable<(typeof crypto.routes)[string]>;
+  crypto.routes[path] = (call) => {
+    const { body, ...answer } = read(call) as { body: { futures: object } };
+    return { ...answer, body: { ...body, futures: { ...body.futures, marginMode: undefined } } };
+  };
+  await press({ kind: "leverage", request: { ...pair, leverage: 7, marginMode: "isolated" } });
+  expect([ran.length, told.filter(saysNo)]).toEqual([1, []]);
 });
 
 test("a stop whose price the exchange has rounded isn't reported as not carried out", async () => {

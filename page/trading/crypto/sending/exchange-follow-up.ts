@@ -71,6 +71,7 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     });
   };
   waitAnew();
+  let hadNoEffect = false;
   const look = async (): Promise<LearnedOfExchange | null> => {
     const open = openExchangeCommands.get(key);
     const isOthers = open?.of !== undefined && open.of !== accountKey(accountOf(open.command.request.exchange));
@@ -78,10 +79,14 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     const { command, newStop } = open;
     const trace = await traceOf(command, key, open);
     if (typeof trace === "object") return trace;
+    // An order may be filled just before this check, and the account may show the fill only seconds later. So an order
+    // counts as not carried out only if the last check has also found no effect.
+    const hasNoEffect = trace === "none" && hadNoEffect;
+    hadNoEffect = trace === "none";
     if (newStop && command.kind === "cancelPlan" && (await mayGo(command, newStop))) {
       await runExchangeCommand(command, key);
       waitAnew();
-    } else if (trace === "none" && isSettled) return { what: "didNotRun" };
+    } else if (hasNoEffect && isSettled) return { what: "didNotRun" };
     throw new Error("not known yet");
   };
   const endAsking = keepAsking(look, (learned) => {

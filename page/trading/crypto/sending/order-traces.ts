@@ -9,6 +9,7 @@ import type {
 } from "../../../state/server/crypto-types";
 import { clientOidOf } from "../client-oid";
 import { withoutDust } from "../decimal-text";
+import { marginModeOf } from "../liquidation/planned-liquidation";
 import { askOrder } from "../orders/ask-order";
 import { parsePlanOrderLines } from "../orders/order-lines";
 import type { PairPlace } from "../pair/known";
@@ -47,18 +48,20 @@ export interface NewStop {
 }
 
 /**
- * The pair's trigger orders or fills before the command was sent. If the exchange can't find the command by its id, new
- * entries in these lists show whether the command was carried out.
+ * The account's data before the command was sent. If the exchange can't find the command by its id, changes in this
+ * data show whether the command was carried out.
  */
 export interface Before {
   newStop?: NewStop | undefined;
   /** For a spot order: the fills of its pair, as returned by `fillsIn`. */
   fills?: string | undefined;
+  /** For a spot order at an exchange that offers no list of fills: the account's coins, as returned by `coinsIn`. */
+  coins?: string | undefined;
 }
 
 /**
- * Call before the command is sent. Returns the pair's trigger orders or fills, so that the effect of the command can be
- * found later. Uses the last received lists and requests no new ones, because that would delay the command.
+ * Call before the command is sent. Returns the account's data, so that the effect of the command can be found later.
+ * Uses the last received data and requests nothing, because that would delay the command.
  */
 export function whatWasThere({ kind, request }: ExchangeCommand): Before {
   const { exchange, symbol } = request;
@@ -66,8 +69,9 @@ export function whatWasThere({ kind, request }: ExchangeCommand): Before {
     const before = planOrders.last({ exchange, symbol, market: "futures" });
     return before ? { newStop: newStopOf(request, before) } : {};
   }
-  const isSpot = kind === "order" && request.market === "spot";
-  return isSpot ? { fills: fillsIn(spotFills.last({ exchange, symbol, market: "spot" })) } : {};
+  if (kind !== "order" || request.market === "futures") return {};
+  const fills = fillsIn(spotFills.last({ exchange, symbol, market: "spot" }));
+  return fills === undefined ? { coins: coinsIn(lastCryptoPositions(exchange)) } : { fills };
 }
 
 export const newStopOf = (request: CryptoPlanOrderRequest, before: readonly CryptoPlanOrder[]): NewStop => ({
@@ -82,18 +86,18 @@ export const newStopOf = (request: CryptoPlanOrderRequest, before: readonly Cryp
  */
 export type Trace = LearnedOfExchange | "none" | "unknown";
 
-export async function traceOf(command: ExchangeCommand, key: string, { newStop, fills }: Before = {}): Promise<Trace> {
+export async function traceOf(command: ExchangeCommand, key: string, before: Before = {}): Promise<Trace> {
   const { kind, request } = command;
   const { symbol, exchange } = request;
   if (kind === "order") {
     const trace = await orderTrace(request, key);
-    // Only futures orders are sure to be found by their client order id. For a spot order, also check the fills.
+    // Only futures orders are sure to be found by their client order id. For a spot order, also check the account.
     if (trace !== "none" || request.market === "futures") return trace;
-    const now = fillsIn(await soonOrFailed(readFills(exchange, symbol)));
-    return isAsBefore(fills !== undefined && now === fills, request, request.price);
+    return isAsBefore(await hasSameCoins(exchange, symbol, before), request, request.price);
   }
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
+    const { newStop } = before;
     if (!newStop) return "unknown";
     const plans = await plansOf(exchange, symbol);
     if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
@@ -163,12 +167,29 @@ export const heldBeside = (
 const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
   answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 
+/**
+ * Returns the available amount of each coin as a string. An order that was filled, or that still reserves coins, changes
+ * it. Undefined if the coins aren't known.
+ */
+function coinsIn(account: CryptoPositionsReply | null): string | undefined {
+  const assets = account?.spot?.assets ?? [];
+  const areKnown = assets.length > 0 && assets.every(({ available }) => Number.isFinite(available));
+  return areKnown ? JSON.stringify(assets.map(({ coin, available }) => [coin, available]).sort()) : undefined;
+}
+
+/** Returns true if the account shows that no spot order of the pair has been filled since. */
+async function hasSameCoins(exchange: string, symbol: string, { fills, coins }: Before): Promise<boolean> {
+  if (fills !== undefined) return fillsIn(await soonOrFailed(readFills(exchange, symbol))) === fills;
+  return coins !== undefined && coinsIn(await readCryptoPositions(exchange)) === coins;
+}
+
 async function leverageTrace({ symbol, exchange, leverage, marginMode }: LeverageRequest): Promise<Trace> {
   const { futures } = await readMeta(exchange, symbol, "futures");
-  if (!futures) return "unknown";
+  const mode = marginModeOf(futures?.marginMode);
+  if (!futures || mode === null) return "unknown";
   const { long, short, cross } = futures.leverage;
-  const isSet = futures.marginMode === "crossed" ? cross === leverage : long === leverage || short === leverage;
-  return isSet && (!marginMode || marginMode === futures.marginMode) ? { what: "ran" } : "none";
+  const isSet = mode === "crossed" ? cross === leverage : long === leverage || short === leverage;
+  return isSet && (!marginMode || marginMode === mode) ? { what: "ran" } : "none";
 }
 
 /** The user waits at most this long while the terminal finds out how much of an accepted order was filled. */
