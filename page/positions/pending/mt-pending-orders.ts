@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { positiveOrNull } from "../../state/numbers";
 
 export const MT_PENDING_TYPES = [
   "buy_limit",
@@ -107,7 +108,10 @@ function readOrder(order: unknown, connectionId: string): MtPendingOrder | null 
     isNullOr(isString, state) &&
     isNullOr(isString, time) &&
     typ !== null;
-  return isWhole ? { connectionId, ticket, symbol, typ, volume, price, sl, tp, state, time } : null;
+  if (!isWhole) return null;
+  // MetaTrader itself uses 0 for an order without a stop or target.
+  const levels = { sl: positiveOrNull(sl), tp: positiveOrNull(tp) };
+  return { connectionId, ticket, symbol, typ, volume, price, ...levels, state, time };
 }
 
 function typeOf(type: unknown): MtPendingOrder["typ"] | null {

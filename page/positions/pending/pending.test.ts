@@ -39,6 +39,7 @@ describe("a list with an invalid order is rejected completely", () => {
   test.each<[string, unknown, object]>([
     ["a valid order", [order], { art: "gemeldet", orders: [{ ticket: "7", typ: { bekannt: "buy_limit" }, sl: null }] }],
     ["ticket and type as numbers", [{ ...order, ticket: 7, type: 5 }], { orders: [{ typ: { bekannt: "sell_stop" } }] }],
+    ["0 for no stop and no target", [{ ...order, sl: 0, tp: 0 }], { orders: [{ sl: null, tp: null }] }],
     ["an unknown type", [{ ...order, type: 6 }], { orders: [{ typ: { unbekannt: "6" } }] }],
     ["an invalid type", [order, { ...order, ticket: "8", type: 2.5 }], { art: "ungueltig", grund: "zeile" }],
     ["a volume of zero", [{ ...order, volume: 0 }], { art: "ungueltig", grund: "zeile" }],
