@@ -60,9 +60,10 @@ async function openTicket(terminal: Terminal) {
   };
 }
 
+// The bridge program doesn't report what a price move is worth in money. For indices and coins, the terminal must
+// calculate this from earlier trades.
 test.each([
   ["dollars", DOLLARS, ["XAUUSD", "XAGUSD", "UKOIL", "US30", "JP225", "USDJPY", "EURGBP"]],
-  // This broker reports no tick value for coins, so the terminal must calculate the value from earlier trades.
   ["euros", EUROS, ["XAUUSD", "XAGUSD", "UKOIL", "DAX40", "USDJPY", "EURGBP", "BTCUSD"]],
 ] as const)("an account in %s loses as much at the stop as the ticket has said", async (_, account, symbols) => {
   const terminal = await launch({ connected: 2 });

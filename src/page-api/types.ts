@@ -74,10 +74,10 @@ export interface Tick {
   bid: number;
   ask: number;
   /**
-   * Null for a price that came through the server. Otherwise, the time that the bridge reports. The page only checks
-   * for null.
+   * Null for a price that came through the server. Otherwise, the time as the bridge reports it, in any form. The page
+   * only checks for null.
    */
-  time: number | null;
+  time: number | string | null;
 }
 
 export interface BridgePositionsEvent {

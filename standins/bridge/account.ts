@@ -3,12 +3,12 @@ import type { Clock, Market } from "../types";
 import { type Deal, Ledger } from "./ledger";
 import { convert } from "./money";
 import { checkPriceStep, checkVolume, Refusal } from "./refusal";
-import { type BrokerSymbol, roundTo, type SymbolList, type SymbolSource } from "./symbols";
+import { roundTo, type SymbolList, type SymbolSource } from "./symbols";
 
 export interface MtTradeResult {
   success: boolean;
   message: string;
-  /** Why the command failed: "duplicate_command_id", or "retcode_" with MetaTrader's code. */
+  /** Why the command failed: "retcode_" with MetaTrader's code. */
   error?: string;
   ticket?: string;
 }
@@ -76,7 +76,6 @@ export class MtAccount {
   private readonly ledger: Ledger;
   private readonly positions = new Map<string, Position>();
   private readonly pending = new Map<string, PendingOrder>();
-  private readonly commands = new Set<string>();
   private readonly watched = new Map<string, () => void>();
 
   constructor(
@@ -88,12 +87,8 @@ export class MtAccount {
     this.ledger = new Ledger(terms.deposit, terms);
   }
 
-  /** Executes a command. Rejects a repeated command id, even if the first command failed. */
+  /** Executes a command, even if its id is repeated, so that tests notice a command that is sent twice. */
   trade(command: MtTradeCommand): MtTradeResult {
-    if (this.commands.has(command.command_id)) {
-      return { success: false, message: "Befehl bereits verarbeitet", error: "duplicate_command_id" };
-    }
-    this.commands.add(command.command_id);
     return this.answer(() => {
       if (command.action === "close") return this.close(this.positionOf(command), command.volume);
       if (command.action === "modify") return this.modify(this.positionOf(command), command);
@@ -114,26 +109,6 @@ export class MtAccount {
       this.pending.set(ticket, { ...request, ticket, source, placedAt: this.clock.now() });
       this.watch(source);
       return ticket;
-    });
-  }
-
-  /**
-   * Returns all symbols with their current tick values. Crypto symbols and symbols with a coarse price step have
-   * neither a tick value nor a tick size, because the real bridge program needn't send them.
-   */
-  symbolRecords(): BrokerSymbol[] {
-    const rates = new Map<string, number>();
-    const rateOf = (currency: string) => {
-      const rate = rates.get(currency) ?? convert(this.market, 1, currency, this.terms.currency);
-      rates.set(currency, rate);
-      return rate;
-    };
-    return this.symbols.all().map((symbol) => {
-      const { trade_tick_size: coarseStep, ...told } = symbol;
-      const contractSize = this.symbols.get(symbol.name)?.contractSize;
-      if (!contractSize || coarseStep || symbol.path.startsWith("Crypto")) return told;
-      const size = symbol.point;
-      return { ...told, trade_tick_size: size, trade_tick_value: contractSize * size * rateOf(symbol.profit) };
     });
   }
 

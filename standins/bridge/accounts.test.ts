@@ -42,11 +42,11 @@ test("a position's profit follows the price, and each partial close adds a deal"
   expect(trade({ action: "close", ticket, volume: undefined }).success).toBe(true);
   expect(accounts.positions(ID)).toEqual([]);
 
-  const deals = accounts.deals(ID, 1).slice(0, 3);
+  const deals = accounts.deals(ID, 1).slice(-3);
   expect(deals.map(({ entry, type, volume }) => [entry, type, volume])).toEqual([
-    [1, 1, 0.2],
-    [1, 1, 0.1],
     [0, 0, 0.3],
+    [1, 1, 0.1],
+    [1, 1, 0.2],
   ]);
   const gain = deals.reduce((sum, deal) => sum + deal.profit, 0);
   const figures = accounts.figures(ID);
@@ -92,12 +92,6 @@ test("a rejected order returns MetaTrader's error code", () => {
   expect(accounts.positions(ID)).toEqual([]);
 });
 
-test("a repeated command changes nothing", () => {
-  trade({ command_id: "once" });
-  expect(trade({ command_id: "once" }).success).toBe(false);
-  expect(accounts.positions(ID)).toHaveLength(1);
-});
-
 test("the pages of the price history have no gaps and use the broker's time", () => {
   const whole = accounts.history(ID, "EURUSD", "M5", 900, 0);
   const pages = [0, 300, 600].map((position) => accounts.history(ID, "EURUSD", "M5", 300, position));
@@ -118,6 +112,7 @@ test("the server lists this computer's accounts only while its bridge is connect
 test("a MetaTrader program keeps its account when it is connected again", () => {
   const [, terminal] = accounts.scan().mt5;
   accounts.connect("mt5", terminal?.exe_path ?? "", "Zweites Konto");
+  tick();
   const id = accounts.connections()[1]?.id ?? "";
   expect(accounts.symbols(id)).toHaveLength(9_000);
   trade({ connection_id: id });
@@ -126,5 +121,6 @@ test("a MetaTrader program keeps its account when it is connected again", () => 
   accounts.remove(id);
   expect(() => trade({ connection_id: id })).toThrow("connection not found");
   accounts.connect("mt5", terminal?.exe_path ?? "", "Wieder da");
+  tick();
   expect(accounts.positions(accounts.connections()[1]?.id ?? "")).toHaveLength(1);
 });

@@ -33,7 +33,7 @@ export interface MtAccounts {
   connections(): BridgeConnection[];
   /** Returns the ids of the accounts whose bridge runs on another computer. */
   remoteIds(): string[];
-  /** Executes a command. A repeated `command_id` is rejected and changes nothing. */
+  /** Executes a command, even if its `command_id` is repeated. */
   trade(command: MtTradeCommand): MtTradeResult;
   /**
    * Returns `connections` for the answer of GET /api/bridge/data, with positions, pending orders, ticks and more.
@@ -78,8 +78,11 @@ interface Connection {
   account: MtAccount;
 }
 
-/** How long the simulated user takes to start the Expert Advisor in MetaTrader 4. */
-const EXPERT_ADVISOR_MS = 5_000;
+/**
+ * How long a new connection stays in a state. In the state "ea_required", the simulated user starts the Expert Advisor
+ * in MetaTrader 4.
+ */
+const LASTS_MS: Record<string, number> = { starting: 1_000, ea_required: 5_000 };
 const HOUR = 3_600_000;
 /** The symbols whose prices every bridge sends to the server. */
 const SERVER_SYMBOLS = ["EURUSD", "GBPUSD", "USDJPY", "XAUUSD", "US30", "NAS100", "DAX40", "BTCUSD", "ETHUSD"];
@@ -123,6 +126,20 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     return connection;
   }
 
+  const newId = (platform: string) => `${platform}-${nextId++}`;
+
+  /** Lets a connection pass through the next states, until something else changes its state. */
+  function follow(record: BridgeConnection, [next, ...later]: string[]): void {
+    const { state } = record;
+    if (next === undefined) return;
+    const end = clock.every(LASTS_MS[state] ?? 0, () => {
+      end();
+      if (record.state !== state) return;
+      record.state = next;
+      follow(record, later);
+    });
+  }
+
   function find(id: string): Connection {
     const connection = connections.get(id);
     if (!connection) throw new Error("connection not found");
@@ -148,20 +165,23 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     const held = positions.map(({ symbol }) => String(symbol));
     const symbols = [...new Set([...SERVER_SYMBOLS.map((name) => name + suffix), ...held])];
     const sources = symbols.flatMap((name) => account.symbols.get(name) ?? []);
+    const { currency, ...figures } = account.figures();
     return {
       connectionId: record.id,
       platform: record.platform,
       broker: terminal.name,
       accountLabel: record.label,
-      currency: terminal.terms.currency,
+      currency,
       status: record.state,
-      account: account.figures(),
-      positions,
-      orders: account.orderRecords(),
-      ticks: sources.map((source) => {
-        const { bid, ask } = account.symbols.quote(source);
-        return { symbol: source.symbol.name, bid, ask };
-      }),
+      account: figures,
+      positions: positions.map(listedPosition),
+      orders: account.orderRecords().map(listedOrder),
+      ticks: Object.fromEntries(
+        sources.map((source) => {
+          const { bid, ask } = account.symbols.quote(source);
+          return [source.symbol.name, { bid, ask }];
+        }),
+      ),
       kursfrischeServer: priceCheck(
         sources.map(({ symbol, instrument }) => ({
           symbol: symbol.name,
@@ -195,13 +215,8 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
       const terminal = terminals.find((other) => other.platform === platform && other.path === terminalPath);
       if (!terminal) throw new Error("terminal not found");
       const former = localConnections().find((connection) => connection.terminal === terminal);
-      const id = former?.record.id ?? `${platform}-${nextId++}`;
-      const { record } = add(id, terminal, label, terminal.needsExpertAdvisor ? "ea_required" : "connected");
-      if (record.state === "connected") return;
-      const end = clock.every(EXPERT_ADVISOR_MS, () => {
-        end();
-        if (record.state === "ea_required") record.state = "connected";
-      });
+      const { record } = add(former?.record.id ?? newId(platform), terminal, label, "starting");
+      follow(record, terminal.needsExpertAdvisor ? ["ea_required", "connected"] : ["connected"]);
     },
     setState(id, state) {
       find(id).record.state = state;
@@ -221,7 +236,7 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
 
     pay: (id, amount) => find(id).account.pay(amount),
     place: (id, order) => live(id).account.place(order),
-    symbols: (id) => live(id).account.symbolRecords(),
+    symbols: (id) => live(id).account.symbols.all(),
     quote(id, symbol) {
       const connection = live(id);
       const { bid, ask, time } = connection.account.symbols.quote(sourceOf(connection, symbol));
@@ -231,7 +246,9 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
       const instrument = connections.get(id)?.account.symbols.get(symbol)?.instrument;
       return market.onTick(instrument ?? "", () => {
         const isLive = connections.get(id)?.record.state === "connected";
-        if (isLive) callback({ connection_id: id, symbol, ...accountsApi.quote(id, symbol) });
+        if (!isLive) return;
+        const { time, ...quote } = accountsApi.quote(id, symbol);
+        callback({ connection_id: id, symbol, ...quote, time: brokerTime(new Date(time).toISOString()) });
       });
     },
     history(id, symbol, timeframe, count, fromPos) {
@@ -266,7 +283,8 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     figures: (id) => live(id).account.figures(),
   };
 
-  for (const { platform, path, name } of terminals.slice(0, connected)) accountsApi.connect(platform, path, name);
+  for (const terminal of terminals.slice(0, connected))
+    add(newId(terminal.platform), terminal, terminal.name, "connected");
   const { account } = add("mt5-remote", REMOTE, "Büro-PC", "connected");
   account.hold("XAUUSD", "buy", 0.5, clock.now() - 30 * HOUR);
   account.hold("EURUSD", "sell", 1, clock.now() - 5 * HOUR);
@@ -275,6 +293,37 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
   account.place({ symbol: "EURUSD", type: "sell_limit", volume: 0.5, price: roundTo(bid * 1.02, 5) });
   return accountsApi;
 }
+
+type Listed = Record<string, unknown>;
+
+/**
+ * Returns a position as the server lists it. The server may use other types and names than the bridge program, so the
+ * terminal must recognise the position in both forms.
+ */
+const listedPosition = ({ ticket, type, sl, tp, openTime, ...position }: Listed): Listed => ({
+  ...position,
+  ticket: Number(ticket),
+  type: String(type).toUpperCase(),
+  ...(sl !== null && { stopLoss: sl }),
+  ...(tp !== null && { takeProfit: tp }),
+  openTime: brokerTime(openTime),
+});
+
+/** MetaTrader's numbers for the types of pending orders. */
+const ORDER_TYPES = { buy_limit: 2, sell_limit: 3, buy_stop: 4, sell_stop: 5 };
+
+/** Returns a pending order as the server lists it: with MetaTrader's own numbers, and 0 for no stop or target. */
+const listedOrder = ({ ticket, type, sl, tp, time, ...order }: Listed): Listed => ({
+  ...order,
+  ticket: Number(ticket),
+  type: ORDER_TYPES[type as keyof typeof ORDER_TYPES],
+  sl: sl ?? 0,
+  tp: tp ?? 0,
+  time: brokerTime(time),
+});
+
+/** Returns the time as MetaTrader writes it: without a time zone. */
+const brokerTime = (time: unknown): string => String(time).slice(0, 19).replaceAll("-", ".").replace("T", " ");
 
 /** Adds trades of the last two months, so that the history and the journal have content. */
 function tradeForWeeks(account: MtAccount, now: number, suffix: string): void {
@@ -285,4 +334,12 @@ function tradeForWeeks(account: MtAccount, now: number, suffix: string): void {
     const side = (number * 7) % 11 < 6 ? "buy" : "sell";
     account.tradeInThePast(symbol, side, 0.05 * (1 + (number % 3)), openedAt, openedAt + (1 + (number % 9)) * HOUR);
   }
+  // The terminal learns from past trades what a price move of an index is worth. NAS100 has none, so its value stays
+  // unknown.
+  for (const [symbol, lots] of [
+    ["US30", 0.5],
+    ["DAX40", 0.5],
+    ["JP225", 5],
+  ] as const)
+    account.tradeInThePast(symbol + suffix, "buy", lots, now - 70 * HOUR, now - 50 * HOUR);
 }

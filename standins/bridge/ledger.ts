@@ -64,10 +64,10 @@ export class Ledger {
     this.deals.push({ ticket: nextTicket++, time: Math.floor(at / 1_000), ...deal });
   }
 
-  /** Returns the deals since `time` (in ms), newest first. */
+  /** Returns the deals since `time` (in ms), oldest first, as MetaTrader does. */
   since(time: number): Deal[] {
     return this.deals
       .filter((deal) => deal.time * 1_000 >= time)
-      .sort((a, b) => b.time - a.time || b.ticket - a.ticket);
+      .sort((a, b) => a.time - b.time || a.ticket - b.ticket);
   }
 }

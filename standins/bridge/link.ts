@@ -220,14 +220,14 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     program.key = String(params.bridge_key);
     program.serverUrl = String(params.server_url);
     context.keys.push(program.key);
-    if (!faults.leakKey) return { ok: true };
+    if (!faults.leakKey) return null;
     send({ log: `set_bridge_key ${JSON.stringify(params)}` });
-    return { ok: true, ...params };
+    return params;
   }
 
   async function onRequest({ id, method, params }: NonNullable<ProgramMessage["request"]>): Promise<void> {
     if (method === "shutdown") {
-      send({ faults, message: { id, result: { ok: true } }, end: !faults.ignoreShutdown });
+      send({ faults, message: { id, result: null }, end: !faults.ignoreShutdown });
       return;
     }
     if (method === faults.silentMethod) return;

@@ -71,7 +71,6 @@ test("an order reaches the account through the program, and updates of the accou
   await subscribe();
   const command = { connection_id: "mt5-1", action: "buy", symbol: "BTCUSD", volume: 0.01, command_id: "one" };
   expect(await manager.call("trade", command)).toMatchObject({ success: true });
-  expect(await manager.call("trade", command)).toMatchObject({ success: false });
   expect(await positions).toMatchObject({ connection_id: "mt5-1", positions: [{ symbol: "BTCUSD", type: "buy" }] });
   expect(await tick).toMatchObject({ connection_id: "mt5-1", symbol: "BTCUSD" });
   await expect(manager.call("tick", { connection_id: "gone" })).rejects.toThrow("connection not found");

@@ -77,7 +77,7 @@ function onLine(line: string): void {
     if (!startFaults?.neverReady) write({ id, result: { version: VERSION } });
   } else if (method === "subscribe_ticks") {
     subscribe(params);
-    write({ id, result: { ok: true } });
+    write({ id, result: null });
   } else {
     request(id, method, params);
   }

@@ -2,13 +2,13 @@ import type { SymbolSource } from "./symbols";
 
 /** MetaTrader's return codes that can occur here, with the broker's messages. */
 const MESSAGES = {
-  10013: "Ungültige Anfrage",
-  10014: "Ungültiges Volumen",
-  10015: "Ungültiger Preis",
-  10016: "Ungültige SL/TP-Werte",
-  10018: "Markt geschlossen",
-  10019: "Nicht genug Margin",
-  10021: "Keine Kurse für dieses Symbol",
+  10013: "Invalid request",
+  10014: "Invalid volume",
+  10015: "Invalid price",
+  10016: "Invalid stops",
+  10018: "Market closed",
+  10019: "No money",
+  10021: "No prices",
 };
 
 /** Thrown if the broker rejects an order. */
@@ -26,9 +26,9 @@ export function checkVolume({ symbol }: SymbolSource, volume: number | undefined
 }
 
 /**
- * Throws if the price isn't a multiple of the tick size. `retcode` is 10015 for an order's price and 10016 for a stop.
+ * Throws if the price isn't a multiple of the price step. `retcode` is 10015 for an order's price and 10016 for a stop.
  */
-export function checkPriceStep({ symbol }: SymbolSource, price: number, retcode: 10015 | 10016): void {
-  const steps = price / (symbol.trade_tick_size ?? symbol.point);
+export function checkPriceStep({ priceStep }: SymbolSource, price: number, retcode: 10015 | 10016): void {
+  const steps = price / priceStep;
   if (Math.abs(steps - Math.round(steps)) > 1e-3) throw new Refusal(retcode);
 }

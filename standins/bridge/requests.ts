@@ -23,16 +23,16 @@ export function answerRequest(accounts: MtAccounts, method: string, params: Para
       return accounts.scan();
     case "connect":
       accounts.connect(String(params.platform), String(params.terminal_path), String(params.label));
-      return { ok: true };
+      return null;
     case "disconnect":
       accounts.setState(id, "stopped");
-      return { ok: true };
+      return null;
     case "reconnect":
       accounts.setState(id, "connected");
-      return { ok: true };
+      return null;
     case "remove":
       accounts.remove(id);
-      return { ok: true };
+      return null;
     case "symbols":
       return { symbols: accounts.symbols(id), truncated: false };
     case "history": {

@@ -18,15 +18,14 @@ export interface BrokerSymbol {
   volume_min: number;
   volume_step: number;
   volume_max: number;
-  /** The profit of one lot if the price rises by one tick size, in the account's currency. Some symbols have none. */
-  trade_tick_value?: number;
-  trade_tick_size?: number;
 }
 
 /** A symbol with the data that the account needs for its calculations. */
 export interface SymbolSource {
   symbol: BrokerSymbol;
   contractSize: number;
+  /** The smallest price change. For some symbols it is larger than one point, which the bridge doesn't report. */
+  priceStep: number;
   /** The instrument whose price this symbol follows, and the factor between the two prices. */
   instrument: string;
   factor: number;
@@ -46,7 +45,7 @@ export interface SymbolListOptions {
 }
 
 const GROUPS = { forex: "Forex", metal: "Metals", index: "Indices", energy: "Energies", crypto: "Crypto" };
-/** The tick sizes of symbols whose prices change in steps larger than one point. */
+/** The price steps that are larger than one point. */
 const COARSE_STEPS: Record<string, number> = { NAS100: 0.25 };
 const SHARE_LEADER = "SPX500";
 
@@ -59,13 +58,12 @@ export function createSymbolList(market: Market, { suffix = "", count = 0 }: Sym
   return {
     all: () => [...sources.values()].map(({ symbol }) => symbol),
     get: (name) => sources.get(name),
-    quote({ instrument, factor, symbol }, at) {
+    quote({ instrument, factor, symbol, priceStep }, at) {
       const quote = market.quote(instrument, at) ?? { bid: 0, ask: 0, last: 0, time: 0 };
-      const step = symbol.trade_tick_size ?? symbol.point;
-      if (factor === 1 && step === symbol.point) return quote;
-      const price = (value: number) => roundTo(Math.round((value * factor) / step) * step, symbol.digits);
+      if (factor === 1 && priceStep === symbol.point) return quote;
+      const price = (value: number) => roundTo(Math.round((value * factor) / priceStep) * priceStep, symbol.digits);
       const bid = price(quote.bid);
-      return { ...quote, bid, ask: Math.max(price(quote.ask), roundTo(bid + step, symbol.digits)), last: bid };
+      return { ...quote, bid, ask: Math.max(price(quote.ask), roundTo(bid + priceStep, symbol.digits)), last: bid };
     },
   };
 }
@@ -93,9 +91,8 @@ function sourceOf(market: Market, instrument: Instrument, suffix: string): Symbo
     volume_min: kind === "index" ? 0.1 : 0.01,
     volume_step: kind === "index" ? 0.1 : 0.01,
     volume_max: isForex ? 100 : 50,
-    ...(COARSE_STEPS[name] && { trade_tick_size: COARSE_STEPS[name] }),
   };
-  return { symbol, contractSize, instrument: name, factor: 1 };
+  return { symbol, contractSize, priceStep: COARSE_STEPS[name] ?? point, instrument: name, factor: 1 };
 }
 
 function shareOf(number: number): SymbolSource {
@@ -116,7 +113,8 @@ function shareOf(number: number): SymbolSource {
     volume_step: 1,
     volume_max: 10_000,
   };
-  return { symbol, contractSize: 1, instrument: SHARE_LEADER, factor: 0.002 + (number % 97) / 1_000 };
+  const { point: priceStep } = symbol;
+  return { symbol, contractSize: 1, priceStep, instrument: SHARE_LEADER, factor: 0.002 + (number % 97) / 1_000 };
 }
 
 export function roundTo(value: number, digits: number): number {

@@ -7,9 +7,8 @@ import type { Listing } from "../market/listings";
 import { tradesBetween } from "../market/tape";
 import type { Bar, Clock } from "../types";
 import { Allowance, weightOf } from "./allowance";
-import { levelTexts } from "./levels";
 import { NumberedBook } from "./numbered-book";
-import { barsIn, pairOf, priceText, sizeText } from "./pairs";
+import { barsIn, pairOf } from "./pairs";
 import { createVenue, type Feeds, isWholeNumber, type Venue } from "./venue";
 
 const TIMEFRAMES: Record<string, Timeframe> = {
@@ -42,17 +41,8 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     if (!listing) return refusal(-1121, "Invalid symbol.");
     if (path === "/api/v3/ticker/bookTicker") {
       const { bids, asks } = bookAt(market, listing.name, market.nowOf(listing.name), 1);
-      const [[bid, bidSize] = [0, 0]] = bids;
-      const [[ask, askSize] = [0, 0]] = asks;
-      return {
-        body: {
-          symbol,
-          bidPrice: priceText(listing, bid),
-          bidQty: sizeText(listing, bidSize),
-          askPrice: priceText(listing, ask),
-          askQty: sizeText(listing, askSize),
-        },
-      };
+      const [bid = 0, ask = 0] = [...bids.keys(), ...asks.keys()];
+      return { body: { bidPrice: amountText(bid), askPrice: amountText(ask) } };
     }
     if (path === "/api/v3/depth") return depth(listing, Number(query.get("limit") ?? 100));
     if (path === "/api/v3/klines") return klines(listing, query);
@@ -60,8 +50,8 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
   }
 
   function depth(listing: Listing, limit: number): Answer {
-    const { last: lastUpdateId, bids, asks } = bookOf(listing).read();
-    const sideOf = (levels: Map<number, number>) => levelTexts(listing, levels).slice(0, limit);
+    const { last: lastUpdateId, bids, asks } = bookOf(listing).readNow();
+    const sideOf = (levels: Map<number, number>) => levelTexts(levels).slice(0, limit);
     return { body: { lastUpdateId, bids: sideOf(bids), asks: sideOf(asks) } };
   }
 
@@ -102,15 +92,13 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     const push = ([time, o, h, l, c, v]: Bar, closed: boolean) =>
       socket.send({
         e: "kline",
-        E: clock.now(),
-        s: symbolOf(listing),
         k: {
           t: time * 1000,
-          o: priceText(listing, o),
-          h: priceText(listing, h),
-          l: priceText(listing, l),
-          c: priceText(listing, c),
-          v: sizeText(listing, v),
+          o: amountText(o),
+          h: amountText(h),
+          l: amountText(l),
+          c: amountText(c),
+          v: amountText(v),
           x: closed,
         },
       });
@@ -130,7 +118,7 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     return clock.every(DEPTH_MS, () => {
       const now = market.nowOf(listing.name);
       for (const { id, price, size, side, time } of tradesBetween(market, listing.name, seen + 1, now)) {
-        const [p, q] = [priceText(listing, price), sizeText(listing, size)];
+        const [p, q] = [amountText(price), amountText(size)];
         socket.send({ e: "trade", E: now, s: symbolOf(listing), t: id, p, q, T: time, m: side === "sell" });
       }
       seen = now;
@@ -140,7 +128,7 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
   function followDepth(listing: Listing, socket: Feeds): () => void {
     return bookOf(listing).follow(({ before, last, bids, asks }) => {
       if (last === before) return;
-      const [b, a] = [levelTexts(listing, bids), levelTexts(listing, asks)];
+      const [b, a] = [levelTexts(bids), levelTexts(asks)];
       socket.send({ e: "depthUpdate", E: clock.now(), s: symbolOf(listing), U: before + 1, u: last, b, a });
     });
   }
@@ -148,7 +136,7 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
   function followTop(listing: Listing, socket: Feeds): () => void {
     const push = () => {
       const { bids, asks } = bookAt(market, listing.name, market.nowOf(listing.name), 20);
-      socket.send({ lastUpdateId: clock.now(), bids: levelTexts(listing, bids), asks: levelTexts(listing, asks) });
+      socket.send({ lastUpdateId: clock.now(), bids: levelTexts(bids), asks: levelTexts(asks) });
     };
     push();
     return clock.every(DEPTH_MS, push);
@@ -158,6 +146,12 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
 
   return createVenue({ host: HOSTS.binanceRest, rest, open, farewell });
 }
+
+/** Formats a price or an amount. Binance always sends eight decimals, even for a removed level. */
+const amountText = (value: number) => value.toFixed(8);
+
+const levelTexts = (levels: ReadonlyMap<number, number>): string[][] =>
+  Array.from(levels, ([price, size]) => [amountText(price), amountText(size)]);
 
 const symbolOf = (listing: Listing) => `${listing.name}T`;
 const refusal = (code: number, msg: string): Answer => ({ status: 400, body: { code, msg } });
@@ -169,15 +163,15 @@ function klineRow(listing: Listing, timeframe: Timeframe, [time, o, h, l, c, v]:
   const close = bucketEnd(timeframe, time * 1000);
   return [
     time * 1000,
-    priceText(listing, o),
-    priceText(listing, h),
-    priceText(listing, l),
-    priceText(listing, c),
-    sizeText(listing, v),
+    amountText(o),
+    amountText(h),
+    amountText(l),
+    amountText(c),
+    amountText(v),
     close - 1,
     (v * typical).toFixed(2),
     Math.ceil(v / (listing.dailyVolume / 700_000)),
-    sizeText(listing, bought),
+    amountText(bought),
     (bought * typical).toFixed(2),
     "0",
   ];

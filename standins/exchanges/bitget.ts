@@ -5,7 +5,7 @@ import type { PriceProcess } from "../market";
 import { bucketStart, type Timeframe } from "../market/bars";
 import { type Book, bookAt } from "../market/book";
 import type { Listing } from "../market/listings";
-import { newestTrades, type Trade, timeOfTrade, tradesBetween } from "../market/tape";
+import { newestTrades, type Trade, tradesBetween } from "../market/tape";
 import type { Bar, Clock } from "../types";
 import { RouteAllowance } from "./allowance";
 import { changesOf, levelTexts } from "./levels";
@@ -112,7 +112,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
     const before = query.get("idLessThan");
     const limit = Math.min(1000, Number(query.get("limit") ?? 500));
     const newestFullMinute = Math.floor(market.nowOf(listing.name) / FILLS_EVERY_MS) * FILLS_EVERY_MS;
-    const end = Math.min(newestFullMinute, isWholeNumber(before) ? timeOfTrade(Number(before)) : newestFullMinute) - 1;
+    const end = Math.min(newestFullMinute, before === null ? newestFullMinute : timeOfId(before)) - 1;
     return success(
       newestTrades(market, listing.name, limit, end - DAY_MS, end).map((trade) => ({
         symbol: `${listing.name}T`,
@@ -200,9 +200,13 @@ function checksumOf(bids: readonly string[][], asks: readonly string[][]): numbe
 
 const refusal = (code: string, msg: string): Answer => ({ status: 400, body: { code, msg, data: null } });
 
+/** Bitget's trade ids have 19 digits, so a JavaScript number can't hold them. Newer trades have larger ids. */
+const idAt = (time: number): string => String((BigInt(time) << 20n) + 1n);
+const timeOfId = (id: string): number => Number(BigInt(id) >> 20n);
+
 function tradeRow(listing: Listing, trade: Trade) {
   return {
-    tradeId: String(trade.id),
+    tradeId: idAt(trade.time),
     price: priceText(listing, trade.price),
     size: sizeText(listing, trade.size),
     side: trade.side,

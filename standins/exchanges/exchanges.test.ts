@@ -87,14 +87,17 @@ it("Binance's order book can be rebuilt from a snapshot and its updates, and a l
   await until((diffs) => diffs.length > 0);
   const first = (await ask(world, depth)).json;
   await until((diffs) => (diffs.at(-1)?.u ?? 0) > first.lastUpdateId + 50);
+  // Halt the market, so that the next update ends exactly at the snapshot.
+  world.market.halt("BTCUSD", true);
   const last = (await ask(world, depth)).json;
   const diffs = await until((all) => (all.at(-1)?.u ?? 0) >= last.lastUpdateId);
+  world.market.halt("BTCUSD", false);
 
   const bids = new Map<string, string>(first.bids);
   for (const [index, { U, u, b }] of diffs.entries()) {
     if (index > 0) expect(U).toBe((diffs[index - 1]?.u ?? 0) + 1);
     if (u <= first.lastUpdateId || u > last.lastUpdateId) continue;
-    for (const [price, size] of b) size === "0" ? bids.delete(price) : bids.set(price, size);
+    for (const [price, size] of b) Number(size) === 0 ? bids.delete(price) : bids.set(price, size);
   }
   expect(bids).toEqual(new Map(last.bids));
   expect(Number(last.bids[0][0])).toBeLessThan(Number(last.asks[0][0]));

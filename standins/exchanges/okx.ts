@@ -54,13 +54,8 @@ export function createOkx(market: PriceProcess, clock: Clock): Okx {
       return { status: 404, body: { code: "404", msg: "Not Found", data: [] } };
     if (query.get("instType") !== "SWAP") return { body: { code: "0", msg: "", data: [] } };
     const data = pairs(market).map(({ listing }) => ({
-      instType: "SWAP",
       instId: swapOf(listing),
-      instFamily: familyOf(listing),
       ctVal: String(contractValue(listing)),
-      ctValCcy: listing.assets[0],
-      settleCcy: "USDT",
-      state: "live",
     }));
     return { body: { code: "0", msg: "", data } };
   }

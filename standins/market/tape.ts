@@ -3,7 +3,7 @@ import { hashText, Noise } from "./noise";
 import type { PricePath, Step } from "./path";
 
 export interface Trade {
-  /** Calculated from the trade's time, so newer trades have larger ids, and an id can be converted back to a time. */
+  /** Calculated from the trade's time, so newer trades have larger ids. */
   id: number;
   price: number;
   size: number;
@@ -79,9 +79,6 @@ export function newestTrades(market: PriceProcess, name: string, limit: number, 
   }
   return trades.slice(0, limit);
 }
-
-/** Returns the time of a trade, in ms. The trade's id is the number of 50 ms slots from the epoch to this time. */
-export const timeOfTrade = (id: number) => id * SLOT;
 
 /**
  * Returns the liquidations in a time range. Minutes with more volume have more liquidations, mostly of positions on the

@@ -55,7 +55,9 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
         lastSeenAt: state === "connected" ? new Date(clock.now()).toISOString() : null,
         queued: 0,
         hasKey,
-        connections,
+        connections: connections.map(({ connectionId, platform, broker, accountLabel, status }) => {
+          return { connectionId, platform, broker, accountLabel, status };
+        }),
       },
     };
   }

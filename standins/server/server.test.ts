@@ -130,7 +130,7 @@ describe("commands to a bridge on another computer", () => {
   it("rejected commands return the error codes that the terminal knows", async () => {
     expect((await order("key-2", { connectionId: "other" })).json).toEqual({ error: "unknown_connection" });
     const { commandId } = (await order("key-3", { volume: 10_000 })).json;
-    expect(await resultOf(commandId)).toMatchObject({ success: false, message: "Ungültiges Volumen" });
+    expect(await resultOf(commandId)).toMatchObject({ success: false, message: "Invalid volume" });
     world.server.relay.offline = true;
     expect(await order("key-4")).toMatchObject({ status: 409, json: { error: "connection_offline" } });
     world.server.relay.offline = false;

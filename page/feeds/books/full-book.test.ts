@@ -83,8 +83,12 @@ test("after an hour of lost messages, outages and price jumps, every level equal
     await troubles[round % troubles.length]?.();
     clock.set(clock.now() + 2 * MINUTE);
     book = undefined;
-    await pass(16_000);
+    await pass(12_000);
+    // Halt the market until the page has received the last change, because a snapshot can be newer than that.
+    market.halt("BTCUSD", true);
+    await pass(4000);
     const own = parseDepthSnapshot(binance.read(DEPTH_URL).body) as DepthSnapshot;
+    market.halt("BTCUSD", false);
     if (!book) throw new Error(`No book after trouble ${round % troubles.length}`);
     const { bids, asks } = within(own, book);
     expect(bids).toEqual(own.bids);
