@@ -91,8 +91,10 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
       setMessage({ ok: true, text: t("positions.notizGespeichert") });
       const id = typeof answer.id === "string" || typeof answer.id === "number" ? answer.id : worldTime();
       const saved = { ...note, id: String(id), positionKey: positionKey ?? null };
-      if (positionKey) onClose();
-      else {
+      if (positionKey) {
+        await deleteFormer(request, answer.id);
+        onClose();
+      } else {
         setOpened({ draft: base, base, outdated: null });
         changeNotes((list) => [saved, ...list.filter((other) => other.id !== saved.id)]);
       }
@@ -172,6 +174,15 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
       </div>
     </Dialog>
   );
+}
+
+/**
+ * Deletes the position's former note if the server has stored the new note beside it. Otherwise, the old text could be
+ * shown again.
+ */
+async function deleteFormer({ neueste, vorbelegung }: NoteRequest, newId: unknown): Promise<void> {
+  const { id } = (neueste ? neueste() : vorbelegung) ?? {};
+  if (id && newId && id !== String(newId)) await journalApi.deleteNote(id).catch(() => {});
 }
 
 /** Returns the note if the server has already stored it. Throws if the notes can't be read. */

@@ -102,6 +102,18 @@ test("a position's own note is replaced when it is saved, even by an empty text"
   expect([onGespeichert.mock.calls.length, screen.queryByRole("dialog")]).toEqual([1, null]);
 });
 
+test.each([
+  ["adds the new note to the old one", 9, ["old"]],
+  ["replaces the old note", "old", []],
+  ["doesn't name the new note", undefined, []],
+])("a position has only one note of its own, even if the server %s", async (_case, id, deleted) => {
+  fetch.mockResolvedValue({ ok: true, status: 200, data: { ok: true, id } });
+  await open({ ...TARGET, positionKey: "k", vorbelegung: note("old", { positionKey: "k" }) });
+  fireEvent.change(field(), { target: { value: "new" } });
+  await press("Speichern");
+  expect(sent("DELETE").map(({ url }) => new URL(url).searchParams.get("id"))).toEqual(deleted);
+});
+
 test("a draft never overwrites a note that was changed in the meantime", async () => {
   const own = { ...TARGET, positionKey: "k" };
   const stored = (notiz: string) => ({ notiz, tags: ["short"] });

@@ -3,7 +3,7 @@ import { createStore } from "../storage/create-store";
 import { isSame } from "../storage/join";
 import { type NoteTarget, typedTags } from "./note-rules";
 
-type StoredNote = Pick<JournalNote, "notiz" | "tags">;
+type StoredNote = Pick<JournalNote, "notiz" | "tags"> & Partial<Pick<JournalNote, "id">>;
 
 export interface NoteRequest extends NoteTarget {
   /** The time that the note is about, in ms. Default: the time when the note is saved. */
