@@ -4,6 +4,7 @@ import { liquidate } from "../../standins/market/tape";
 import { startWorld, type World } from "../../standins/world";
 import { pageGlobals } from "../../standins/world-client";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
+import { isSoundBar } from "../state/prices/candles";
 import type { Candle } from "../state/types";
 import { subscribeFullBook } from "./books/full-book";
 import type { FullBookSnapshot } from "./books/full-book-stream";
@@ -157,10 +158,11 @@ test("the next recovery run loads a candle that was missing", async () => {
 
 test("quotes and candles of metals and indices come from the server", async () => {
   const [gold] = await fetchQuotesBatch(["XAUUSD"]);
-  expect(gold).toMatchObject({ symbol: "XAUUSD", source: "oanda" });
+  expect(gold).toMatchObject({ symbol: "XAUUSD", source: "oanda", bid: expect.any(Number), ask: expect.any(Number) });
   const { candles, source } = await fetchCandlesWithSource("NAS100", "D1", 50);
   expect(source).toBe("oanda");
   expect(candles).toHaveLength(50);
+  expect(candles.every(isSoundBar)).toBe(true);
   const [fifth] = candles.slice(5);
   const older = await fetchOlderCandles("NAS100", "D1", "oanda", (fifth as Candle).time * 1000, 5);
   expect(older).toEqual(candles.slice(0, 5));

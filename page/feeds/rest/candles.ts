@@ -1,6 +1,5 @@
 import { notePublicPrices } from "../../state/accounts/symbols/price-digits";
 import { isPositive } from "../../state/numbers";
-import { sortUniqueBars } from "../../state/prices/candles";
 import { barBucket } from "../../state/prices/timeframes";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
@@ -10,6 +9,7 @@ import type { BitgetMarket } from "../market-types";
 import { numberOf } from "../numbers";
 import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";
 import { fetchFeedJson } from "./fetch-with-timeout";
+import { serverBars } from "./server-bars";
 
 export type CandleSource = "bitget" | "binance" | "oanda";
 
@@ -177,15 +177,7 @@ async function askOanda(...request: CandleRequest): Promise<Candle[] | null> {
   try {
     const answer = await apiClient.get<{ candles?: ServerCandle[]; error?: unknown } | null>(path, signal);
     if (!answer?.candles || answer.error) return null;
-    const candles = answer.candles.map(({ time, open, high, low, close, volume }) => ({
-      time: Math.floor(Date.parse(time) / 1000),
-      open,
-      high,
-      low,
-      close,
-      volume: Number.isFinite(volume) ? volume : 0,
-    }));
-    return sortUniqueBars(candles.filter(({ time }) => Number.isFinite(time)));
+    return serverBars(answer.candles.map((bar) => ({ ...bar, time: Math.floor(Date.parse(bar.time) / 1000) })));
   } catch {
     return null;
   }

@@ -12,7 +12,7 @@ import { worldTime } from "../../state/when";
 import { coinsPerUnit, singleOf } from "../base-coin";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, OANDA_REST_INSTRUMENTS, venueIdOf } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
-import { isValidSourceTime, numberOf } from "../numbers";
+import { isValidSourceTime, numberOf, withNumbers } from "../numbers";
 import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout } from "./fetch-with-timeout";
 import { askInTurn } from "./price-turns";
@@ -144,7 +144,7 @@ export async function fetchOandaQuotes(symbols: readonly string[]): Promise<Quot
     return answer.quotes.flatMap((quote) =>
       symbols
         .filter((symbol) => idOf(symbol) === quote.symbol)
-        .map((symbol) => ({ ...quote, symbol, source: "oanda" })),
+        .map((symbol) => ({ ...withNumbers(quote, ["bid", "ask", "spread"]), symbol, source: "oanda" })),
     );
   } catch {
     return [];

@@ -1,7 +1,7 @@
 import { isUploaded } from "../../state/accounts/history-upload";
-import { isSoundBar, sortUniqueBars } from "../../state/prices/candles";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
+import { serverBars } from "./server-bars";
 
 /**
  * Loads completed bars that the user's computers have uploaded to the server. `symbol` must be the broker's own name
@@ -12,7 +12,7 @@ export async function fetchServerHistory(symbol: string, timeframe: string, limi
   const query = `symbol=${encodeURIComponent(symbol)}&tf=${encodeURIComponent(timeframe)}&limit=${limit}`;
   try {
     const answer = await apiClient.get<{ bars?: Candle[] } | null>(`/api/market/history?${query}`);
-    return sortUniqueBars((answer?.bars ?? []).filter(isSoundBar));
+    return serverBars(answer?.bars ?? []);
   } catch {
     return [];
   }

@@ -1,4 +1,5 @@
 import { refusalOf } from "../../../src/page-api/refusal";
+import { parseDepthLevels } from "../../feeds/books/depth-records";
 import { followAggregateBook } from "../../feeds/books/follow-aggregate-book";
 import { subscribeFullBook } from "../../feeds/books/full-book";
 import { historySymbolCandidates } from "../../feeds/catalogue";
@@ -102,12 +103,19 @@ function minutesReader(ask: (from: number, to: number, signal: AbortSignal) => P
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
     // Don't keep an invalid book: the books in `frames` are used again every minute, so an invalid book would cause an
     // error each time.
-    frames = [...frames.filter(isKept), ...answer.frames.filter(isWhole)];
+    frames = [...frames.filter(isKept), ...answer.frames.filter(isWhole).map(withNumberLevels)];
     const sources = (answer.quellenJeTs ?? []).filter((entry) => Array.isArray(entry?.quellen));
     sourcesByTime = [...sourcesByTime.filter(isKept), ...sources];
     return framesWithMostSources(frames, sourcesByTime);
   };
 }
+
+/** Converts the levels to numbers, because the server may also send strings. */
+const withNumberLevels = ({ b, a, ...frame }: BookFrame): BookFrame => ({
+  ...frame,
+  b: parseDepthLevels(b),
+  a: parseDepthLevels(a),
+});
 
 const isWhole = (frame: BookFrame | null): boolean =>
   Number.isFinite(frame?.ts) && [frame?.b, frame?.a].every((side) => Array.isArray(side) && side.every(Array.isArray));

@@ -89,7 +89,9 @@ test("the age of a wall in both books is right, even if the newest minute lacks 
     const times = Array.from({ length: 10 }, (_, at) => now - 30_000 - (9 - at) * 60_000);
     // One exchange was missing for a minute, and isn't in the newest minute yet.
     const quellenJeTs = times.map((ts, at) => ({ ts, quellen: at === 5 || at === 9 ? ["a"] : ["a", "b"] }));
-    const frames = times.map((ts) => ({ ts, b: [[99_900, isFutures ? 30 : 10]], a: [] }));
+    // In the first two minutes, both books had only a few coins at this price. The server may send numbers as strings.
+    const coins = (at: number) => (at < 2 ? "2" : isFutures ? "30" : "10");
+    const frames = times.map((ts, at) => ({ ts, b: [["99900", coins(at)]], a: [] }));
     return { status: 200, ok: true, data: { ok: true, frames, ...(isFutures && { quellenJeTs }) } };
   };
   vi.stubGlobal("terminal", { api: { fetch } });
@@ -97,7 +99,7 @@ test("the age of a wall in both books is right, even if the newest minute lacks 
   const end = followMinutes("BTCUSD", kept, "beide");
   await vi.advanceTimersByTimeAsync(0);
   const { shown } = currentZones(kept, ZONES_DEFAULTS, new LiquidityZoneTracker(), now, 0);
-  expect(shown.find(({ side }) => side === "bid")?.standMinutes).toBe(8);
+  expect(shown.find(({ side }) => side === "bid")?.standMinutes).toBe(6);
   end();
   vi.useRealTimers();
   vi.unstubAllGlobals();
