@@ -84,6 +84,8 @@ export interface CryptoOpenOrder {
   price: number | string | null;
   size: number | string;
   filledSize?: number | string;
+  /** "live" or "new" while nothing is filled, otherwise for example "partially_filled". */
+  status?: string;
 }
 
 export interface CryptoPlanOrder {

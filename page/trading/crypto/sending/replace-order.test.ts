@@ -40,6 +40,8 @@ let exchange: {
   others: ReturnType<typeof stopAt>[];
   fault: number;
   kept: number | null;
+  /** What the list says about the limit order's fill. */
+  told: { filledSize?: number; status?: string };
 };
 /** The keys of the received orders. An order that arrives twice with the same key is carried out only once. */
 let keys: Set<string | undefined>;
@@ -56,6 +58,7 @@ beforeEach(() => {
     others: [],
     fault: 0,
     kept: null,
+    told: { filledSize: 0 },
   };
   sizes = [];
   keys = new Set();
@@ -68,7 +71,7 @@ beforeEach(() => {
     }),
     [`${TRADE}/orders`]: () => ({
       ok: true,
-      orders: exchange.order ? [{ ...PLACE, orderId: "7", size: 1, filledSize: 0 }] : [],
+      orders: exchange.order ? [{ ...PLACE, orderId: "7", size: 1, ...exchange.told }] : [],
     }),
     [`${TRADE}/order`]: cancelOrPlace,
     [`${TRADE}/plan-order`]: changeStops,
@@ -192,6 +195,34 @@ test.each([
     vi.useRealTimers();
   },
 );
+
+describe("if the list doesn't say how much of an order is filled", () => {
+  const GONE = { found: true, orderId: "7", status: "canceled", gefuellteMenge: 0.6 };
+  test.each([
+    ["an order that the exchange calls untouched is moved completely", "live", false, ["1"], "moved"],
+    ["a partly filled order stays where it is", "partially_filled", false, [], t("chartOrder.fuellungUnbekannt")],
+    [
+      "the filled part of an order that was placed here isn't ordered again",
+      "partially_filled",
+      true,
+      ["0.4"],
+      "moved",
+    ],
+  ])("%s", async (_, status, isOwn, placed, text) => {
+    vi.useFakeTimers();
+    exchange.told = { status };
+    if (isOwn) pressedOrders.set("7", "c7");
+    const { fetch } = (window.terminal as TerminalApi).api;
+    const info = { status: 200, ok: true, data: GONE };
+    installHost({ api: { fetch: async (one) => (one.url.includes("clientOid=c7") ? info : fetch(one)) } });
+    void moveOrder(FUTURES);
+    await vi.advanceTimersByTimeAsync(4000);
+    expect([sizes, toast.list().map((told) => told.text)]).toEqual([placed, [text]]);
+    expect(exchange.order).toBe(placed.length === 0);
+    pressedOrders.clear();
+    vi.useRealTimers();
+  });
+});
 
 test("a fill during the cancel isn't ordered again if the account shows it only seconds later", async () => {
   vi.useFakeTimers();

@@ -1,8 +1,7 @@
 import { numberOf } from "../../../feeds/numbers";
 import { newClientId } from "../../../state/client-id";
-import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
-import type { CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
+import type { CryptoOpenOrder, CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
@@ -11,7 +10,7 @@ import { CommandsStore, runningAt, whileFree } from "../../commands/running-comm
 import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
-import { askOrder } from "../orders/ask-order";
+import { amountOf, askOrder } from "../orders/ask-order";
 import { parsePlanOrderLines } from "../orders/order-lines";
 import { clientOidOfPlaced } from "../orders/placed-orders";
 import { planOrders, plansOf, readOrders } from "../pair/pair-facts";
@@ -72,6 +71,7 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     const waiting = await findWaiting(cancel).catch(() => undefined);
     if (waiting === undefined) return refuse(t("chartOrder.bestandFehler"));
     if (waiting === null) return refuse(goneText(cancel));
+    if (waiting === "fillUnknown") return refuse(t("chartOrder.fuellungUnbekannt"));
     // Check the new order first, so that the old one isn't cancelled for an order that would be rejected.
     const planned = replacement.order(restOf(waiting));
     if (!planned.ok) return refuse(t(`cryptoTrade.err.${planned.errorKey}`));
@@ -166,8 +166,11 @@ interface Waiting {
 
 const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));
 
-/** Returns the order that the command is to cancel. Null if that order is no longer open. */
-async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | null> {
+/**
+ * Returns the order that the command is to cancel. Null if that order is no longer open. "fillUnknown" if a part of the
+ * order may be filled, but the exchange doesn't say how much.
+ */
+async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | "fillUnknown" | null> {
   const { symbol, exchange, orderId } = request;
   if (kind === "cancelPlan") {
     const isMeant = (plan: CryptoPlanOrder) => String(plan.orderId) === orderId;
@@ -188,8 +191,21 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
   if (!orders) throw new Error("the orders can't be read");
   const order = orders.find((one) => String(one.orderId) === orderId);
   if (!order) return null;
-  const filled = numberOf(order.filledSize);
-  return { size: numberOf(order.size), filled: isPositive(filled) ? filled : 0, clientOid: order.clientOid };
+  const filled = await filledOf(order, exchange);
+  return filled === null ? "fillUnknown" : { size: numberOf(order.size), filled, clientOid: order.clientOid };
+}
+
+/** The states of an open order of which nothing is filled yet. */
+const UNFILLED: readonly unknown[] = ["live", "new"];
+
+/** Returns how much of an open order is filled. Null if the exchange doesn't say it. */
+async function filledOf(order: CryptoOpenOrder, exchange: string): Promise<number | null> {
+  const filled = amountOf(order.filledSize);
+  if (filled !== null) return filled;
+  if (UNFILLED.includes(order.status?.toLowerCase())) return 0;
+  const clientOid = order.clientOid ?? pressedOrders.get(String(order.orderId));
+  if (!clientOid) return null;
+  return (await askOrder(exchange, order.symbol, clientOid))?.gefuellt ?? null;
 }
 
 /** The time limit for loading positions or trigger orders while the user waits for an order to be moved. */
