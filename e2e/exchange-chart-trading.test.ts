@@ -88,6 +88,8 @@ test("an exchange without a chart can be traded, and a half closed position isn'
   world.market.halt("BTCUSD", true);
   await page.getByRole("button", { name: /Mexc/ }).first().click();
   await page.getByPlaceholder("Einsatz").first().fill("100");
+  // The value of the position is shown as soon as the price is known.
+  await page.getByText(/^≈ Position/).waitFor();
   const confirm = () => page.getByRole("button", { name: "Ja, ausführen" }).click();
   await page.getByRole("button", { name: "Kaufen", exact: true }).first().click();
   await confirm();

@@ -33,8 +33,8 @@ test("the heatmap shows the recorded order book, and says if the live order book
     .allInnerTexts()
     .then((texts) => texts.map((text) => Number.parseFloat(text.replace("$", ""))));
   const band = price - answer.json.bucketSize / 2;
-  const recorded = (answer.json.frames as { a: [number, number][] }[]).map(
-    ({ a }) => (a.find(([level]) => level === band)?.[1] ?? 0) * band,
+  const recorded = (answer.json.frames as { a: [string, string][] }[]).map(
+    ({ a }) => Number(a.find(([level]) => Number(level) === band)?.[1] ?? 0) * band,
   );
   expect(millions).toBeGreaterThan(0);
   const unit = recorded.some((usd) => usd >= 1e6) ? 1e6 : 1e3;

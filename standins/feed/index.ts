@@ -70,13 +70,13 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
       size: file.length,
       sha512: createHash("sha512").update(file).digest("base64"),
     };
-    return flippedInPayload(faults.flipped === "terminal-manifest", signer.envelope(payload));
+    return flippedInPayload(faults.flipped === "terminal-manifest", signer.envelope(payload, { algorithm: "ed25519" }));
   }
 
   function bridgeManifest(release: BridgeRelease): Buffer {
     const file = bridgePackage(release, program);
     const sha256 = createHash("sha256").update(file).digest("hex");
-    const { version, protocol = 1, minTerminalVersion } = release;
+    const { version, protocol, minTerminalVersion } = release;
     const artifact = (key: string) => ({ url: `/bridge/${version}/${key}/${BRIDGE_FILE}`, sha256, size: file.length });
     const keys = ["linux-x64", "mac-arm64", "mac-x64", "win-x64"];
     const artifacts = Object.fromEntries(keys.map((key) => [key, artifact(key)]));

@@ -5,8 +5,8 @@ import { join } from "node:path";
 export interface Signer {
   /** The public key in PEM format. */
   publicKey: string;
-  /** Returns the signed manifest as the terminal reads it. */
-  envelope(payload: unknown): Buffer;
+  /** Returns the signed manifest as the terminal reads it. `more` contains further fields of the manifest. */
+  envelope(payload: unknown, more?: { algorithm: string }): Buffer;
 }
 
 /** Returns the key that signs the simulated updates. On the first start, creates the key and stores it in `folder`. */
@@ -20,10 +20,10 @@ export function createSigner(folder: string): Signer {
   const key = createPrivateKey(readFileSync(file, "utf8"));
   return {
     publicKey: createPublicKey(key).export({ type: "spki", format: "pem" }).toString(),
-    envelope(payload) {
+    envelope(payload, more) {
       const text = JSON.stringify(payload);
       const signature = sign(null, Buffer.from(text), key).toString("hex");
-      return Buffer.from(JSON.stringify({ payload: text, signature, algorithm: "ed25519" }));
+      return Buffer.from(JSON.stringify({ payload: text, signature, ...more }));
     },
   };
 }

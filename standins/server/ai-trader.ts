@@ -1,4 +1,5 @@
 import type { PriceProcess } from "../market";
+import { isoTime } from "./routes";
 
 const HOUR = 3_600_000;
 const SYMBOLS = ["XAUUSD", "BTCUSD", "NAS100"];
@@ -41,7 +42,7 @@ export function aiTraderStatus(market: PriceProcess, now: number) {
   const last = (symbol: string, at?: number) => market.quote(symbol, at)?.last ?? 0;
   const positions = ENTRIES.map(({ symbol, side, size, hours, stop, target, reason }, index) => {
     const openedAt = day - hours * HOUR;
-    const opened = new Date(openedAt).toISOString();
+    const opened = isoTime(openedAt);
     const entry = last(symbol, openedAt);
     const direction = side === "long" ? 1 : -1;
     const level = (share: number) => Number((entry * (1 + direction * share)).toFixed(2));
@@ -120,7 +121,7 @@ export function aiTraderStatus(market: PriceProcess, now: number) {
       ],
     })),
     befehle: [],
-    standIso: new Date(now).toISOString(),
+    standIso: isoTime(now),
     scanner: {
       modus: "beobachten",
       top: 3,

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { HOSTS, KEY_REQUEST_MARKER } from "../../src/page-api/hosts";
+import { KEY_REQUEST_MARKER } from "../../src/page-api/hosts";
 import type { MtTradeCommand } from "../../src/page-api/types";
 import type { MtAccounts, MtTradeResult } from "../bridge/accounts";
 import type { Answer } from "../http";
 import type { Clock } from "../types";
-import { type Call, type Routes, refuse, text } from "./routes";
+import { type Call, isoTime, type Routes, refuse, text } from "./routes";
 import type { User, Users } from "./users";
 
 /** How the server forwards commands to a bridge on another computer. */
@@ -38,26 +38,30 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
 
   function connectionsOf(user: User): Record<string, unknown>[] {
     if (user !== users.demo) return [];
-    const connections = accounts.serverConnections({ local: isBridgeConnected() });
-    if (!relay.offline) return connections;
     const remote = new Set(accounts.remoteIds());
-    return connections.map((entry) => (remote.has(idOf(entry)) ? { ...entry, status: "offline" } : entry));
+    return accounts.serverConnections({ local: isBridgeConnected() }).map((entry) => {
+      if (!remote.has(idOf(entry))) return entry;
+      // The server names an account by either of the two fields.
+      const { connectionId: id, ...data } = entry;
+      return { ...data, id, ...(relay.offline && { status: "offline" }) };
+    });
   }
   const isConnected = (user: User) => user === users.demo && (isBridgeConnected() || !relay.offline);
 
   function status({ user }: Call): Answer {
-    const connections = connectionsOf(user);
+    const connections = connectionsOf(user).map((entry) => {
+      const { platform, broker, accountLabel, status } = entry;
+      return { id: idOf(entry), platform, broker, accountLabel, status };
+    });
     const hasKey = user.bridgeKeys.length > 0;
     const state = isConnected(user) ? "connected" : hasKey ? "offline" : "not_setup";
     return {
       body: {
         status: state,
-        lastSeenAt: state === "connected" ? new Date(clock.now()).toISOString() : null,
+        lastSeenAt: state === "connected" ? isoTime(clock.now()) : null,
         queued: 0,
         hasKey,
-        connections: connections.map(({ connectionId, platform, broker, accountLabel, status }) => {
-          return { connectionId, platform, broker, accountLabel, status };
-        }),
+        connections,
       },
     };
   }
@@ -99,7 +103,7 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
     }),
     "POST /api/bridge/keys/issue": ({ user, request }) =>
       request.headers["x-requested-with"] === KEY_REQUEST_MARKER
-        ? { body: { key: users.issueBridgeKey(user), serverUrl: `wss://bridge.${HOSTS.productDomain}/ws` } }
+        ? { body: { bridgeKey: users.issueBridgeKey(user) } }
         : refuse(403, "csrf_blocked"),
     "POST /api/bridge/order": (call) =>
       command(call, ({ side, symbol, volume, sl, tp }) =>

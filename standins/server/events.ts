@@ -12,7 +12,8 @@ export interface EventStream {
 export interface EventStreams {
   /** Set this to true to stop all streams from sending, even heartbeats. Their connections stay open. */
   silent: boolean;
-  open(response: ServerResponse): EventStream;
+  /** Opens a stream. With `beats`, the stream also sends heartbeats. */
+  open(response: ServerResponse, options?: { beats: boolean }): EventStream;
   /** Closes all open streams. */
   drop(): void;
 }
@@ -23,14 +24,15 @@ export function createEventStreams(clock: Clock, late: Lateness): EventStreams {
   const responses = new Set<ServerResponse>();
   const streams: EventStreams = {
     silent: false,
-    open(response) {
+    open(response, { beats } = { beats: false }) {
       response.writeHead(200, { "Content-Type": "text/event-stream", "Cache-Control": "no-store" });
       const write = (text: string) => {
         if (!streams.silent) response.write(`${text}\n\n`);
       };
-      write(": open");
+      response.flushHeaders();
       responses.add(response);
-      const ends = [clock.every(HEARTBEAT_MS, () => write(": heartbeat")), () => responses.delete(response)];
+      const ends: (() => void)[] = [() => responses.delete(response)];
+      if (beats) ends.push(clock.every(HEARTBEAT_MS, () => write(": heartbeat")));
       response.on("close", () => {
         for (const end of ends) end();
       });

@@ -17,7 +17,7 @@ import { createJournals, type Journal } from "./journal";
 import { marketHistoryRoutes } from "./market-history";
 import { marketRoutes } from "./market-routes";
 import { GOOGLE_PATH, type Language, newPasswordPage, signedInPage, signInPage } from "./pages";
-import { MISSING_ROUTE, type Routes, refuse } from "./routes";
+import { DONE, MISSING_ROUTE, type Routes, refuse } from "./routes";
 import { selfTest } from "./self-test";
 import { userRoutes } from "./user-routes";
 import { createUsers, type User, type Users } from "./users";
@@ -110,7 +110,7 @@ export function createServer(options: ServerOptions): Server {
     }),
     "POST /api/terminal-error": ({ body }) => {
       reports.push(body);
-      return { body: { ok: true } };
+      return DONE;
     },
   };
 

@@ -76,10 +76,10 @@ export function keyFigures(closed: readonly JournalPosition[]): Record<string, u
     }
     return {
       waehrung,
-      summe: roundTo(total, 2),
+      summe: String(roundTo(total, 2)),
       trefferquote: (won.length / amounts.length) * 100,
       profitFaktor: lost > 0 ? roundTo(sum(won) / lost, 2) : null,
-      maxDrawdown: roundTo(maxDrawdown, 2),
+      maxDrawdown: String(roundTo(maxDrawdown, 2)),
     };
   });
 }

@@ -3,7 +3,7 @@ import type { MtAccounts } from "../bridge/accounts";
 import type { Deal } from "../bridge/ledger";
 import type { Clock } from "../types";
 import { type JournalPosition, keyFigures, positionsOf } from "./journal-positions";
-import { type Routes, refuse, text } from "./routes";
+import { DONE, isoTime, type Routes, refuse, text } from "./routes";
 import type { User } from "./users";
 
 interface Entry {
@@ -70,11 +70,11 @@ export function createJournals(clock: Clock, accounts: MtAccounts): { of(user: U
       const closed = positionen.filter(({ geschlossenMs }) => geschlossenMs !== null);
       return {
         body: {
-          positionen,
+          positionen: positionen.map(asSent),
           abgeschlossen: closed.length,
           offen: positionen.length - closed.length,
           kennzahlen: keyFigures(closed),
-          standIso: new Date(clock.now()).toISOString(),
+          standIso: isoTime(clock.now()),
           tabelle: true,
         },
       };
@@ -112,7 +112,7 @@ export function createJournals(clock: Clock, accounts: MtAccounts): { of(user: U
       const at = notes.findIndex(({ id }) => id === query.get("id"));
       if (at < 0) return refuse(404, "not_found");
       notes.splice(at, 1);
-      return { body: { ok: true } };
+      return DONE;
     },
     "POST /api/personal-journal/mt-deals": ({ user, body }) => {
       const { deals } = journalOf(user);
@@ -128,3 +128,14 @@ export function createJournals(clock: Clock, accounts: MtAccounts): { of(user: U
   };
   return { of: journalOf, routes };
 }
+
+/**
+ * Returns a position as the server may send it: the account's id has a further part, an amount is a string, and an open
+ * position has no closing time.
+ */
+const asSent = ({ kontoId, ergebnis, geschlossenMs, ...position }: JournalPosition) => ({
+  ...position,
+  kontoId: `${kontoId}|${position.instrument}`,
+  ergebnis: ergebnis && { ...ergebnis, betrag: String(ergebnis.betrag) },
+  ...(geschlossenMs === null ? {} : { geschlossenMs }),
+});

@@ -26,11 +26,14 @@ const BAND_SIZES = new Map([
  */
 const TOP_SHARE = 0.4;
 
+/** [price, quantity] */
+type Level = [string, string];
+
 interface Frame {
   ts: number;
   mid: number;
-  b: [number, number][];
-  a: [number, number][];
+  b: Level[];
+  a: Level[];
 }
 
 /**
@@ -74,7 +77,7 @@ export function marketHistoryRoutes(market: PriceProcess, clock: Clock): Routes 
       const listing = market.listing(text(query.get("symbol")));
       if (!listing || !BAND_SIZES.has(listing.name)) return refuse(404, "not_found");
       const { bids, asks } = bookAt(market, listing.name, clock.now(), 1000);
-      return { body: { ok: true, ts: clock.now(), mid: midOf(bids, asks), b: [...bids], a: [...asks] } };
+      return { body: { ok: true, ts: clock.now(), mid: midOf(bids, asks), b: levelsOf(bids), a: levelsOf(asks) } };
     },
     "GET /api/market/history/orderbook-bands": (call) => {
       const step = STEPS[text(call.query.get("resolution"))];
@@ -88,7 +91,7 @@ export function marketHistoryRoutes(market: PriceProcess, clock: Clock): Routes 
       if (!listing || text(call.query.get("source")) !== "bitget") return refuse(400, "invalid_params");
       const page = framesOf(call, BOOK_STEP, BOOKS_A_PAGE, (ts) => {
         const { bids, asks } = bookAt(market, listing.name, ts, 50, TOP_SHARE);
-        return { ts, mid: midOf(bids, asks), b: [...bids], a: [...asks] };
+        return { ts, mid: midOf(bids, asks), b: levelsOf(bids), a: levelsOf(asks) };
       });
       return { body: { ok: true, ...page } };
     },
@@ -120,10 +123,14 @@ function bandsOf(market: PriceProcess, listing: Listing, ts: number): Frame {
       const band = Math.floor(price / size + 1e-9) * size;
       sums.set(band, (sums.get(band) ?? 0) + quantity);
     }
-    return [...sums].sort(([one], [other]) => one - other);
+    return levelsOf(sums);
   };
   return { ts, mid, b: bands(bids), a: bands(asks) };
 }
+
+/** Returns the levels in no useful order and as strings, because the server promises neither an order nor numbers. */
+const levelsOf = (levels: ReadonlyMap<number, number>): Level[] =>
+  [...levels].reverse().map(([price, quantity]) => [String(price), String(quantity)]);
 
 const midOf = (bids: Map<number, number>, asks: Map<number, number>) =>
   ((bids.keys().next().value ?? 0) + (asks.keys().next().value ?? 0)) / 2;

@@ -5,7 +5,7 @@ import type { Listing } from "../market/listings";
 import { newestTrades } from "../market/tape";
 import type { Relay } from "./bridge-routes";
 import type { EventStreams } from "./events";
-import { type Call, type Routes, refuse, text } from "./routes";
+import { type Call, DONE, isoTime, type Routes, refuse, text } from "./routes";
 
 const TIMEFRAMES: Record<string, string> = {
   M1: "M1",
@@ -29,7 +29,7 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams, relay:
 
   const priceOf = (listing: Listing) => {
     const { bid, ask, time } = market.quote(listing.name) ?? { bid: 0, ask: 0, time: 0 };
-    return { bid, ask, time: new Date(time).toISOString(), spread: Number((ask - bid).toFixed(listing.digits)) };
+    return { bid, ask, time: isoTime(time), spread: Number((ask - bid).toFixed(listing.digits)) };
   };
 
   function candles({ query }: Call) {
@@ -41,12 +41,12 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams, relay:
     const bars = market.bars(listing.name, timeframe, count, to ? Number(to) : undefined);
     return {
       body: {
-        candles: bars.map(([time, open, high, low, close, volume]) => ({
-          time: new Date(time * 1000).toISOString(),
-          open,
-          high,
-          low,
-          close,
+        candles: bars.toReversed().map(([time, open, high, low, close, volume]) => ({
+          time: isoTime(time * 1000),
+          open: String(open),
+          high: String(high),
+          low: String(low),
+          close: String(close),
           volume,
         })),
       },
@@ -69,6 +69,7 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams, relay:
           .bars(symbol, timeframe, limit + 1, until)
           .filter(([time]) => hasEnded(time))
           .slice(-limit)
+          .reverse()
           .map(([time, open, high, low, close, volume]) => ({ time, open, high, low, close, volume })),
       },
     };
@@ -85,7 +86,7 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams, relay:
     ];
     if (!["bitget", "binance"].includes(text(query.get("source"))) || !(to >= from))
       return refuse(400, "invalid_params");
-    const trades = newestTrades(market, text(query.get("symbol")), limit, from, to).reverse();
+    const trades = newestTrades(market, text(query.get("symbol")), limit, from, to);
     return {
       body: { ok: true, trades: trades.map(({ price, size, side, time }) => ({ p: price, v: size, ts: time, side })) },
     };
@@ -100,7 +101,6 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams, relay:
         const { bid, ask, time } = priceOf(listing);
         opened.send({ type: "price", instrument: id, bid, ask, time });
       };
-      push();
       opened.onEnd(market.onTick(listing.name, push));
     }
   }
@@ -113,16 +113,17 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams, relay:
           .flatMap((id) => {
             const listing = instrument(id);
             if (!listing) return [];
-            const { time: ts, ...price } = priceOf(listing);
-            return [{ symbol: id, ...price, ts }];
-          }),
+            const { bid, ask, spread, time: ts } = priceOf(listing);
+            return [{ symbol: id, bid: String(bid), ask: String(ask), spread: String(spread), ts }];
+          })
+          .reverse(),
       },
     }),
     "GET /api/market/candles": candles,
     "GET /api/market/stream": stream,
     // Uploaded candles don't have to be stored, because they come from the same simulated market.
     "POST /api/market/history": ({ body }) =>
-      Array.isArray(body.bars) && text(body.symbol) ? { body: { ok: true } } : refuse(400, "invalid_body"),
+      Array.isArray(body.bars) && text(body.symbol) ? DONE : refuse(400, "invalid_body"),
     "GET /api/market/history": lentBars,
     "GET /api/market/history/trades": recordedTrades,
   };

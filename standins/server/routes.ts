@@ -24,6 +24,12 @@ export const refuse = (status: number, error: string, more: Record<string, unkno
 
 export const text = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
+/** Writes a time as ISO 8601, as many servers do: without milliseconds, and with an offset instead of "Z". */
+export const isoTime = (ms: number): string => new Date(ms).toISOString().replace(/\.\d+Z$/, "+00:00");
+
+/** The answer to a successful change, if the answer has no contents that the terminal needs. */
+export const DONE: Answer = { status: 204 };
+
 /** The answer to a request for a route that the server doesn't have. Like most web servers, it answers with a page. */
 export const MISSING_ROUTE: Answer = {
   status: 404,

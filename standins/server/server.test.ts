@@ -101,13 +101,13 @@ describe("commands to a bridge on another computer", () => {
   const remote = async () => {
     const [id] = world.accounts.remoteIds();
     const { connections } = (await api("/api/bridge/data")).json;
-    return connections.find((entry: { connectionId: string }) => entry.connectionId === id);
+    return connections.find((entry: { id: string }) => entry.id === id);
   };
   const order = async (key: string, body = {}) =>
     api("/api/bridge/order", {
       method: "POST",
       headers: { "x-idempotency-key": key },
-      body: { connectionId: (await remote()).connectionId, symbol: "EURUSD", side: "buy", volume: 0.1, ...body },
+      body: { connectionId: (await remote()).id, symbol: "EURUSD", side: "buy", volume: 0.1, ...body },
     });
   const resultOf = (commandId: string) =>
     vi.waitFor(async () => {
@@ -141,7 +141,8 @@ it("only marked requests get a bridge key, and only the newest three keys are ac
   const issue = (headers = {}) => api("/api/bridge/keys/issue", { method: "POST", headers, body: { label: "Test" } });
   expect((await issue()).status).toBe(403);
   const keys: string[] = [];
-  for (let index = 0; index < 4; index++) keys.push((await issue({ "X-Requested-With": KEY_REQUEST_MARKER })).json.key);
+  for (let index = 0; index < 4; index++)
+    keys.push((await issue({ "X-Requested-With": KEY_REQUEST_MARKER })).json.bridgeKey);
   expect(keys.map((key) => world.server.users.acceptsBridgeKey(key))).toEqual([false, true, true, true]);
   expect(world.server.users.secrets.some((secret) => keys[0]?.includes(secret))).toBe(true);
 });
@@ -156,7 +157,7 @@ it("an exchange can be linked and shows its account at the market's prices", asy
     fehlendesRecht: true,
   });
   expect((await api("/api/crypto/trade/positions?exchange=binance")).status).toBe(409);
-  expect(await connect({ exchange: "binance" })).toMatchObject({ nurLesen: false });
+  expect(await connect({ exchange: "binance" })).toEqual({});
 
   world.market.halt("BTCUSD", true);
   const { futures, konto } = (await api("/api/crypto/trade/positions?exchange=binance")).json;
@@ -186,7 +187,7 @@ it("a stream of positions reports only the events of its exchange", async () => 
 
 it("the server returns prices, candles and the events of the requested period", async () => {
   const { quotes } = (await api("/api/market/quote?symbols=XAU_USD,NAS100_USD,XYZ_USD")).json;
-  expect(quotes.map(({ symbol }: { symbol: string }) => symbol)).toEqual(["XAU_USD", "NAS100_USD"]);
+  expect(quotes.map(({ symbol }: { symbol: string }) => symbol)).toEqual(["NAS100_USD", "XAU_USD"]);
   const { candles } = (await api("/api/market/candles?instrument=USD_JPY&granularity=D&count=5000")).json;
   expect(candles).toHaveLength(5000);
 

@@ -1,4 +1,4 @@
-import { type Routes, refuse, text } from "./routes";
+import { DONE, type Routes, refuse, text } from "./routes";
 import type { Users } from "./users";
 
 /** The routes for the data that each user stores on the server: workspaces and alerts. */
@@ -15,19 +15,19 @@ export function userRoutes(users: Users): Routes {
       if (index < 0) user.workspaces.push(saved);
       else user.workspaces[index] = saved;
       users.save();
-      return { body: { ok: true } };
+      return DONE;
     },
     "DELETE /api/workspaces": ({ user, query }) => {
       user.workspaces = user.workspaces.filter(({ name }) => name !== query.get("name"));
       users.save();
-      return { body: { ok: true } };
+      return DONE;
     },
     "GET /api/alerts": ({ user }) => ({ body: { exists: user.alerts !== null, alerts: user.alerts ?? [] } }),
     "PUT /api/alerts": ({ user, body }) => {
       if (!Array.isArray(body.alerts)) return refuse(400, "invalid_body");
       user.alerts = body.alerts;
       users.save();
-      return { body: { ok: true } };
+      return DONE;
     },
   };
 }

@@ -1,7 +1,7 @@
 import type { PriceProcess } from "../market";
 import { hashText, Noise } from "../market/noise";
 import type { Clock } from "../types";
-import { type Routes, refuse } from "./routes";
+import { isoTime, type Routes, refuse } from "./routes";
 import type { User } from "./users";
 
 const MINUTE = 60_000;
@@ -93,8 +93,8 @@ function clustersOf(trades: readonly Trade[]) {
       seite: last.seite,
       usd: group.reduce((sum, { usd }) => sum + usd, 0),
       anzahl: group.length,
-      von: isoOf(group[0]?.at ?? last.at),
-      bis: isoOf(last.at),
+      von: isoTime(group[0]?.at ?? last.at),
+      bis: isoTime(last.at),
       adressen: [...new Set(group.map(({ adresse }) => adresse))],
     };
   });
@@ -104,7 +104,7 @@ function whalesOf(market: PriceProcess, now: number, coins: readonly string[], h
   const trades = coins.flatMap((coin) => tradesOf(market, coin, now - hours * 60 * MINUTE, now));
   const largest = trades.toSorted((a, b) => b.usd - a.usd);
   return {
-    sammlung: { laeuft: true, letzterTrade: isoOf(now - MINUTE), tradesGesamt: 184_220 },
+    sammlung: { laeuft: true, letzterTrade: isoTime(now - MINUTE), tradesGesamt: 184_220 },
     ballungen: clustersOf(trades).toSorted((a, b) => b.usd - a.usd),
     positionen: largest.slice(0, 6).map(({ at, coin, seite, adresse, preis, usd }) => {
       const moved = (market.quote(`${coin}USD`)?.last ?? preis) / preis - 1;
@@ -116,10 +116,10 @@ function whalesOf(market: PriceProcess, now: number, coins: readonly string[], h
         wertUsd: usd * 3,
         einstieg: preis,
         offenerGv: Math.round(usd * 3 * (seite === "kauf" ? moved : -moved)),
-        standVon: isoOf(now - 5 * MINUTE),
+        standVon: isoTime(now - 5 * MINUTE),
       };
     }),
-    trades: largest.slice(0, 100).map(({ at, ...trade }) => ({ zeit: isoOf(at), ...trade })),
+    trades: largest.slice(0, 100).map(({ at, ...trade }) => ({ zeit: isoTime(at), ...trade })),
   };
 }
 
@@ -160,5 +160,3 @@ function backtest(market: PriceProcess, now: number, settings: Settings, days: n
     trades,
   };
 }
-
-const isoOf = (ms: number) => new Date(ms).toISOString();

@@ -119,13 +119,13 @@ export async function startWhaleService(clock: Pick<Clock, "now">): Promise<Whal
     nonces.add(nonce);
     open.delete(intent.intent_id);
     traded.push(payload);
-    return { body: { ok: true } };
+    return {};
   }
 
   async function route(request: IncomingMessage): Promise<Answer> {
     const body = await readBody(request);
     const asked = `${request.method} ${pathOf(request)}`;
-    if (asked === "GET /api/whale/gesundheit") return { body: { ok: true } };
+    if (asked === "GET /api/whale/gesundheit") return {};
     if (asked === "POST /api/whale/bootstrap") return register(jsonOf(body));
     if (asked === "POST /api/whale/challenge") return issueChallenge(jsonOf(body));
     const signer = signerOf(request, body);

@@ -36,9 +36,12 @@ interface Held {
 
 type Make<C> = (held: Held) => C;
 
-const pair = { symbol: "BTCUSDT", exchange: "bitget" } as const;
-const long = { ...pair, side: "long", orderType: "market", size: "0.01", leverage_acknowledged: true } as const;
-const coins = { ...pair, market: "spot", orderType: "market" } as const;
+/** The simulated server leaves out all optional fields at this exchange. */
+const EXCHANGE = "mexc";
+const pair = { symbol: "BTCUSDT", exchange: EXCHANGE } as const;
+const untested = { ...pair, unverified_acknowledged: true } as const;
+const long = { ...untested, side: "long", orderType: "market", size: "0.01", leverage_acknowledged: true } as const;
+const coins = { ...untested, market: "spot", orderType: "market" } as const;
 
 const COMMANDS: { [K in ExchangeCommand["kind"]]: Record<string, Make<Extract<ExchangeCommand, { kind: K }>>> } = {
   order: {
@@ -71,7 +74,7 @@ const COMMANDS: { [K in ExchangeCommand["kind"]]: Record<string, Make<Extract<Ex
   cancelPlan: {
     "cancels a waiting stop": ({ planId: orderId }) => ({ kind: "cancelPlan", request: { ...pair, orderId } }),
   },
-  leverage: { "changes the leverage": () => ({ kind: "leverage", request: { ...pair, leverage: 7 } }) },
+  leverage: { "changes the leverage": () => ({ kind: "leverage", request: { ...untested, leverage: 7 } }) },
   movePlan: {
     "moves a position's stop": ({ stopId: orderId, price }) => ({
       kind: "movePlan",
@@ -139,9 +142,9 @@ beforeEach(() => {
   const clock = { now: () => Date.now(), set: () => {}, speed: () => {}, every: () => () => {} };
   market = createMarket({ seed: 7, clock });
   market.halt("BTCUSD", true);
-  const users = createUsers(undefined, ["bitget"]);
+  const users = createUsers(undefined, [EXCHANGE]);
   crypto = createCrypto({ market, clock, users, streams: createEventStreams(clock, new Lateness()), empty: true });
-  const account = crypto.account("bitget");
+  const account = crypto.account(EXCHANGE);
   const price = (share: number) => ((market.quote("BTCUSD")?.last ?? 0) * share).toFixed(1);
   const opens = { ...long, market: "futures", action: "open" } as const;
   account.order({ ...opens, size: "0.05" }, "1");
@@ -167,7 +170,7 @@ beforeEach(() => {
     sent.push(age());
     return line(() => {
       const result = answer(request);
-      if (result.ok && (result.data as { replay?: boolean }).replay !== true) ran.push(age());
+      if (result.ok && (result.data as { replay?: boolean } | undefined)?.replay !== true) ran.push(age());
       return result;
     }, age());
   };
@@ -179,7 +182,7 @@ beforeEach(() => {
     // Subscribe to the same data as the panels that contain the buttons.
     spotFills.subscribe({ ...pair, market: "spot" }, () => {}),
     planOrders.subscribe({ ...pair, market: "futures" }, () => {}),
-    subscribeCryptoPositions(() => {}, "bitget"),
+    subscribeCryptoPositions(() => {}, EXCHANGE),
     toast.subscribe(() => {
       for (const { text } of toast.list())
         if (!told.some((other) => other.text === text)) told.push({ text, at: age() });
@@ -228,7 +231,7 @@ describe.each(commands)("a command that %s", (_, make) => {
 
   test("isn't sent if the computer slept during the last check", async () => {
     await press(make(held), async () => {
-      await readMeta("bitget", "BTCUSDT", "futures");
+      await readMeta(EXCHANGE, "BTCUSDT", "futures");
       vi.setSystemTime(Date.now() + 8 * 3_600_000);
       return null;
     });
@@ -290,7 +293,7 @@ describe.each(["buys coins", "sells coins", "waits to buy coins"])(
 test("a stop that never arrived is reported as not carried out, even if the position has grown since", async () => {
   line = () => ({ status: 502, ok: false, data: { error: "exchange_unreachable" } });
   const more = { ...long, market: "futures", action: "open" } as const;
-  setTimeout(() => crypto.account("bitget").order(more, "more"), 20_000);
+  setTimeout(() => crypto.account(EXCHANGE).order(more, "more"), 20_000);
   await press((COMMANDS.plan["protects a position"] as Make<ExchangeCommand>)(held));
   expect([ran.length, isOpen(), told.filter(saysNo).length]).toEqual([0, false, 1]);
 });

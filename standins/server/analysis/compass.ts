@@ -1,5 +1,6 @@
 import type { PriceProcess } from "../../market";
 import { tradesBetween } from "../../market/tape";
+import { isoTime } from "../routes";
 
 const MINUTE = 60_000;
 
@@ -18,7 +19,7 @@ export function marketCompass(market: PriceProcess, symbol: string, now: number)
     trades.reduce((sum, trade) => sum + (!side || trade.side === side ? trade.size : 0), 0);
   const buyers = (volume("buy") / (volume() || 1)) * 100;
   return {
-    standIso: new Date(now).toISOString(),
+    standIso: isoTime(now),
     zeilen: [
       {
         schluessel: "kurs24h",

@@ -45,8 +45,7 @@ export function liquidationZonesOf(market: PriceProcess, symbol: string, hours: 
   }
   const aktiv = [...standing]
     .map(([step, usd]) => ({ p: Number((step * stufe).toFixed(8)), ...usd }))
-    .filter(({ p }) => !nahbereich || (p >= nahbereich.lo && p <= nahbereich.hi))
-    .sort((one, other) => one.p - other.p);
+    .filter(({ p }) => !nahbereich || (p >= nahbereich.lo && p <= nahbereich.hi));
   const largest = (isWanted: (p: number) => boolean) =>
     aktiv
       .filter(({ p }) => isWanted(p))

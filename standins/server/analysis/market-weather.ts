@@ -1,6 +1,7 @@
 import type { PriceProcess } from "../../market";
 import { hashText, Noise } from "../../market/noise";
 import { liquidationsBetween } from "../../market/tape";
+import { isoTime } from "../routes";
 
 const COINS = ["BTC", "ETH", "SOL"];
 const DAY = 86_400_000;
@@ -11,7 +12,7 @@ const DAY = 86_400_000;
  */
 export function marketWeather(market: PriceProcess, now: number) {
   return {
-    stand: new Date(Math.floor(now / 60_000) * 60_000).toISOString(),
+    stand: isoTime(Math.floor(now / 60_000) * 60_000),
     coins: COINS.map((coin, index) => {
       const symbol = `${coin}USD`;
       const noise = new Noise(hashText(symbol, market.seed)).at(95, Math.floor(now / (8 * 3_600_000)));

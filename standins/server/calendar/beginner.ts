@@ -1,9 +1,8 @@
-/** Returns an event's description for beginners. The long explanation is included only on request. */
+/** Returns an event's description for beginners. */
 export function anfaengerOf(
   title: string,
   figures: { erwartet: string | null; vorher: string | null; ist: string | null },
   markets: readonly string[],
-  isExplained: boolean,
 ) {
   const { erwartet, vorher, ist } = figures;
   return {
@@ -13,22 +12,20 @@ export function anfaengerOf(
     kontosymboleHinweis: "Diese Märkte der Plattform können sich bewegen.",
     quelleHinweis: "Die Termine stammen aus einem lizenzierten Kalender.",
     artHinweis: "Ein regelmässiger Termin.",
-    erklaerung: isExplained
-      ? {
-          version: 3,
-          titelEinfach: `Was ${title} bedeutet`,
-          wasPassiert: "Eine Behörde veröffentlicht eine Zahl zur Wirtschaft.",
-          wer: "Das Statistikamt des Landes.",
-          warumWichtig: "Zentralbanken richten ihre Zinsen danach.",
-          tendenz: { hoeher: "Die Währung kann steigen.", niedriger: "Die Währung kann fallen." },
-          einordnung: ist && "Die Zahl liegt im üblichen Rahmen.",
-          begriffe: [{ begriff: "Prognose", erklaerung: "Was Fachleute im Mittel erwarten." }],
-          istBasis: ist,
-          erwartetBasis: erwartet,
-          vorherBasis: vorher,
-          erzeugtUtc: "2026-09-10T08:00:00.000Z",
-          modell: null,
-        }
-      : null,
+    erklaerung: {
+      version: 3,
+      titelEinfach: `Was ${title} bedeutet`,
+      wasPassiert: "Eine Behörde veröffentlicht eine Zahl zur Wirtschaft.",
+      wer: "Das Statistikamt des Landes.",
+      warumWichtig: "Zentralbanken richten ihre Zinsen danach.",
+      tendenz: { hoeher: "Die Währung kann steigen.", niedriger: "Die Währung kann fallen." },
+      einordnung: ist && "Die Zahl liegt im üblichen Rahmen.",
+      begriffe: [{ begriff: "Prognose", erklaerung: "Was Fachleute im Mittel erwarten." }],
+      istBasis: ist,
+      erwartetBasis: erwartet,
+      vorherBasis: vorher,
+      erzeugtUtc: "2026-09-10T08:00:00.000Z",
+      modell: null,
+    },
   };
 }

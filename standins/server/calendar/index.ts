@@ -1,6 +1,6 @@
 import type { PriceProcess } from "../../market";
 import type { Clock } from "../../types";
-import { type Call, type Routes, refuse, text } from "../routes";
+import { type Call, isoTime, type Routes, refuse, text } from "../routes";
 import { eventsOf } from "./daily-events";
 import { NEWS_SOURCE, newsOf } from "./daily-news";
 import type { PlannedEvent } from "./planned-event";
@@ -54,8 +54,9 @@ export function createEventDesk(market: PriceProcess, clock: Clock): EventDesk {
         vollstaendigkeitBeansprucht: true,
         abdeckungBis: bis,
         anzahl: inside.length,
-        ereignisse: inside,
-        quellen: [source(schicht, clock.now())],
+        ereignisse: inside.toReversed(),
+        // The server lists all its sources, also those of the other layer.
+        quellen: (["kalender", "news"] as const).map((layer) => source(layer, clock.now())),
       },
     };
   }
@@ -74,9 +75,7 @@ export function createEventDesk(market: PriceProcess, clock: Clock): EventDesk {
         const [vor, jetzt] = [middle(symbol, since - 1), middle(symbol, now)];
         if (!vor || !jetzt) return [];
         const [hoch, tief] = [Math.max(vor, jetzt), Math.min(vor, jetzt)];
-        return [
-          { symbol, vor, jetzt, pct: (jetzt / vor - 1) * 100, hoch, tief, standIso: new Date(now).toISOString() },
-        ];
+        return [{ symbol, vor, jetzt, pct: (jetzt / vor - 1) * 100, hoch, tief, standIso: isoTime(now) }];
       });
     return { body: { reaktionen } };
   }
@@ -100,7 +99,6 @@ function source(layer: Layer, now: number) {
     schicht: layer,
     aktiv: true,
     displayErlaubt: true,
-    wirkungBelegt: layer === "kalender",
     letzterErfolgUtc: fetched,
     gesperrtBisUtc: null,
     letzterFehler: null,
@@ -108,5 +106,5 @@ function source(layer: Layer, now: number) {
   };
   return layer === "kalender"
     ? { ...common, quelle: CALENDAR_SOURCE, coverageVonUtc: null, coverageBisUtc: null }
-    : { ...common, quelle: NEWS_SOURCE, letzterVersuchUtc: fetched, minAbstandSek: 60 };
+    : { ...common, quelle: NEWS_SOURCE, wirkungBelegt: false, letzterVersuchUtc: fetched, minAbstandSek: 60 };
 }

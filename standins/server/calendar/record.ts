@@ -45,7 +45,7 @@ export function recordOf(event: PlannedEvent, now: number, isExplained: boolean)
     receivedAtUtc: new Date(at - 7 * 86_400_000).toISOString(),
     verifizierung: "lizenzierte_agentur",
     version: figures.ist ? 2 : 1,
-    anfaenger: anfaengerOf(title, figures, markets, isExplained),
+    ...(isExplained ? { anfaenger: anfaengerOf(title, figures, markets) } : {}),
     ...(figures.erwartet ? { einordnung: einordnungOf(event, figures, markets) } : {}),
     ...event.odd,
   };

@@ -94,8 +94,9 @@ export class ExchangeAccount {
   positionRecords() {
     return this.futures.positions.map((position) => ({
       ...this.futures.record(position, this.orders.closable(position.symbol, position.holdSide)),
-      stopLoss: this.plans.exitOf(position, "loss"),
-      takeProfit: this.plans.exitOf(position, "profit"),
+      // 0 means that there is none.
+      stopLoss: this.plans.exitOf(position, "loss") ?? 0,
+      takeProfit: this.plans.exitOf(position, "profit") ?? 0,
     }));
   }
 

@@ -14,7 +14,7 @@ export class KeyedCommands {
     const asText = JSON.stringify(body);
     const before = this.done.get(`${owner} ${key}`);
     if (before) return before.body === asText ? replayOf(before.answer) : refusedKey();
-    const answer = answered(() => ({ body: { ...execute(key), replay: false } }));
+    const answer = answered(() => ({ body: execute(key) }));
     this.done.set(`${owner} ${key}`, { body: asText, answer });
     return answer;
   }
@@ -34,5 +34,7 @@ const refusedKey = () => new TradeRefusal("idempotency_key_conflict", 409).answe
 
 /** Returns the first answer again, always with status 200. If the command was rejected, the answer has `ok: false`. */
 function replayOf({ status = 200, body }: Answer): Answer {
-  return { body: { ...(body as Body), ...(status === 200 ? {} : { ok: false }), replay: true } };
+  const told = body as Body;
+  if (status !== 200) return { body: { ...told, ok: false } };
+  return { body: "replay" in told ? { ...told, replay: true } : told };
 }

@@ -1,6 +1,6 @@
 import type { Answer } from "../../http";
 import type { Clock } from "../../types";
-import { type Call, type Route, type Routes, refuse, text } from "../routes";
+import { type Call, DONE, isoTime, type Route, type Routes, refuse, text } from "../routes";
 import type { ExchangeLink, User, Users } from "../users";
 import type { ExchangeAccount } from "./account";
 import { cents } from "./amounts";
@@ -28,7 +28,7 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
     user.exchanges = user.exchanges.filter((link) => link.exchange !== exchange);
     user.exchanges.push({ exchange, label: null, readOnly });
     users.save();
-    return { body: { nurLesen: readOnly } };
+    return { body: readOnly ? { nurLesen: true } : {} };
   }
 
   /**
@@ -40,7 +40,7 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
     if (wanted && user.exchanges.some(({ exchange }) => exchange === wanted)) account(wanted, user).runs.stop();
     user.exchanges = user.exchanges.filter(({ exchange }) => exchange !== wanted);
     users.save();
-    return { body: { ok: true } };
+    return DONE;
   }
 
   function connections({ user }: Call): Answer {
@@ -52,7 +52,7 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
           exchangeName: nameOf(exchange),
           status: "connected",
           label,
-          lastSeenAt: new Date(clock.now()).toISOString(),
+          lastSeenAt: isoTime(clock.now()),
           tier: isCommunity(exchange) ? "community" : "verified",
         })),
       },

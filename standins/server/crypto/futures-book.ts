@@ -194,6 +194,7 @@ export class FuturesBook {
     const { symbol, holdSide, size, openPriceAvg, achieved, fees, funding, cTime } = position;
     const direction = directionOf(holdSide);
     const stillToEarn = fees - funding - achieved;
+    const liquidationPrice = this.liquidationPrice(position);
     return {
       symbol,
       holdSide,
@@ -202,13 +203,14 @@ export class FuturesBook {
       openPriceAvg: rounded(openPriceAvg, 8),
       markPrice: this.markOf(symbol),
       leverage: this.leverageOf(symbol, holdSide),
-      marginMode: this.termsOf(symbol).marginMode,
+      // The server names the mode "crossed" or "cross" here.
+      marginMode: this.isCrossed(position) ? "cross" : "isolated",
       marginSize: cents(this.marginOf(position)),
       unrealizedPL: cents(this.resultOf(position)),
       achievedProfits: cents(achieved),
       totalFee: cents(funding),
       deductedFee: cents(fees),
-      liquidationPrice: rounded(this.liquidationPrice(position), 8),
+      ...(liquidationPrice > 0 ? { liquidationPrice: rounded(liquidationPrice, 8) } : {}),
       breakEvenPrice: rounded(
         (size * openPriceAvg + direction * stillToEarn) / (size * (1 - direction * TAKER_FEE)),
         8,

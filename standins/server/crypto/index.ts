@@ -41,8 +41,7 @@ export function createCrypto({ market, clock, users, streams, empty }: CryptoPar
 
   const tell = (exchange: string, art: string, user?: User) => {
     for (const listener of listeners)
-      if (listener.exchange === exchange && (!user || listener.user === user))
-        listener.stream.send({ art, boerse: exchange });
+      if (listener.exchange === exchange && (!user || listener.user === user)) listener.stream.send({ art });
   };
 
   function account(exchange: string, user: User = users.demo): ExchangeAccount {
@@ -71,7 +70,7 @@ export function createCrypto({ market, clock, users, streams, empty }: CryptoPar
     const listener = { exchange, user, stream };
     listeners.add(listener);
     stream.onEnd(() => listeners.delete(listener));
-    for (const art of ["bereit", "verbunden"]) stream.send({ art, boerse: exchange });
+    for (const art of ["bereit", "verbunden"]) stream.send({ art });
   }
 
   return {

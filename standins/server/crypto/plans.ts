@@ -149,10 +149,10 @@ export class Plans {
         side,
         tradeSide: position?.action,
         reduceOnly: position?.action === "close",
-        triggerPrice: trigger,
-        ...(price === undefined ? {} : { executePrice: price }),
+        triggerPrice: String(trigger),
+        ...(price === undefined ? {} : { executePrice: String(price) }),
         orderType: price === undefined ? "market" : "limit",
-        size,
+        size: String(size),
       }));
   }
 
@@ -165,7 +165,7 @@ export class Plans {
         planType,
         triggerPrice: trigger,
         triggerType: "mark_price",
-        size,
+        ...(size > 0 ? { size } : {}),
         holdSide,
         holdSideConfirmed: true,
       }));

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Answer } from "../../http";
 import type { PriceProcess } from "../../market";
 import type { EventStream, EventStreams } from "../events";
-import { type Call, MISSING_ROUTE, type Route, type Routes, refuse, text } from "../routes";
+import { type Call, DONE, MISSING_ROUTE, type Route, type Routes, refuse, text } from "../routes";
 import type { ExchangeLink, User } from "../users";
 import type { ExchangeAccount } from "./account";
 import { answered, KeyedCommands } from "./commands";
@@ -67,16 +67,15 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     const kind = query.get("market") === "futures" ? "futures" : "spot";
     const pair = pairOf(market, symbol, kind);
     if (!pair) return refuse(400, "unknown_symbol");
-    const { coin, sizeStep, symbol: _symbol, market: _market, ...rule } = pair;
+    const { coin, sizeStep, takerFeeRate, makerFeeRate, symbol: _symbol, market: _market, ...rule } = pair;
     const { equityUsdt, maxOpenUsdt, unrealizedPL } = account.figures();
+    const isFutures = kind === "futures";
     const futures = {
       ...account.futures.termsOf(symbol),
       availableUsdt: maxOpenUsdt,
-      maxOpenUsdt,
       usdtEquity: equityUsdt,
       unrealizedPL,
     };
-    const isFutures = kind === "futures";
     return {
       body: {
         market: kind,
@@ -86,6 +85,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
           ...rule,
           minLeverage: 1,
           ...(isFutures ? { sizeStep: sizeStep.toFixed(pair.quantityPrecision) } : {}),
+          ...optional(link, { takerFeeRate, makerFeeRate }),
           baseCoin: coin,
           online: true,
         },
@@ -98,7 +98,12 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     return {
       body: {
         ok: true,
-        futures: { positions: account.positionRecords() },
+        futures: {
+          positions: account.positionRecords().map(({ marginSize, unrealizedPL, cTime, ...position }) => ({
+            ...position,
+            ...optional(link, { marginSize, unrealizedPL, cTime }),
+          })),
+        },
         spot: { assets: account.assets() },
         konto: account.figures(),
         ...(link.readOnly ? { nurLesen: true } : {}),
@@ -122,7 +127,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
   function openOrders({ query, link, account, symbol }: Context): Answer {
     const kind = query.get("market");
     const orders = account.orders.open(kind === "spot" || kind === "futures" ? kind : undefined, symbol);
-    return { body: { ok: true, exchange: link.exchange, orders: orders.map(orderRecord) } };
+    return { body: { ok: true, exchange: link.exchange, orders: orders.map((order) => orderRecord(order, link)) } };
   }
 
   function orderInfo({ query, account }: Context): Answer {
@@ -130,23 +135,21 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     if (!order || faults.take("forgetOrder")) return { body: { found: false } };
     const { orderId, status, filled, stornoGrund } = order;
     const reason = stornoGrund ? { stornoGrund } : {};
-    return { body: { found: true, orderId, status, gefuellteMenge: filled, ...reason } };
+    // The server passes on the exchange's spelling, which may be in upper case, and with one or two "l".
+    const spelled = status === "canceled" ? "CANCELLED" : status.toUpperCase();
+    return { body: { found: true, orderId, status: spelled, gefuellteMenge: filled, ...reason } };
   }
 
   const placeOrder = keyed("order", ({ account, body }, key) => {
     const clientOid = `trade-${body.market}-${key}`.slice(0, CLIENT_OID_LENGTH);
     const { orderId } = account.order(body, clientOid);
-    return { orderId, clientOid };
+    return { orderId, clientOid, replay: false };
   });
 
   /** Returns the maker runs (limit orders that follow the price) at all exchanges that the user has linked. */
   const makerRuns = ({ user }: Call): Answer => ({
     body: {
-      auftraege: user.exchanges.flatMap(({ exchange }) =>
-        account(exchange, user)
-          .runs.records()
-          .map((run) => ({ ...run, boerse: exchange })),
-      ),
+      auftraege: user.exchanges.flatMap(({ exchange }) => account(exchange, user).runs.records()),
     },
   });
 
@@ -158,7 +161,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
 
   function stopRun({ user, body }: Call): Answer {
     for (const { exchange } of user.exchanges) account(exchange, user).runs.stop(text(body.id) || undefined);
-    return { body: { ok: true } };
+    return DONE;
   }
 
   const withRunner =
@@ -166,7 +169,6 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     (call) =>
       faults.take("noMakerRunner") ? MISSING_ROUTE : route(call);
 
-  const done: Answer = { body: { ok: true } };
   const growKey = (user: User, symbol: unknown) => `${user.id} ${text(symbol).toUpperCase()}`;
 
   return {
@@ -175,15 +177,18 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     [`GET ${TRADE}/positions`]: reads(positions),
     [`GET ${TRADE}/positions/stream`]: linked(({ user, response }, { exchange }) => {
       if (EXCHANGES[exchange]?.noTrading) return refuse(400, "trading_not_supported");
-      listen(exchange, user, streams.open(response));
+      listen(exchange, user, streams.open(response, { beats: true }));
       return undefined;
     }),
-    [`GET ${TRADE}/holdings`]: reads(({ account, symbol }) => ({
+    [`GET ${TRADE}/holdings`]: reads(({ account, link, symbol }) => ({
       body: {
         fillsSupported: true,
         fills: account.spot.fills
           .filter((fill) => fill.symbol === symbol)
-          .map(({ symbol: _symbol, time: _time, ...fill }) => fill),
+          .map(({ symbol: _symbol, time: _time, quoteCost, ...fill }) => ({
+            ...fill,
+            ...optional(link, { quoteCost }),
+          })),
       },
     })),
     [`GET ${TRADE}/einstiege`]: reads(entries),
@@ -192,7 +197,7 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     [`POST ${TRADE}/order`]: adds(placeOrder),
     [`DELETE ${TRADE}/order`]: writes(({ account, query }) => {
       account.orders.cancel(text(query.get("orderId")));
-      return done;
+      return DONE;
     }),
     [`POST ${TRADE}/leverage`]: adds(({ account, body }) => ({ body: account.setLeverage(body) })),
     [`GET ${TRADE}/plan-order`]: reads(({ account, link, symbol }) => ({
@@ -201,12 +206,12 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     [`POST ${TRADE}/plan-order`]: adds(
       keyed("plan", ({ account, body }) => {
         account.plans.placeOrder(body);
-        return {};
+        return { replay: false };
       }),
     ),
     [`DELETE ${TRADE}/plan-order`]: writes(({ account, query }) => {
       account.plans.cancelOrder(text(query.get("orderId")));
-      return done;
+      return DONE;
     }),
     [`GET ${TRADE}/position-tpsl`]: reads(({ account, symbol }) => ({
       body: { ok: true, plans: account.plans.tpslRecords(symbol) },
@@ -219,11 +224,11 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     ),
     [`PATCH ${TRADE}/position-tpsl`]: writes(({ account, body }) => {
       account.plans.changeTpsl(body);
-      return done;
+      return DONE;
     }),
     [`DELETE ${TRADE}/position-tpsl`]: writes(({ account, query }) => {
       account.plans.cancelTpsl(text(query.get("orderId")));
-      return done;
+      return DONE;
     }),
     [`GET ${TRADE}/maker-nachzieher`]: withRunner(makerRuns),
     [`POST ${TRADE}/maker-nachzieher`]: withRunner((call) =>
@@ -241,19 +246,33 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
   };
 }
 
-/** Returns the order as the server lists it: without the client order id, and with the price as a string. */
-function orderRecord({ orderId, pair, side, position, price, size, filled, status, createdAt }: Order) {
+/**
+ * Returns the order as the server lists it: without the client order id, and with the amounts as strings. Without
+ * `tradeSide`, the side says whether the order opens or closes a position.
+ */
+function orderRecord(
+  { orderId, pair, side, position, price, size, filled, status, createdAt }: Order,
+  link: ExchangeLink,
+) {
+  const closes = position?.action === "close";
+  const named = position && isCommunity(link.exchange) ? `${position.action}_${position.holdSide}` : side;
   return {
     orderId,
     symbol: pair.symbol,
     market: pair.market,
     orderType: price === undefined ? "market" : "limit",
-    side,
-    ...(position ? { tradeSide: position.action, reduceOnly: position.action === "close" } : {}),
+    side: named,
+    ...(position && optional(link, { tradeSide: position.action, reduceOnly: closes })),
     price: price === undefined ? null : String(price),
-    size,
-    filledSize: filled,
+    size: String(size),
+    ...optional(link, { filledSize: String(filled), createdAt }),
     status,
-    createdAt,
   };
 }
+
+/**
+ * Leaves out fields that the server needn't send. They are missing only at community exchanges, so tests with such an
+ * exchange show whether the terminal relies on them.
+ */
+const optional = <Fields extends object>({ exchange }: ExchangeLink, fields: Fields): Partial<Fields> =>
+  isCommunity(exchange) ? {} : fields;

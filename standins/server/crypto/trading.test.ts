@@ -36,13 +36,13 @@ it("futures: a limit order is filled, and a partial stop closes its part of the 
     replay: false,
   });
   expect(await openOrders()).toMatchObject([
-    { side: "buy", tradeSide: "open", reduceOnly: false, size: 0.02, filledSize: 0 },
+    { side: "buy", tradeSide: "open", reduceOnly: false, size: "0.02", filledSize: "0" },
   ]);
   moveBy(-0.02);
   expect(await openOrders()).toEqual([]);
   const plan = { symbol: "BTCUSDT", holdSide: "long", leverage_acknowledged: true, size: "0.01" };
   const tpsl = { ...plan, planType: "loss_plan", triggerPrice: priceAt(0.98) };
-  expect((await send("/position-tpsl", tpsl, "stop")).json).toMatchObject({ ok: true, replay: false });
+  expect((await send("/position-tpsl", tpsl, "stop")).json).toEqual({ ok: true });
   const closing = { action: "close", orderType: "limit", price: priceAt(1.05), size: "0.005" };
   await order(closing);
   expect((await openOrders())[0]).toMatchObject({ side: "sell", tradeSide: "close", reduceOnly: true });
@@ -159,15 +159,15 @@ describe("faults that tests can cause", () => {
   it("an order is filled partly", async () => {
     world.server.crypto.faults.cause("fillShare", 0.4);
     await placed({ price: priceAt(1.01) });
-    expect(await openOrders()).toMatchObject([{ status: "partially_filled", filledSize: 0.004 }]);
+    expect(await openOrders()).toMatchObject([{ status: "partially_filled", filledSize: "0.004" }]);
     expect(held()).toEqual([["long", 0.004]]);
   });
 
   it("an order is filled between the last check and the cancel", async () => {
     const { orderId, clientOid } = await placed();
     world.server.crypto.faults.cause("fillBeforeCancel", 0.6);
-    expect((await cancel(orderId)).status).toBe(200);
-    expect(await info(clientOid)).toMatchObject({ found: true, status: "canceled", gefuellteMenge: 0.006 });
+    expect((await cancel(orderId)).status).toBe(204);
+    expect(await info(clientOid)).toMatchObject({ found: true, status: "CANCELLED", gefuellteMenge: 0.006 });
     world.server.crypto.faults.cause("fillBeforeCancel", 1);
     expect((await cancel((await placed()).orderId)).status).toBe(400);
     expect(held()).toEqual([["long", 0.016]]);
@@ -199,7 +199,7 @@ describe("faults that tests can cause", () => {
     expect((await placed(maker)).message).toContain("post_only");
     world.server.crypto.faults.cause("rejectPostOnly", "cancel");
     const { clientOid } = await placed(maker);
-    expect(await info(clientOid)).toMatchObject({ status: "canceled", stornoGrund: "post_only_cancel" });
+    expect(await info(clientOid)).toMatchObject({ status: "CANCELLED", stornoGrund: "post_only_cancel" });
     const crossing = await placed({ ...maker, price: priceAt(1.01) });
     expect(await info(crossing.clientOid)).toMatchObject({ stornoGrund: "post_only_cancel", gefuellteMenge: 0 });
     expect(held()).toEqual([]);
@@ -211,7 +211,7 @@ describe("faults that tests can cause", () => {
     expect((await cancel(orderId)).status).toBe(502);
     world.server.crypto.faults.cause("forgetOrder", true);
     expect((await info(clientOid)).found).toBe(false);
-    expect(await info(clientOid)).toMatchObject({ found: true, status: "live" });
+    expect(await info(clientOid)).toMatchObject({ found: true, status: "LIVE" });
   });
 
   it("the stream of positions breaks after it has reported a fill", async () => {
@@ -251,7 +251,7 @@ describe("maker runs on the server", () => {
     expect(status.art).toBe("laeuft");
     moveBy(0.01);
     const [moved] = await runs();
-    expect(moved).toMatchObject({ laeuft: true, kennung: "t1", boerse: "bitget", status: { anpassungen: 1 } });
+    expect(moved).toMatchObject({ laeuft: true, kennung: "t1", status: { anpassungen: 1 } });
     expect(moved.status.orderPreis).toBeGreaterThan(status.orderPreis);
     expect(await openOrders()).toHaveLength(1);
     moveBy(-0.01);

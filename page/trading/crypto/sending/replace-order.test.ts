@@ -211,7 +211,7 @@ describe("if the list doesn't say how much of an order is filled", () => {
   ])("%s", async (_, status, isOwn, placed, text) => {
     vi.useFakeTimers();
     exchange.told = { status };
-    if (isOwn) pressedOrders.set("7", "c7");
+    if (isOwn) notePlacedOrder("bitget", "7", "c7");
     const { fetch } = (window.terminal as TerminalApi).api;
     const info = { status: 200, ok: true, data: GONE };
     installHost({ api: { fetch: async (one) => (one.url.includes("clientOid=c7") ? info : fetch(one)) } });
@@ -219,7 +219,8 @@ describe("if the list doesn't say how much of an order is filled", () => {
     await vi.advanceTimersByTimeAsync(4000);
     expect([sizes, toast.list().map((told) => told.text)]).toEqual([placed, [text]]);
     expect(exchange.order).toBe(placed.length === 0);
-    pressedOrders.clear();
+    localStorage.clear();
+    reloadPersistedStores();
     vi.useRealTimers();
   });
 });

@@ -203,7 +203,7 @@ async function filledOf(order: CryptoOpenOrder, exchange: string): Promise<numbe
   const filled = amountOf(order.filledSize);
   if (filled !== null) return filled;
   if (UNFILLED.includes(order.status?.toLowerCase())) return 0;
-  const clientOid = order.clientOid ?? pressedOrders.get(String(order.orderId));
+  const clientOid = order.clientOid ?? clientOidOfPlaced(exchange, String(order.orderId));
   if (!clientOid) return null;
   return (await askOrder(exchange, order.symbol, clientOid))?.gefuellt ?? null;
 }
