@@ -15,8 +15,13 @@ const LINE = {
 };
 const DRAWINGS = { state: { drawings: [{ ...LINE, points: [{ time: 1, price: 2_900 }] }] }, version: 2 };
 
-test("a user's work appears on a new computer, and no other user sees it", async () => {
-  const terminal = await launch({ storage: { ...KNOWS_TERMINAL, "brantel-drawings-v2": DRAWINGS } });
+test("a user's work appears on a new computer, and no other user sees it, although the server sends no ids", async () => {
+  const terminal = await launch({
+    storage: { ...KNOWS_TERMINAL, "brantel-drawings-v2": DRAWINGS },
+    past: (world) => {
+      world.server.sessionFields = ["email"];
+    },
+  });
   const { server } = terminal.world;
   const [demo, anna] = ["demo", "anna"].map((name) => server.users.all.find(({ email }) => email.startsWith(name)));
   const copyOf = (user: typeof demo, name: string) => () =>
@@ -59,8 +64,11 @@ test("a user's work appears on a new computer, and no other user sees it", async
   expect(JSON.stringify(demo?.workspaces)).not.toContain("GBPJPY");
 
   await terminal.shell.clickMenu("auth.logout");
+  // From now on, the server also sends ids. The users must still find the data that only this computer has.
+  server.sessionFields = ["id", "email"];
   await signIn(terminal, demo?.email);
   await hasWorkOfDemo();
+  expect(await terminal.page.evaluate(() => localStorage["terminal.storage-owner"])).toBe(demo?.email);
 });
 
 test("work from two computers is merged, even the last change, and an unnamed user sees nobody's work", async () => {

@@ -106,6 +106,7 @@ export function startServices(): void {
       checkAuthStatus: () => takeFirstAuthStatus() ?? checkAuth(),
       openLoginModal: (parent) => {
         takeFirstAuthStatus();
+        keys.noteSignIn();
         return openLoginModal(parent);
       },
       logout,

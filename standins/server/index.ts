@@ -54,6 +54,8 @@ export interface Server extends HostHandler {
   /** Makes a route fail: "/api/alerts" for all methods, or "PUT /api/alerts" for one method. */
   fail: Faults["fail"];
   mend: Faults["mend"];
+  /** What the server says about the signed-in user. Default: only the id. */
+  sessionFields: readonly ("id" | "email")[];
   /** Starts a session and returns its cookie as "name=value". */
   signIn(user?: User): string;
 }
@@ -125,7 +127,10 @@ export function createServer(options: ServerOptions): Server {
     if (!pathname.startsWith("/api/")) return htmlPage(request, pathname, user);
     // The following requests come before the sign-in, so they need no session.
     if (key === "GET /api/health") return {};
-    if (key === "GET /api/auth/session") return { body: user ? { user: { id: user.id } } : null };
+    if (key === "GET /api/auth/session")
+      return {
+        body: user ? { user: Object.fromEntries(server.sessionFields.map((name) => [name, user[name]])) } : null,
+      };
     if (pathname === GOOGLE_PATH) return { status: 302, headers: { Location: "https://accounts.google.com/signin" } };
     if (key === "GET /api/auth/csrf") return issueCsrfToken();
     if (key === "POST /api/auth/signout") {
@@ -171,7 +176,7 @@ export function createServer(options: ServerOptions): Server {
     return { status: 303, headers: { Location: home, "Set-Cookie": `${signIn(known)}; ${attributes}` } };
   }
 
-  return {
+  const server: Server = {
     hosts: SERVER_HOSTS,
     users,
     relay,
@@ -184,6 +189,7 @@ export function createServer(options: ServerOptions): Server {
     requests,
     fail: (path, fault) => faults.fail(path, fault),
     mend: (path) => faults.mend(path),
+    sessionFields: ["id"],
     signIn,
     request(request, response) {
       const key = `${request.method} ${addressOf(request).pathname}`;
@@ -191,6 +197,7 @@ export function createServer(options: ServerOptions): Server {
       return answer(request, response, faults, () => route(request, response));
     },
   };
+  return server;
 }
 
 function cookiesOf(request: IncomingMessage): Map<string, string> {

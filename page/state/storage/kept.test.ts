@@ -299,3 +299,19 @@ test("a new user sees no data of the previous user, who has all data again after
   handStorageTo("anna");
   expect(stored()).toEqual(before);
 });
+
+test.each([
+  ["before there were owners", null],
+  ["while the server didn't name the user", ""],
+])("data that was stored %s belongs to the user whom the server names first", async (_, owner) => {
+  if (owner === null) localStorage.removeItem("terminal.storage-owner");
+  else localStorage.setItem("terminal.storage-owner", owner);
+  const { handStorageTo } = await startPage();
+  const before = stored();
+  handStorageTo("anna@kestrova.test");
+  const after = before.map(([row, text]) => [row, row === "terminal.storage-owner" ? "anna@kestrova.test" : text]);
+  expect(stored()).toEqual(after);
+  handStorageTo("bert");
+  handStorageTo("anna@kestrova.test");
+  expect(stored()).toEqual(after);
+});

@@ -2,10 +2,11 @@
  * Who uses a stored entry:
  * - "user": one user, on all computers. The settings sync copies the entry.
  * - "userHere": one user, on this computer. The settings sync doesn't copy the entry.
+ * - "commands": the same as "userHere", for commands whose outcome isn't known yet.
  * - "computer": everyone who signs in on this computer.
  * - "eachUser": every user has a part of the entry. The settings sync copies only the part of the current user.
  */
-type For = "user" | "userHere" | "computer" | "eachUser";
+type For = "user" | "userHere" | "commands" | "computer" | "eachUser";
 
 /** All keys that the page stores. A name that ends in a dot or colon stands for all keys that begin with it. */
 export const KEPT = {
@@ -51,11 +52,11 @@ export const KEPT = {
   // The size of the next order from a chart, and each panel's choice of spot or futures.
   "brantel.chartorder.menge.": "userHere",
   "cryptoTrade.markt:": "userHere",
-  // Commands whose outcome isn't known yet, the ids of placed orders, and the names and identities of the accounts.
-  "tpsl-unclear:": "userHere",
-  "terminal.user-mark.open-commands": "userHere",
-  "terminal.user-mark.open-exchange-commands": "userHere",
-  "terminal.user-mark.open-maker-runs": "userHere",
+  "tpsl-unclear:": "commands",
+  "terminal.user-mark.open-commands": "commands",
+  "terminal.user-mark.open-exchange-commands": "commands",
+  "terminal.user-mark.open-maker-runs": "commands",
+  // The client ids of placed orders, and the names and identities of the accounts.
   "terminal.user-mark.placed-orders": "userHere",
   "terminal.user-mark.account-names": "userHere",
   "terminal.user-mark.accounts": "userHere",
@@ -97,7 +98,10 @@ function keptFor(key: string): For {
 }
 
 /** True if the entry contains the data of one user only. */
-export const belongsToUser = (key: string): boolean => ["user", "userHere"].includes(keptFor(key));
+export const belongsToUser = (key: string): boolean => ["user", "userHere", "commands"].includes(keptFor(key));
+
+/** True if the entry contains commands whose outcome isn't known yet. */
+export const holdsCommands = (key: string): boolean => keptFor(key) === "commands";
 
 /** True if the settings sync copies the entry, or a part of it. */
 export const travels = (key: string): boolean => ["user", "eachUser"].includes(keptFor(key));

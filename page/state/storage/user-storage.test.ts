@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createPersistedStore } from "./create-store";
-import { handStorageTo } from "./user-storage";
+import { endUnnamedStorage, handStorageTo, UNNAMED } from "./user-storage";
 
 /** A fake localStorage with limited room. It ignores writes after `writesLeft`, as if the program had been killed. */
 const storage = {
@@ -21,6 +21,10 @@ function write(change: (texts: Map<string, string>) => void): void {
 
 const Store = createPersistedStore({ key: "brantel-zones-v1" }, () => ({ drawing: "none" }));
 const drawing = () => Store.getState().drawing;
+const Commands = createPersistedStore<{ commands: Record<string, { name: string }> }>(
+  { key: "terminal.user-mark.open-commands" },
+  () => ({ commands: {} }),
+);
 
 beforeEach(() => {
   vi.stubGlobal("localStorage", {
@@ -34,6 +38,7 @@ beforeEach(() => {
   });
   Object.assign(storage, { texts: new Map(), room: Number.POSITIVE_INFINITY, writesLeft: Number.POSITIVE_INFINITY });
   Store.rehydrate();
+  Commands.rehydrate();
   handStorageTo("anna");
   Store.setState({ drawing: "anna's" });
 });
@@ -62,5 +67,16 @@ test("if there is no room to set a user's data aside, the next user neither sees
   Store.setState({ drawing: "bert's" });
   expect(Store.isStored()).toBe(false);
   handStorageTo("anna");
+  expect(drawing()).toBe("anna's");
+});
+
+test("commands without a known outcome are still known when the server names the user later", () => {
+  Commands.setState({ commands: { first: { name: "Sell" } } });
+  endUnnamedStorage();
+  handStorageTo(UNNAMED);
+  expect(Commands.getState().commands).toEqual({});
+  Commands.setState({ commands: { second: { name: "Buy" } } });
+  handStorageTo("anna");
+  expect(Commands.getState().commands).toEqual({ first: { name: "Sell" }, second: { name: "Buy" } });
   expect(drawing()).toBe("anna's");
 });

@@ -1,7 +1,8 @@
 import { readBase } from "./copy-base";
 import { flushPersistedStores, reloadPersistedStores } from "./create-store";
-import { belongsToUser, type KeptKey } from "./kept";
-import { hideKeys, readText, storedKeys, writeText } from "./local-storage";
+import { joinValues } from "./join";
+import { belongsToUser, holdsCommands, type KeptKey } from "./kept";
+import { hideKeys, readJson, readText, storedKeys, writeText } from "./local-storage";
 import { registeredCopies } from "./server-copies";
 import { tellStorageFull } from "./storage-full";
 
@@ -39,7 +40,10 @@ export function handStorageTo(userId: string): void {
     bringBack(owner);
     hideKeys(belongsToUser);
     tellStorageFull();
-  } else bringBack(userId);
+  } else {
+    bringBack(userId);
+    bringCommandsAlong();
+  }
   reloadPersistedStores();
   bringAlong();
   removeKeys(isUnnamedAside);
@@ -70,6 +74,21 @@ function unnamedWork(): () => void {
   return () => {
     for (const join of joins) join();
   };
+}
+
+/** How deep stored commands are merged: the record itself, its state, and the commands in the state. */
+const LEVELS = 3;
+
+/**
+ * Adds the commands that the user sent before the server said who the user is. Their outcome isn't known yet, so the
+ * terminal must go on checking them.
+ */
+function bringCommandsAlong(): void {
+  for (const aside of storedKeys().filter(isUnnamedAside)) {
+    const key = aside.slice(asideOf(UNNAMED).length) as KeptKey;
+    if (holdsCommands(key))
+      writeText(key, JSON.stringify(joinValues(undefined, readJson(aside), readJson(key), LEVELS)));
+  }
 }
 
 const asideOf = (userId: string) => `terminal.aside.${userId.length}.${userId}.` as const;

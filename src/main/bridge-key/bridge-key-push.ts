@@ -46,6 +46,8 @@ export interface KeyPush {
   /** Call when the bridge is connected to its server, because the server has then accepted the key. */
   noteAccepted(): void;
   noteUser(userId: string | null): void;
+  /** Forgets a key whose user isn't known. Call after a new sign-in, because the key may belong to the former user. */
+  forgetUnowned(): void;
   /** Call when the bridge has ended. The next bridge must get the key again. */
   noteEnd(): void;
   /** Stops waiting for a new key from the server, because this wait can take minutes. A late answer is ignored. */
@@ -240,6 +242,9 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     },
     noteUser(userId) {
       state.userId = userId;
+    },
+    forgetUnowned() {
+      if ((state.cached ?? file.load())?.userId === null) void forgetKey();
     },
     noteEnd() {
       state.handed = null;

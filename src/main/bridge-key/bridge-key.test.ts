@@ -87,6 +87,19 @@ test.each([false, true])(
   },
 );
 
+test.each([false, true])(
+  "a key without a known user isn't used after a new sign-in (program restarted: %s)",
+  async (isRestarted) => {
+    signIn(null);
+    await keys.handOver();
+    if (isRestarted) wire();
+    keys.noteSignIn();
+    signIn("ben");
+    expect(await keys.handOver()).toEqual({ ok: true });
+    expect(fixture.manager.log).toEqual(["key key-1", "key key-2"]);
+  },
+);
+
 test("a key that was issued while the server named its user isn't used for the next user", async () => {
   signIn(null);
   const first = keys.handOver();

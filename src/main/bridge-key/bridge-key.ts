@@ -38,6 +38,8 @@ export interface BridgeKeysOptions {
 export interface BridgeKeys {
   /** Call with every result of `checkAuthStatus`. A key is used only for the user it was issued to. */
   noteAuthStatus(status: AuthStatus): void;
+  /** Call when the sign-in window opens, because another user may sign in now. */
+  noteSignIn(): void;
   /** Call each time the bridge's state changes, for example to "running" or "crashed". */
   noteState(state: BridgeLifecycleState): void;
   /** Call with every status report of the bridge. The report says whether the bridge is connected to its server. */
@@ -95,6 +97,8 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   });
 
   let closed = false;
+  /** True from the opening of the sign-in window until the server has confirmed a session. */
+  let isNewSession = false;
   /** True from the first start of the bridge until the user signs out. */
   let isWanted = false;
   let isRunning = false;
@@ -142,7 +146,13 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     settled: keys.settled,
     giveUp: keys.giveUp,
     noteAuthStatus({ authenticated, userId }) {
-      if (authenticated) keys.noteUser(userId ?? null);
+      if (!authenticated) return;
+      if (isNewSession) keys.forgetUnowned();
+      isNewSession = false;
+      keys.noteUser(userId ?? null);
+    },
+    noteSignIn() {
+      isNewSession = true;
     },
     handOver() {
       isWanted = true;

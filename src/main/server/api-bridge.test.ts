@@ -178,7 +178,7 @@ test("a failed connection has the status 0", async () => {
 test.each([
   ["signed in", 200, { id: "u1", email: "a@b.test" }, { authenticated: true, userId: "u1" }],
   ["signed in with an unusable id", 200, { id: "x".repeat(129) }, { authenticated: true, userId: null }],
-  ["signed in without an id", 200, { email: "a@b.test" }, { authenticated: true, userId: "a@b.test" }],
+  ["signed in without an id", 200, { email: "c@d.test" }, { authenticated: true, userId: "c@d.test" }],
   ["signed out", 403, { id: "u1" }, { authenticated: false }],
   ["the server reports an error", 500, {}, { authenticated: false, error: "status_500", hasSession: true }],
 ])("the result of a session check: %s", async (_case, status, user, expected) => {

@@ -8,6 +8,7 @@ import { within } from "../within";
 import { checkRequest, mayFollow } from "./api-rules";
 import { type ExchangeAnswer, exchange, headerOf, type SendRequest } from "./http-exchange";
 import { isSessionCookie, serverCookies } from "./server-cookies";
+import { userNameOf } from "./user-names";
 
 const failures = new WiederholDrossel((line) => warn("api", line));
 
@@ -43,6 +44,7 @@ const NAME_LIMIT_MS = 5_000;
 export async function checkAuthStatus(
   fetch = internalApiFetch,
   cookies: Pick<Cookies, "get"> = session.defaultSession.cookies,
+  nameOf = userNameOf,
 ): Promise<AuthStatus> {
   const status = await within(STATUS_LIMIT_MS, fetch({ url: APP_URL + BRIDGE_STATUS_PATH }));
   if (isSignedOut(status)) return { authenticated: false };
@@ -52,10 +54,8 @@ export async function checkAuthStatus(
     return { authenticated: false, error, hasSession };
   }
   const named = await within(NAME_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/session` }));
-  const user = named?.ok ? (named.data as { user?: { id?: unknown; email?: unknown } | null } | null)?.user : null;
-  // Some sign-in systems name a user only by the e-mail address.
-  const id = user?.id ?? user?.email;
-  return { authenticated: true, userId: typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null };
+  const user = named?.ok ? (named.data as { user?: unknown } | null)?.user : null;
+  return { authenticated: true, userId: await nameOf(user) };
 }
 
 export function isSignedOut(answer: ApiFetchResult | undefined): boolean {
