@@ -4,7 +4,7 @@ import type { BridgeCallResult } from "../page-api/types";
 import { ergebnisKurz } from "./log/log-quiet";
 import { log, warn } from "./log/logger";
 import { messageOf } from "./log/message-of";
-import { redactText } from "./log/redact";
+import { redactedStart } from "./log/redact";
 
 type Params = Record<string, unknown>;
 export type CallBridge = (method: string, params?: Params) => Promise<unknown>;
@@ -49,7 +49,7 @@ export function createRegistry(
       log("ipc", `${channel} ← ok`, ergebnisKurz(result));
       return { ok: true, result };
     } catch (failure) {
-      warn("ipc", `${channel} ← error:`, redactText(messageOf(failure)));
+      warn("ipc", `${channel} ← error:`, redactedStart(messageOf(failure)));
       return { ok: false, error: messageOf(failure) };
     }
   }

@@ -75,6 +75,10 @@ test.each([
   expect(read).toEqual(shown && { grade: shown, summary: "s", strengths: [], weaknesses: [], tips });
 });
 
+test("a review in which the model repeats spaces without end is read at once", () => {
+  expect(readGradeCard(`{"grade":1,"summary":"s"${" ".repeat(500_000)}`)).toBeNull();
+});
+
 test("a scan begins with the favourites, and contains each symbol only once", () => {
   const sources = {
     chartSymbol: "DAX40",

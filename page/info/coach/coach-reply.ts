@@ -67,7 +67,11 @@ function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
  * because the reply is plain text.
  */
 export function readGradeCard(reply: string): GradeCard | null {
-  const json = reply.replace(/^\s*```(?:json)?\s*/i, "").replace(/\s*```\s*$/, "");
+  // Don't match whitespace in these patterns: a model can repeat spaces endlessly, and `\s*` would then take minutes.
+  const json = reply
+    .trim()
+    .replace(/^```(?:json)?/i, "")
+    .replace(/```$/, "");
   const card = parseJson(json);
   if (!isRecord(card)) return null;
   const grade = finiteOrNull(card.grade);

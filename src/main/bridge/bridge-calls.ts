@@ -1,11 +1,10 @@
 import { startLimit } from "../../page-api/limit";
 import type { BridgeLog } from "../log/bridge-log";
 import { ergebnisKurz } from "../log/log-quiet";
-import { redactText } from "../log/redact";
+import { redactedStart } from "../log/redact";
 import { type BridgeResponse, encodeRequest } from "./bridge-protocol";
 
 const RPC_CALL_TIMEOUT_MS = 15_000;
-const MAX_LOGGED_TEXT = 2_000;
 
 interface Call {
   method: string;
@@ -47,11 +46,10 @@ export class BridgeCalls {
     const about = `id=${id} method=${call.method} ms=${Date.now() - call.since}`;
     if (error) {
       const message = typeof error.message === "string" ? error.message : "";
-      this._log.warn("bridge.rpc", `← error ${about}`, { ...error, message: redactText(message) });
+      this._log.warn("bridge.rpc", `← error ${about}`, { ...error, message: redactedStart(message) });
       call.reject(Object.assign(new Error(message || "rpc error"), { code: error.code, rpc: true }));
     } else {
-      const shown = typeof result === "string" ? redactText(result.slice(0, MAX_LOGGED_TEXT)) : ergebnisKurz(result);
-      this._log.log("bridge.rpc", `← result ${about}`, shown);
+      this._log.log("bridge.rpc", `← result ${about}`, ergebnisKurz(result));
       call.resolve(result);
     }
   }

@@ -1,7 +1,7 @@
 import type { BridgeLogEntry, BridgeStatusSnapshot } from "../../page-api/types";
 import type { BridgeLog } from "../log/bridge-log";
 import { LeiseZaehler, leiseMethode, WiederholDrossel } from "../log/log-quiet";
-import { redactText } from "../log/redact";
+import { redactedStart, redactText } from "../log/redact";
 import type { BridgeCalls } from "./bridge-calls";
 import {
   answeredId,
@@ -68,7 +68,7 @@ export class BridgeReader {
     }
     const quiet = leiseMethode(line);
     if (quiet) this._leise.merke(quiet);
-    else log.log("bridge.stdout", excerpt(line, MAX_LOGGED_LINE) + (line.length > MAX_LOGGED_LINE ? "…" : ""));
+    else log.log("bridge.stdout", redactedStart(line, MAX_LOGGED_LINE) + (line.length > MAX_LOGGED_LINE ? "…" : ""));
     this._dispatchLine(line);
   }
 
@@ -77,7 +77,7 @@ export class BridgeReader {
     try {
       message = parseMessage(line);
     } catch {
-      this._sinks.raiseLog("warn", `invalid JSON from bridge: ${excerpt(line, 200)}`);
+      this._sinks.raiseLog("warn", `invalid JSON from bridge: ${redactedStart(line, 200)}`);
       return;
     }
     if (!message) {
@@ -102,9 +102,3 @@ export class BridgeReader {
     }
   }
 }
-
-/**
- * Shortens a line for the log and masks its secrets. Cuts off only the end of the line: `redactText` recognises a
- * secret by the name before it, so that name must not be cut off.
- */
-const excerpt = (line: string, length: number) => redactText(line.slice(0, length));

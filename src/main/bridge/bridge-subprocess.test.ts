@@ -413,10 +413,11 @@ test("no secret in the bridge's output reaches the log or the page", async () =>
   bridge.stdout.write(`{"x":"${"x".repeat(460)}","bridge_key":"${SECRET}"\n`);
   await bridge.say(
     { id: "1", result: { bridge_key: SECRET } },
-    { id: "2", error: { code: 1, message: `{"bridge_key":"${SECRET}"}` } },
+    { id: "2", error: { code: 1, message: `{"bridge_key":"${SECRET}"}${"x".repeat(1_000_000)}` } },
   );
   await call;
   await refused;
+  expect(Math.max(...lines.map((line) => line.length))).toBeLessThan(3000);
   expect(lines.join("\n")).toContain("***redacted***");
   // Skip these lines, because only the real log masks secrets in records.
   const texts = lines.filter((line) => !/^bridge\.rpc (→ call|← result)/.test(line)).join("\n");

@@ -50,3 +50,8 @@ test("the log contains the lengths of the lists in a bridge result instead of th
   expect(ergebnisKurz({ bars: [1, 2], symbol: "X", ticks: 4 })).toEqual({ bars_anzahl: 2, symbol: "X", ticks: 4 });
   expect(ergebnisKurz([1])).toEqual([1]);
 });
+
+test("a bridge result that is a string is shortened in the log, without its secrets", () => {
+  const shown = ergebnisKurz(`{"token":"S3"}${"x".repeat(5_000_000)}`);
+  expect(shown).toMatch(/^{"token":"\*\*\*redacted\*\*\*"}x{1000,2000}$/);
+});

@@ -1,5 +1,7 @@
 /** Tools that keep the log short. They don't write to the log file, but pass each line to an output function. */
 
+import { redactedStart } from "./redact";
+
 /** Notifications that the bridge sends many times a second. */
 export const LEISE_METHODEN = ["event.tick", "event.positions", "event.account"] as const;
 export type LeiseMethode = (typeof LEISE_METHODEN)[number];
@@ -20,8 +22,12 @@ export function leiseMethode(line: unknown): LeiseMethode | null {
   return null;
 }
 
-/** Returns the result of a bridge request in a short form for the log: each long list is replaced by its length. */
+/**
+ * Returns the result of a bridge request in a short form for the log. Each long list is replaced by its length, and a
+ * string is shortened and its secrets are masked.
+ */
 export function ergebnisKurz(result: unknown): unknown {
+  if (typeof result === "string") return redactedStart(result);
   if (typeof result !== "object" || result === null || Array.isArray(result)) return result;
   const isLong = ([name, value]: [string, unknown]) => COUNTED_LISTS.has(name) && Array.isArray(value);
   const members = Object.entries(result);

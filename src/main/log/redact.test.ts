@@ -39,3 +39,8 @@ test.each([
 ])("secrets in raw text are masked: %s", (raw, masked) => {
   expect(redactText(raw)).toBe(masked);
 });
+
+test("a long text with many secret words is masked at once", () => {
+  const text = `"${"secret ".repeat(100_000)}`;
+  expect(redactText(text)).toBe(text);
+});

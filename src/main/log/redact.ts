@@ -21,9 +21,10 @@ export function redact(value: unknown, depth = 0): unknown {
 
 // Quotes may be escaped (a record inside a string) or single (a printed Python dict). The end of a value may be
 // missing, because the text was shortened. A record or list is masked up to the end of the text, because a pattern
-// can't find its end.
+// can't find its end. The name's secret word is in a lookahead: otherwise, a long text that contains many secret words,
+// but no closing quote, would take seconds.
 const SECRET_MEMBER = new RegExp(
-  `(\\\\{0,7}["'])([^"'\\\\]*(?:${SECRET_WORDS})[^"'\\\\]*)\\1(\\s*:\\s*)(?:\\1(?:(?!\\1)(?:\\\\.|[^]))*(?:\\1|$)|[[{][^]*|[^\\s,}\\]]+)`,
+  `(\\\\{0,7}["'])(?=[^"'\\\\]*(?:${SECRET_WORDS}))([^"'\\\\]*)\\1(\\s*:\\s*)(?:\\1(?:(?!\\1)(?:\\\\.|[^]))*(?:\\1|$)|[[{][^]*|[^\\s,}\\]]+)`,
   "gi",
 );
 
@@ -36,3 +37,9 @@ export function redactText(text: string): string {
     return `${quote}${name}${quote}${colon}${quote}${MASK}${quote}`;
   });
 }
+
+/**
+ * Returns the first characters of a text for the log, with secrets masked. Use this function for texts of any length,
+ * because masking a text of several megabytes takes seconds, or throws.
+ */
+export const redactedStart = (text: string, length = MAX_TEXT): string => redactText(text.slice(0, length));
