@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { clockStampOf, steadyNow, steadyTimeOf } from "../when";
 import { flushPersistedStores } from "./create-store";
-import { readJson, writeText } from "./local-storage";
+import { readJson, readText, writeText } from "./local-storage";
 import type { ServerCopy } from "./server-copies";
 
 /**
@@ -8,7 +9,7 @@ import type { ServerCopy } from "./server-copies";
  * found by comparison with the base. If there is no base yet, the current value becomes the base. Call this function
  * when the sync of a copy begins.
  */
-export function openBase<T>(source: ServerCopy<T>): T | undefined {
+export function openBase<T>(source: ServerCopy<T>): T {
   const known = readBase(source);
   if (known !== undefined) return known;
   const first = source.read();
@@ -32,7 +33,17 @@ export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
   if (flushPersistedStores()) writeText(markOf(name), JSON.stringify({ base }));
 }
 
+/** Call after each upload of a server copy. */
+export function noteUpload<T>({ name }: ServerCopy<T>): void {
+  writeText(uploadMarkOf(name), String(clockStampOf(steadyNow())));
+}
+
+/** Returns how many ms ago this computer uploaded the copy, even if the program was restarted since. */
+export const uploadAge = <T>({ name }: ServerCopy<T>): number =>
+  steadyNow() - steadyTimeOf(Number(readText(uploadMarkOf(name))));
+
 const markOf = (name: string) => `terminal.user-mark.${name}` as const;
+const uploadMarkOf = (name: string) => `terminal.user-mark.uploaded.${name}` as const;
 
 /**
  * Builds the base (the value that was last in sync with the server) from a record of an earlier version of the program,

@@ -30,6 +30,13 @@ test.each([
     sent,
     upload: ["old", "other"],
   },
+  {
+    name: "an entry that was deleted right after its upload stays deleted if the list lacks the upload",
+    copy: ["old"],
+    ours: ["old"],
+    sent,
+    upload: ["old"],
+  },
 ])("$name", ({ copy, ours, sent, upload }) => {
   const { merged, upload: found } = mergeCopy<string[]>(rules, { copy, ours, base: sent?.ours ?? ["old"], sent });
   expect(found?.body ?? null).toEqual(upload);

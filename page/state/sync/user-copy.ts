@@ -3,16 +3,20 @@ import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { workspacesApi } from "../server/user-routes";
-import { openBase, readBase, writeBase } from "../storage/copy-base";
-import { isSame } from "../storage/join";
+import { uploadAge } from "../storage/copy-base";
 import type { ServerCopy } from "../storage/server-copies";
-import { steadyNow } from "../when";
-import { mergeCopy, type SentUpload } from "./merge-copy";
+import { openLocalSide } from "./local-side";
+import type { Upload } from "./merge-copy";
 import { readWorkspaces } from "./read-workspaces";
 
 const UPLOAD_DELAY_MS = 3_000;
-/** How long after an upload the sync checks whether another computer's simultaneous upload has replaced it. */
-const CHECK_DELAY_MS = 5_000;
+/** The longest time until the server's lists contain an upload. */
+const LIST_LAG_MS = 5_000;
+/**
+ * How long after an upload the sync checks whether another computer's simultaneous upload has replaced it. That
+ * computer may have merged an old list, and the list that this check gets may be old, too.
+ */
+const CHECK_DELAY_MS = 3 * LIST_LAG_MS;
 /**
  * The maximum number of checks after a change. Without this limit, two computers with conflicting changes could
  * overwrite each other's uploads forever.
@@ -20,11 +24,6 @@ const CHECK_DELAY_MS = 5_000;
 const MAX_CHECKS = 3;
 /** How often a running terminal checks for changes that the user made on other computers. */
 const LOOK_MS = 3 * 60_000;
-/**
- * If the server's settings arrive later than this after the sign-in, the user is already working, so they are applied
- * only at the next sign-in. But if this computer has no settings of this user yet, they are applied in any case.
- */
-const SETTLED_MS = 30_000;
 
 /**
  * Syncs a local value with its copy on the server, at once and after each change, while the same user is signed in. The
@@ -32,14 +31,8 @@ const SETTLED_MS = 30_000;
  * function that ends the sync.
  */
 export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
-  const isNewHere = readBase(source) === undefined;
-  const begunAt = steadyNow();
-  let base = openBase(source);
-  /** The last upload. Undefined once the sync has checked whether the upload has arrived at the server. */
-  let sent: SentUpload<T> | undefined;
-  let wasRead = false;
-  let isReplacing = false;
-  let isTooLargeTold = false;
+  const local = openLocalSide(source);
+  const fits = sizeCheck(source);
   let hasEnded = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let stopAsking = () => {};
@@ -49,49 +42,12 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
   const step = async (): Promise<boolean> => {
     if (hasEnded) return false;
     const copy = await load(source);
-    if (hasEnded) return false;
-    const before = source.read();
-    const result = mergeCopy(source, { copy, ours: before, base, sent });
-    const { merged, theirs, upload } = result;
-    base = result.base;
-    const isAtSignIn = !wasRead && (isNewHere || steadyNow() - begunAt < SETTLED_MS);
-    const isTaken = isAtSignIn || !source.isTakenAtSignIn;
-    if (isTaken && !isSame(merged, before)) replace(merged);
-    wasRead = true;
-    sent = undefined;
-
-    const ours = source.read();
-    if (upload) {
-      // If the server's changes were added to the local value, make the server's value the base before the upload. If
-      // the upload then fails, these changes don't count as local ones.
-      if (isTaken && theirs !== null) remember(theirs);
-      if (!fits(upload.body, upload.content)) return false;
-      sent = { content: upload.content, ours, base };
-      await (source.route ? source.route.save(upload.body) : workspacesApi.save(source.name, upload.body));
-      if (hasEnded) return false;
-    }
-    remember(ours);
-    return upload !== null;
-  };
-  /** Returns false and tells the user if the upload is too large. The main process would refuse it at every retry. */
-  const fits = (content: unknown, value: T): boolean => {
-    const isTooLarge = bodyBytes({ name: source.name, config: content, isDefault: false }) > MAX_BODY_BYTES;
-    const text = source.tooLarge ?? (() => t("sync.copyFull"));
-    if (isTooLarge && !isTooLargeTold) toast.show({ tone: "warning", duration: null, text: text(value) });
-    isTooLargeTold = isTooLarge;
-    return !isTooLarge;
-  };
-  const remember = (value: T) => {
-    base = value;
-    writeBase(source, value);
-  };
-  const replace = (value: T) => {
-    isReplacing = true;
-    try {
-      source.replace(value);
-    } finally {
-      isReplacing = false;
-    }
+    const upload = hasEnded ? null : local.merge(copy);
+    if (!upload || !fits(upload)) return false;
+    await save(source, upload);
+    // After the end of the sync, the storage may already contain another user's data.
+    if (!hasEnded) local.noteUploaded();
+    return true;
   };
   const sync = (checks = 0) => {
     timer = undefined;
@@ -105,18 +61,21 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
     stopAsking = keepAsking(ask, (hasUploaded) => {
       if (hasUploaded && checks < MAX_CHECKS) timer ??= setTimeout(() => sync(checks + 1), CHECK_DELAY_MS);
       else {
-        sent = undefined;
+        local.endChecks();
         if (!source.isTakenAtSignIn) timer ??= setTimeout(sync, LOOK_MS);
       }
     });
   };
 
-  const unwatch = source.watch(() => {
-    if (isReplacing) return;
+  const unwatch = local.watch(() => {
     clearTimeout(timer);
     timer = setTimeout(sync, source.delayMs ?? UPLOAD_DELAY_MS);
   });
-  sync();
+  // If the page was loaded again right after an upload, the server's lists may still lack this upload. The uploaded
+  // entries would then count as deleted on another computer, so wait first.
+  const waitMs = LIST_LAG_MS - uploadAge(source);
+  if (waitMs > 0) timer = setTimeout(sync, waitMs);
+  else sync();
   return () => {
     hasEnded = true;
     unwatch();
@@ -125,6 +84,22 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
   };
 }
 
-async function load<T>({ name, route }: ServerCopy<T>): Promise<unknown> {
-  return route ? route.load() : (await readWorkspaces()).get(name);
+const load = async <T>({ name, route }: ServerCopy<T>): Promise<unknown> =>
+  route ? route.load() : (await readWorkspaces()).get(name);
+
+const save = <T>({ name, route }: ServerCopy<T>, { body }: Upload<T>): Promise<unknown> =>
+  route ? route.save(body) : workspacesApi.save(name, body);
+
+/**
+ * Returns a function that returns false if an upload is too large, and tells the user so. The main process would refuse
+ * such an upload at every retry.
+ */
+function sizeCheck<T>({ name, tooLarge = () => t("sync.copyFull") }: ServerCopy<T>): (upload: Upload<T>) => boolean {
+  let isTold = false;
+  return ({ content, body }) => {
+    const isTooLarge = bodyBytes({ name, config: body, isDefault: false }) > MAX_BODY_BYTES;
+    if (isTooLarge && !isTold) toast.show({ tone: "warning", duration: null, text: tooLarge(content) });
+    isTold = isTooLarge;
+    return !isTooLarge;
+  };
 }

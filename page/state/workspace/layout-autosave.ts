@@ -30,8 +30,11 @@ const timers = new Map<string, ReturnType<typeof setTimeout>>();
 const uploads = new Map<PanelMode, () => void>();
 /** Layouts that can't be uploaded yet, because the server's copies haven't been read. */
 const heldBack = new Set<PanelMode>();
-/** The layouts on the server, as far as this page knows. */
-const copies = new Map<PanelMode, unknown>();
+/**
+ * The layouts that the server can have, unless another computer has uploaded one: the last one that this page knows of,
+ * and those whose upload failed later, because the server may have received them anyway.
+ */
+const copies = new Map<PanelMode, readonly unknown[]>();
 let copiesRead = false;
 
 /** Stores the layout shortly after its last change. Uploads it later, once the server's copies have been read. */
@@ -69,7 +72,7 @@ export function restoreLayouts(workspaces: ReadonlyMap<string, unknown>): void {
   for (const kind of ["dock", "float"] as const) {
     const { workspace, mark } = KINDS[kind];
     const copy = workspaces.get(workspace);
-    copies.set(kind, copy);
+    copies.set(kind, [copy]);
     const built = readText(mark);
     writeText(mark, null);
     const model = modelOf(kind);
@@ -134,10 +137,15 @@ function upload(kind: PanelMode): void {
   const save = async () => {
     const model = modelOf(kind);
     if (!model) return;
-    if (isRepeated && !isSame((await readWorkspaces()).get(workspace), copies.get(kind))) return;
+    const known = copies.get(kind) ?? [];
+    if (isRepeated) {
+      const copy = (await readWorkspaces()).get(workspace);
+      if (!known.some((layout) => isSame(layout, copy))) return;
+    }
     isRepeated = true;
+    copies.set(kind, [...known, model]);
     await workspacesApi.save(workspace, model);
-    copies.set(kind, model);
+    copies.set(kind, [model]);
   };
   uploads.set(
     kind,

@@ -13,6 +13,10 @@ const server = {
   listFails: false,
   savesFail: false,
   saves: [] as string[],
+  /** True if uploads arrive, but their answers get lost. */
+  answersFail: false,
+  /** If set, the server's list still has this old content. */
+  oldList: null as Workspaces | null,
   /** If set, the server doesn't send the list before this promise has resolved. */
   listHeld: null as Promise<void> | null,
   /** If set, the server doesn't save anything before this promise has resolved. */
@@ -33,9 +37,10 @@ const server = {
       const { name, config } = JSON.parse(text);
       this.saves.push(name);
       own.set(name, config);
+      if (this.answersFail) return { status: 0, ok: false, error: "timeout" };
       return { status: 200, ok: true, data: {} };
     }
-    const workspaces = [...own].map(([name, config]) => ({ name, config }));
+    const workspaces = [...(this.oldList ?? own)].map(([name, config]) => ({ name, config }));
     if (this.listFails) return { status: 0, ok: false, error: "timeout" };
     await this.listHeld;
     return { status: 200, ok: true, data: { workspaces } };
@@ -74,13 +79,21 @@ async function startPage() {
 
 type Page = Awaited<ReturnType<typeof startPage>>;
 
+/** Stops everything that the page does. */
+function endPage(): void {
+  const now = Date.now();
+  // This call also sets the clock back to its start.
+  vi.clearAllTimers();
+  vi.setSystemTime(now);
+}
+
 /** Signs out. Returns the page that is loaded after that. */
 async function signOut({ AuthStore }: Page): Promise<Page> {
   server.signedIn = null;
   await AuthStore.getState().logout();
   expect(reload).toHaveBeenCalledOnce();
   reload.mockClear();
-  vi.clearAllTimers();
+  endPage();
   return startPage();
 }
 
@@ -99,6 +112,8 @@ beforeEach(() => {
     signedIn: null,
     listFails: false,
     savesFail: false,
+    answersFail: false,
+    oldList: null,
     namesUser: true,
     saves: [],
     listHeld: null,
@@ -172,13 +187,32 @@ test.each([
   page.FavoritesStore.getState().add("GBPUSD");
   page.SettingsStore.getState().setTheme("light");
   await end();
-  vi.clearAllTimers();
+  endPage();
 
   const next = await startPage();
   await next.signIn("anna");
   expect(favouritesOf(next)).toContain("GBPUSD");
   expect(next.SettingsStore.getState().theme).toBe("light");
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
+});
+
+test("a change stays if the server's list still lacks it after a restart", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(60_000);
+  server.oldList = new Map(server.of("anna"));
+  page.FavoritesStore.getState().add("GBPUSD");
+  await vi.advanceTimersByTimeAsync(3_500);
+  expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
+  endPage();
+
+  const next = await startPage();
+  await next.resume("anna");
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(favouritesOf(next)).toContain("GBPUSD");
+  server.oldList = null;
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(favouritesOf(next)).toContain("GBPUSD");
 });
 
 test("a restart never brings back the value of an earlier upload", async () => {
@@ -370,7 +404,7 @@ test("if a session belongs to another user than expected, the page reloads witho
   expect(page.AuthStore.getState().userId).toBeNull();
   // The next page must not show the former user's data either, even if the server doesn't say who is signed in.
   server.namesUser = false;
-  vi.clearAllTimers();
+  endPage();
   const next = await startPage();
   await next.resume("bert");
   expect(next.SettingsStore.getState().theme).toBe("dark");
@@ -427,7 +461,7 @@ test("settings changed while signed out, and a deletion right before the sign-ou
   page.FavoritesStore.getState().remove("XAUUSD");
   page = await signOut(page);
   page.SettingsStore.getState().setTheme("light");
-  vi.clearAllTimers();
+  endPage();
   const next = await startPage();
   await next.signIn("anna");
   expect(favouritesOf(next)).not.toContain("XAUUSD");
@@ -469,7 +503,7 @@ test("if the server answers again while the user works, the symbols on the scree
   const bag = { "brantel-symbol-groups-v1": JSON.stringify({ state: groups, version: 0 }) };
   server.of("anna").set("__einstellungen", bag);
   server.listFails = true;
-  vi.clearAllTimers();
+  endPage();
 
   const page = await startPage();
   const { SymbolGroupStore } = await import("./symbol-groups-store");
@@ -480,7 +514,7 @@ test("if the server answers again while the user works, the symbols on the scree
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("XAUUSD");
   expect(server.of("anna").get("__einstellungen")).toMatchObject(bag);
-  vi.clearAllTimers();
+  endPage();
 
   const next = await startPage();
   const { SymbolGroupStore: later } = await import("./symbol-groups-store");
@@ -543,7 +577,7 @@ test("a preset that was built before the server answered never replaces the save
   page.scheduleLayoutAutosave("dock", () => ({ panels: "preset" }));
   await vi.advanceTimersByTimeAsync(5_000);
   expect(page.WorkspaceStore.getState().currentConfig.dockModel).toEqual({ panels: "preset" });
-  vi.clearAllTimers();
+  endPage();
 
   server.listFails = false;
   const next = await startPage();
@@ -561,7 +595,7 @@ test("on a new computer, a layout that the user arranged before the server answe
   await vi.advanceTimersByTimeAsync(1_000);
   page.scheduleLayoutAutosave("dock", () => ({ panels: "mine", size: 2 }));
   await vi.advanceTimersByTimeAsync(10 * 60_000);
-  vi.clearAllTimers();
+  endPage();
   page = await startPage();
   await page.signIn("anna");
   server.listFails = false;
@@ -589,6 +623,21 @@ test("a layout that couldn't be uploaded on Friday doesn't overwrite another com
   page.scheduleLayoutAutosave("dock", () => ({ panels: "tuesday" }));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(server.of("anna").get("__autosave")).toEqual({ panels: "tuesday" });
+});
+
+test("after an upload whose answer got lost, the next layout is uploaded, too", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  server.answersFail = true;
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "one" }));
+  await vi.advanceTimersByTimeAsync(10_000);
+  server.answersFail = false;
+  server.savesFail = true;
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "two" }));
+  await vi.advanceTimersByTimeAsync(10_000);
+  server.savesFail = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "two" });
 });
 
 test("a layout that is stored on this computer wins over the server's layout", async () => {
