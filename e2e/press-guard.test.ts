@@ -56,6 +56,36 @@ async function press(count = 1): Promise<void> {
   await terminal.page.mouse.down({ clickCount: count });
   await terminal.page.mouse.up({ clickCount: count });
 }
+/**
+ * Changes the scene, moves the pointer to this height, and presses there, all within a few ms. With real events, a busy
+ * computer could take longer than the user's reaction time.
+ */
+const layAndPress = (scene: Scene, y: number) =>
+  stage(
+    (stage, next: { scene: Scene; clientX: number; clientY: number }) => {
+      const { scene, ...place } = next;
+      stage.lay(scene);
+      for (const type of ["pointermove", "pointerdown", "click"]) {
+        const how = { bubbles: true, cancelable: true, pointerType: "mouse", pointerId: 1, ...place };
+        document.elementFromPoint(place.clientX, place.clientY)?.dispatchEvent(new PointerEvent(type, how));
+      }
+    },
+    { scene, clientX: X, clientY: y + 15 },
+  );
+/** Presses eight more times after a first press, 0.2 s apart. */
+async function pressQuickly(): Promise<void> {
+  const session = await terminal.page.context().newCDPSession(terminal.page);
+  const start = Date.now() / 1000;
+  // Set the time of each press, because on a busy computer, the presses would be slower.
+  for (let count = 2; count < 10; count++)
+    for (const type of ["mousePressed", "mouseReleased"] as const) {
+      const timestamp = start + count * 0.2;
+      await session.send("Input.dispatchMouseEvent", {
+        ...{ type, timestamp, button: "left", clickCount: count },
+        ...{ x: X, y: 115 },
+      });
+    }
+}
 
 beforeEach(async () => {
   await terminal.page.evaluate(() => {
@@ -178,19 +208,21 @@ const PLAYS: readonly Play[] = [
       await twoRows();
       await press();
       await firstRowGoes();
-      const session = await terminal.page.context().newCDPSession(terminal.page);
-      const start = Date.now() / 1000;
-      // Set the time of each press, because on a busy computer, the presses would be slower.
-      for (let count = 2; count < 10; count++)
-        for (const type of ["mousePressed", "mouseReleased"] as const) {
-          const timestamp = start + count * 0.2;
-          await session.send("Input.dispatchMouseEvent", {
-            ...{ type, timestamp, button: "left", clickCount: count },
-            ...{ x: X, y: 115 },
-          });
-        }
+      await pressQuickly();
     },
     pressed: ["Close 1"],
+    isTold: true,
+  },
+  {
+    name: "quick presses don't answer the question that a button asks in its own place, however many there are",
+    play: async () => {
+      await lay({ Close: 100 });
+      await put(100);
+      await press();
+      await ask();
+      await pressQuickly();
+    },
+    pressed: ["Close"],
     isTold: true,
   },
   {
@@ -206,6 +238,19 @@ const PLAYS: readonly Play[] = [
       await press();
     },
     pressed: ["Close 1"],
+    isTold: true,
+  },
+  {
+    name: "a row that has moved refuses the first press even if the trembling hand has come to the row after it",
+    play: async () => {
+      await lay({ "Close 1": 100, "Close 2": 130, "Close 3": 160 });
+      await terminal.page.mouse.move(X, 129);
+      await lay({ "Close 2": 100, "Close 3": 130 });
+      await wait(1000);
+      await terminal.page.mouse.move(X, 131);
+      await press();
+    },
+    pressed: [],
     isTold: true,
   },
   {
@@ -238,9 +283,18 @@ const PLAYS: readonly Play[] = [
       await twoRows();
       await put(300);
       await wait(READ);
-      await firstRowGoes();
-      await put(140);
-      await press();
+      await layAndPress({ "Close 2": 100, "Close 3": 140 }, 140);
+    },
+    pressed: [],
+    isTold: true,
+  },
+  {
+    name: "a row that moves while the pointer is on its way refuses the press even if a button is hidden behind it",
+    play: async () => {
+      await lay({ Buy: 140, "Close 1": 100, "Close 2": 140, "Close 3": 180 });
+      await put(300);
+      await wait(READ);
+      await layAndPress({ Buy: 140, "Close 2": 100, "Close 3": 140 }, 140);
     },
     pressed: [],
     isTold: true,
@@ -324,8 +378,7 @@ const PLAYS: readonly Play[] = [
       await lay({ "read 1": 100, "read 2": 140 });
       await put(100);
       await wait(READ);
-      await lay({ "read 2": 100 });
-      await press();
+      await layAndPress({ "read 2": 100 }, 100);
       await wait(READ);
       await press();
     },
@@ -370,6 +423,24 @@ const PLAYS: readonly Play[] = [
       await keyboard.up(" ");
     },
     pressed: ["Buy", "Buy", "Buy"],
+  },
+  {
+    name: "a key can't press a button that only the mouse has pressed, even if the user took the press back",
+    play: async () => {
+      const { keyboard, mouse } = terminal.page;
+      await lay({ Close: 100 });
+      await put(100);
+      await press();
+      await keyboard.press("Enter");
+      await mouse.down({ button: "right" });
+      await mouse.up({ button: "right" });
+      await keyboard.press(" ");
+      await mouse.down();
+      await put(300);
+      await mouse.up();
+      await keyboard.press("Enter");
+    },
+    pressed: ["Close"],
   },
 ];
 

@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import { tradePress } from "../controls/trade-press";
 import { Button, type ButtonProps } from "../ui";
 import styles from "./OrderButton.module.css";
 
@@ -30,10 +29,10 @@ export function OrderButton({ variant, side, price, size, onOrder, ...state }: O
       variant={variant}
       size="large"
       className={styles.order}
-      {...tradePress(({ detail, currentTarget }) => {
+      onClick={({ detail, currentTarget }) => {
         pressed.current = detail === 0 ? currentTarget : null;
         onOrder();
-      })}
+      }}
     >
       <span className={styles.side}>{side}</span>
       <span className={styles.price}>{price}</span>

@@ -32,12 +32,18 @@ export class MoneyPlaces {
     this._looks = [{ at: Number.NEGATIVE_INFINITY, places: this._placesOfNow() }];
   }
 
-  /** Returns the button that was at this point shortly before `time` but is no longer there, otherwise null. */
-  goneFrom(x: number, y: number, time: number): Element | null {
+  /**
+   * Returns the button that was at this point shortly before `time`, and whose place `button` has taken since. Returns
+   * null if there is none.
+   */
+  replacedBy(button: Element, x: number, y: number, time: number): Element | null {
     const isAt = ({ left, right, top, bottom }: Box) => left <= x && x < right && top <= y && y < bottom;
-    const { places } = this._looks.findLast(({ at }) => at <= time - this._pastMs) ?? {};
-    const there = [...(places ?? [])].filter(([, box]) => isAt(box)).map(([button]) => button);
-    return there.some((button) => isAt(button.getBoundingClientRect())) ? null : (there.at(-1) ?? null);
+    // A busy page handles a press late, and may have deleted the right record meanwhile. Then use the oldest one.
+    const then = this._looks.findLast(({ at }) => at <= time - this._pastMs) ?? this._looks[0];
+    const there = [...(then?.places ?? [])].filter(([, box]) => isAt(box)).map(([each]) => each);
+    if (there.some((each) => each.contains(button))) return null;
+    // A button that is still there is hidden behind `button`, for example by another window.
+    return there.findLast((each) => !isAt(each.getBoundingClientRect())) ?? null;
   }
 
   /** Returns true if `former` had disappeared before `button` appeared. */
@@ -49,7 +55,7 @@ export class MoneyPlaces {
 
   private _look(): void {
     const at = performance.now();
-    // Delete old records of where the buttons were. Of those older than `_pastMs`, `goneFrom` needs only the latest.
+    // Delete old records of where the buttons were. Of those older than `_pastMs`, `replacedBy` needs only the latest.
     while (this._looks[1] && this._looks[1].at <= at - this._pastMs) this._looks.shift();
     this._looks.push({ at, places: this._placesOfNow() });
   }

@@ -45,9 +45,9 @@ export class PointerAim {
     const isNew = button !== this._under;
     const hasMoved = Math.hypot(x - this._place.x, y - this._place.y) > TREMBLE_PX;
     if (hasMoved && buttons > 0) this.userMovesPage();
-    // In the first branch, the user has moved the pointer, either a clear distance or just across the edge of a button.
+    // In the first branch, the user has moved the pointer, either a clear distance or just from `meant` to `button`.
     // In the two `else` branches, the button has moved under the resting pointer.
-    if (hasMoved || (isNew && button !== this._buttonAtPlace())) {
+    if (hasMoved || (isNew && this._buttonAtPlace() === this.meant)) {
       this._place = { x, y };
       this.pointAt(button);
     } else if (isNew && this._moving) this.pointAt(button, timeStamp + this._moving.toReadMs);

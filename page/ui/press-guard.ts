@@ -3,7 +3,10 @@ import { buttonAt, PointerAim, REACTION_MS } from "./pointer-aim";
 import { isTextEntry } from "./text-entry";
 import { sayAt } from "./tooltip-layer";
 
-/** If the user presses again within this time in ms after a refused press, the user hasn't noticed the refusal yet. */
+/**
+ * If the user presses again within this time in ms after a refused press, the user can't have noticed yet that the press
+ * was refused.
+ */
 const NOTICED_MS = 400;
 
 interface Click {
@@ -16,11 +19,15 @@ interface Click {
  * what was there before. The user sees the text of `why` at the button and can press again.
  *
  * - An ordinary button refuses presses only for a moment after it moved.
- * - A button that can cost money refuses the first press after it moved, however long ago that was, and all presses that
- *   quickly follow. The second click of a double click has no effect on such a button.
+ * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of a
+ *   double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
+ * - After a refused press, a button that can cost money also refuses all presses that quickly follow.
  * - A touch is refused only on a button that can cost money, and only if the buttons moved just before.
  * - A click that code triggers is never refused.
+ *
+ * A mouse press doesn't give the focus to a button that can cost money. Otherwise, an accidental key press could send a
+ * second order, or an order that the user has decided against by moving away before releasing the mouse button.
  */
 export function guardPresses(why: () => string): void {
   const places = new MoneyPlaces(REACTION_MS);
@@ -29,8 +36,6 @@ export function guardPresses(why: () => string): void {
   let refusedPointer: number | null = null;
   /** The last click that wasn't refused or dropped. */
   let lastClick: Click | null = null;
-  /** The button that refused the last press, if it can cost money and had moved under the pointer by itself. */
-  let stranger: Element | null = null;
 
   /** Returns true if both elements are the same button, even if the page removed the button and drew it again. */
   const isSame = (former: Element | null, button: Element) =>
@@ -41,18 +46,13 @@ export function guardPresses(why: () => string): void {
   const isMeant = ({ pointerType, clientX, clientY, timeStamp: time }: PointerEvent, button: Element) => {
     const isAimedAt = pointerType !== "mouse" || isSame(aim.meant, button);
     if (!isMoney(button)) return isAimedAt || aim.meant === null || time - aim.cameAt >= REACTION_MS;
-    const gone = places.goneFrom(clientX, clientY, time);
-    return isAimedAt && time >= aim.readAt && (gone === null || isSame(gone, button));
+    const replaced = places.replacedBy(button, clientX, clientY, time);
+    return isAimedAt && time >= aim.readAt && (replaced === null || isSame(replaced, button));
   };
 
   const refuse = (event: MouseEvent, button: Element) => {
     drop(event);
-    const { timeStamp: time } = event;
-    if (button !== aim.meant) stranger = isMoney(button) ? button : null;
-    // Presses that quickly follow each other are all meant for the button that was here before.
-    if (button === stranger) aim.pointAt(button, time + NOTICED_MS);
-    // Give the user the reaction time to read this button. If that time is already running, don't restart it.
-    else if (button !== aim.meant || time >= aim.readAt) aim.pointAt(button, time + REACTION_MS);
+    aim.pointAt(button, event.timeStamp + NOTICED_MS);
     places.settle();
     lastClick = null;
     const light = { outline: "3px solid var(--c-warning)", outlineOffset: "1px" };
@@ -67,13 +67,20 @@ export function guardPresses(why: () => string): void {
     aim.follow(event);
     const button = buttonAt(event.target);
     if (!button || button.matches(":disabled")) return;
-    if (isMeant(event, button)) {
-      stranger = null;
-      if (event.pointerType === "mouse") aim.pointAt(button);
-    } else {
+    if (!isMeant(event, button)) {
       refusedPointer = event.pointerId;
       refuse(event, button);
-    }
+    } else if (event.pointerType === "mouse") aim.pointAt(button);
+  };
+
+  const mouseDown = (event: MouseEvent) => {
+    if (refusedPointer !== null) return drop(event);
+    const button = buttonAt(event.target);
+    if (!(button instanceof HTMLButtonElement && isMoney(button))) return;
+    event.preventDefault();
+    // Move the focus, because some text fields take over what the user has typed only when they lose the focus.
+    button.focus({ preventScroll: true });
+    button.blur();
   };
 
   const click = (event: MouseEvent) => {
@@ -100,7 +107,8 @@ export function guardPresses(why: () => string): void {
   };
   listen("pointerover pointermove", (event: PointerEvent) => aim.follow(event));
   listen("pointerdown", press);
-  listen("mousedown mouseup dblclick", (event) => refusedPointer !== null && drop(event));
+  listen("mousedown", mouseDown);
+  listen("mouseup dblclick", (event) => refusedPointer !== null && drop(event));
   listen("click", click);
   listen("keydown", key);
   listen("wheel", () => aim.userMovesPage());

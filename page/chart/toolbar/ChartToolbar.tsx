@@ -13,7 +13,6 @@ import {
   SymbolsIcon,
   ToolbarIconButton,
 } from "../../controls/toolbar-icons";
-import { tradePress } from "../../controls/trade-press";
 import { useFit } from "../../controls/use-fit";
 import { TIMEFRAME_CODES } from "../../state/prices/timeframes";
 import { QuickOrderStore } from "../../state/trade-route/quick-order";
@@ -72,8 +71,8 @@ export function ChartToolbar({ onCommand, children }: Props) {
           icon={<CloseAllIcon />}
           title={t("toolbar.closeAll")}
           aria-label={t("toolbar.closeAll")}
+          onClick={() => onCommand("trade.closeAll")}
           {...MONEY}
-          {...tradePress(() => onCommand("trade.closeAll"))}
         >
           <span className={styles.word}>{t("toolbar.closeAll")}</span>
         </Button>
@@ -106,7 +105,7 @@ function QuickTradeButton({ side, icon, name, onCommand }: QuickTradeProps) {
       icon={icon}
       title={what ?? name}
       aria-label={what ? `${name}: ${what}` : name}
-      {...tradePress(() => onCommand(side === "buy" ? "trade.quickBuy" : "trade.quickSell"))}
+      onClick={() => onCommand(side === "buy" ? "trade.quickBuy" : "trade.quickSell")}
     >
       <span className={styles.word}>{name}</span>
       <span className={styles.symbol}>{order?.symbol}</span>

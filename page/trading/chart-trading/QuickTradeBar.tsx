@@ -3,7 +3,6 @@ import { useCallback, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { CHART_CONTROLS } from "../../chart/price-lines/chart-controls";
 import { usePanelFits } from "../../controls/panel-fit";
-import { tradePress } from "../../controls/trade-press";
 import { useT } from "../../texts";
 import { Button, IconButton, Popover } from "../../ui";
 import { restFault } from "../crypto/order-rules";
@@ -138,10 +137,10 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
           disabled={Boolean(whyOff)}
           title={t(whyOff || (way === "guenstig" ? "chartHandel.guenstigTitel" : "chartHandel.schnellTitel"))}
           aria-label={t(`chartHandel.knopf.${side}.${way}`)}
-          {...tradePress(() => {
+          onClick={() => {
             desk.quickTrade(side, way, amount.text, asks || mayMeanSpot);
             onDone?.();
-          })}
+          }}
         >
           {hasWords && t(`chartHandel.knopf.${side}.${way}`)}
         </Button>

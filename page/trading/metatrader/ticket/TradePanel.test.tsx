@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type {
   BridgeCallResult,
   BridgeLifecycleState,
@@ -74,6 +74,7 @@ let isClosed: boolean;
 let listed: () => Promise<void>;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
+beforeAll(() => guardPresses(() => ""));
 beforeEach(() => {
   ServerAccountsStore.setState({ known: "known" });
   vi.useFakeTimers();
@@ -347,7 +348,6 @@ test("if the first lots are too small for the account, the ticket says so, and s
 });
 
 test("a double click, a held key and a held shortcut send only one order each", async () => {
-  guardPresses(() => "");
   await open("classic");
   await price(1.1);
   fireEvent.click(buy(), { detail: 1 });
@@ -433,6 +433,7 @@ test("after a click with the mouse, a key press sends nothing, and after a key p
   await open("classic");
   await price(1.1);
   buy().focus();
+  fireEvent.mouseDown(buy());
   fireEvent.click(buy(), { detail: 1 });
   await settle();
   expect(document.activeElement).toBe(document.body);
