@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { installHost, serverOf } from "../test-host";
-import { cryptoTradeApi } from "./crypto-routes";
+import { cryptoConnectionsApi, cryptoTradeApi } from "./crypto-routes";
 import { positionTpslApi, tpslSchalterApi } from "./tpsl-routes";
 
 const TRADE = "/api/crypto/trade";
@@ -72,4 +72,24 @@ test.each<[string, () => Promise<unknown>, () => Promise<unknown>, now: unknown,
   expect(await read()).toEqual(now);
   vi.advanceTimersByTime(10_000);
   expect(await read()).toEqual(later);
+});
+
+test("an exchange counts as linked or unlinked only when the server's list shows it", async () => {
+  let connections: object[] = [];
+  const change = ({ method }: { method?: string }) => {
+    setTimeout(() => (connections = method === "POST" ? [{ exchange: "okx" }] : []), 1500);
+    return { ok: true };
+  };
+  const server = serverOf({
+    "/api/crypto/connect": change,
+    "/api/crypto/connections": () => ({ ok: true, connections }),
+  });
+  installHost({ api: server });
+  const seen: number[] = [];
+  const note = () => seen.push(connections.length);
+  void cryptoConnectionsApi.connect({ exchange: "okx", apiKey: "k", apiSecret: "s" }).then(note);
+  await vi.advanceTimersByTimeAsync(5000);
+  void cryptoConnectionsApi.disconnect("okx").then(note);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(seen).toEqual([1, 0]);
 });

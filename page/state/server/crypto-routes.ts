@@ -1,5 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { refusalOf } from "../../../src/page-api/refusal";
+import { wait } from "../wait";
 import { type ApiError, apiClient, idempotent, soonOrFailed, statusOf } from "./api-client";
 import { Confirmed } from "./confirmed";
 import type {
@@ -62,11 +63,34 @@ export const cryptoConnectionsApi = {
       throw error;
     }
   },
-  connect: (keys: ExchangeKeys) => apiClient.post<{ nurLesen?: boolean }>("/api/crypto/connect", keys),
+  connect: async (keys: ExchangeKeys) => {
+    const answer = await apiClient.post<{ nurLesen?: boolean }>("/api/crypto/connect", keys);
+    await untilListed(keys.exchange, true);
+    return answer;
+  },
   connections: () =>
     soonOrFailed(apiClient.get<{ ok: boolean; connections: CryptoConnectionInfo[] }>("/api/crypto/connections")),
-  disconnect: (exchange?: string) => apiClient.del(`/api/crypto/connect${query({ exchange })}`),
+  disconnect: async (exchange?: string) => {
+    await apiClient.del(`/api/crypto/connect${query({ exchange })}`);
+    if (exchange) await untilListed(exchange, false);
+  },
 };
+
+const LIST_LOOKS = 10;
+const LIST_LOOK_PAUSE_MS = 500;
+
+/**
+ * Waits until the server's list shows that an exchange was linked or unlinked, because the list may be a few seconds
+ * late. Otherwise, the dialog would show the old state again, and an unlinked account would return for a moment.
+ */
+async function untilListed(exchange: string, isLinked: boolean): Promise<void> {
+  for (let look = 1; look <= LIST_LOOKS; look++) {
+    const answer = await cryptoConnectionsApi.connections().catch(() => null);
+    if (!Array.isArray(answer?.connections)) return;
+    if (answer.connections.some((connection) => connection?.exchange === exchange) === isLinked) return;
+    await wait(LIST_LOOK_PAUSE_MS);
+  }
+}
 
 /** Always rejects. Call this instead of sending a request without an exchange: the server would choose one itself. */
 export const rejectExchangeMissing = (): Promise<never> =>
