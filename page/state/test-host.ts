@@ -1,9 +1,12 @@
 import type { TerminalApi } from "../../src/page-api/terminal";
 import type { ApiFetchRequest, ApiFetchResult } from "../../src/page-api/types";
+import { AuthStore } from "./server/auth-store";
 import type { PersistedStore } from "./storage/create-store";
 
 /** Installs a fake main process with only the given functions. All others are missing, as in a plain browser. */
 export function installHost(parts: { [G in keyof TerminalApi]?: Partial<TerminalApi[G]> }): void {
+  // Forget what the former server has confirmed, because tests use the same order ids again.
+  AuthStore.setState({});
   window.terminal = parts as TerminalApi;
 }
 

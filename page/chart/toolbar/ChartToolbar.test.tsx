@@ -39,6 +39,7 @@ test("after a quick trade by mouse, neither a key press nor the second click of 
   render(<ChartToolbar onCommand={onCommand} />);
   const buy = button(/^Quick Buy$/);
   buy.focus();
+  fireEvent.mouseDown(buy);
   fireEvent.click(buy, { detail: 1 });
   fireEvent.click(buy, { detail: 2 });
   expect(document.activeElement).toBe(document.body);

@@ -223,7 +223,8 @@ test("while the order panel trades spot, the first press asks, and the question 
 });
 
 test("a stop can't be moved past the current price, and is changed in a list if there are no candles", async () => {
-  exchange.plans = [{ ...CLOSE, orderId: "7", side: "sell", tradeSide: "close", size: "0.3", triggerPrice: 24_000 }];
+  const stop = { ...CLOSE, orderId: "7", side: "sell", tradeSide: "close", size: "0.3", triggerPrice: 24_000 };
+  exchange.plans = [stop];
   const view = await show();
   act(() => line("p:7")?.onDragEnd?.(25_100));
   expect(told()).toEqual([t("cryptoTrade.err.triggerPassed", { trigger: 25_100, price: 25_000 })]);
@@ -235,6 +236,8 @@ test("a stop can't be moved past the current price, and is changed in a list if 
   act(() => void fireEvent.click(list.getByRole("button", { name: t("chartOrder.preisAendern") })));
   await press(t("chartOrder.bestaetigen"));
   expect(orders()).toMatchObject([{ body: { triggerPrice: "24100" } }]);
+  exchange.plans = [{ ...stop, orderId: "8" }];
+  await settle(10_100);
   await press(t("chartOrder.planLoeschenTitel"));
   await press(t("chartOrder.bestaetigen"));
   expect(sent.map(({ path }) => path)).toEqual(["POST /plan-order", "DELETE /plan-order", "DELETE /plan-order"]);

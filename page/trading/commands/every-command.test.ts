@@ -305,7 +305,7 @@ test("a change of the leverage isn't reported as not carried out if the account 
     const { body, ...answer } = read(call) as { body: { futures: object } };
     return { ...answer, body: { ...body, futures: { ...body.futures, marginMode: undefined } } };
   };
-  await press({ kind: "leverage", request: { ...pair, leverage: 7, marginMode: "isolated" } });
+  await press({ kind: "leverage", request: { ...untested, leverage: 7, marginMode: "isolated" } });
   expect([ran.length, told.filter(saysNo)]).toEqual([1, []]);
 });
 
