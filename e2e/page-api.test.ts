@@ -12,7 +12,7 @@ const SYMBOL = "EURUSD";
 const onAccount = { connection_id: ACCOUNT };
 const onSymbol = { ...onAccount, symbol: SYMBOL };
 const text = expect.any(String);
-const done = { ok: true, result: expect.anything() };
+const done = { ok: true };
 
 /** All requests of the page API with their expected answers, in an order that works. */
 const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [

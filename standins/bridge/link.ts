@@ -194,8 +194,9 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     pushStatus();
     for (const { id, state } of accounts.connections()) {
       if (state !== "connected") continue;
-      const positions = late.shown(`positions ${id}`, () => accounts.positions(id));
-      notify("event.positions", { connection_id: id, positions: positions.map(pushedPosition) });
+      // The positions needn't have the same order as in the server's list.
+      const positions = late.shown(`positions ${id}`, () => accounts.positions(id).map(pushedPosition).reverse());
+      notify("event.positions", { connection_id: id, positions });
       const { currency: _, ...figures } = late.shown(`figures ${id}`, () => accounts.figures(id));
       const text = JSON.stringify(figures);
       if (text !== lastFigures.get(id)) notify("event.account", { connection_id: id, ...figures });
