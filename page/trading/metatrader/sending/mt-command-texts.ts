@@ -69,7 +69,8 @@ export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
  * What the server's text for a failure contains if it doesn't simply name the broker's reason for a rejection: a code,
  * a lost answer, a lost connection, or an order that was placed or partly filled.
  */
-const NO_PLAIN_REJECTION = /retcode_|timeout|timed out|bridge|connect|verbindung|placed|part|teil/i;
+const NO_PLAIN_REJECTION =
+  /retcode_|time-?out|timed out|zeitüberschreitung|no (response|reply|answer)|keine antwort|bridge|connect|verbindung|placed|part|teil/i;
 
 /** Returns true if a failure that the server lists is a rejection in the broker's own words, without a code. */
 export const isPlainRejection = (text: string): boolean => !NO_PLAIN_REJECTION.test(text);

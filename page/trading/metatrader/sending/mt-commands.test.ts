@@ -134,6 +134,8 @@ test.each([
   ["bridge exited (code=null, signal=SIGKILL)", "unclear", UNKNOWN],
   ["Request timed out", "unclear", `Request timed out · ${UNKNOWN}`],
   ["Keine Verbindung zum Handelsserver", "unclear", `Keine Verbindung zum Handelsserver · ${UNKNOWN}`],
+  ["No response from the trade server", "unclear", `No response from the trade server · ${UNKNOWN}`],
+  ["Zeitüberschreitung", "unclear", `Zeitüberschreitung · ${UNKNOWN}`],
   ["Nur teilweise ausgeführt", "unclear", `Nur teilweise ausgeführt · ${UNKNOWN}`],
 ])("the server lists a failure without a code, only with the text %j: %s", async (reason, result, message) => {
   results = listed({ commandId: "r1", success: false, message: reason });
