@@ -10,6 +10,8 @@ import { resumeExchangeCommands } from "../sending/send-exchange-command";
 import { subscribePositionTpsl } from "../stops/tpsl-plans";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 
+vi.stubGlobal("fetch", () => Promise.reject(new Error("no public price")));
+
 const PLAN: PositionTpslPlan = {
   orderId: "7",
   symbol: "BTCUSDT",
@@ -76,8 +78,14 @@ test("a moved stop is rounded to the exchange's decimals, and stays locked for a
   expect(isLocked()).toBe(false);
 });
 
-test("a stop isn't moved to a trigger that the price has already passed", async () => {
-  markPrice = 94;
+test.each([
+  [94, 100],
+  // The account's price can be seconds old.
+  [100, 94],
+])("a stop isn't moved to a trigger that the price has already passed: %d, %d", async (mark, price) => {
+  markPrice = mark;
+  const quote = { symbol: "BTCUSDT", bidPr: String(price), askPr: String(price), ts: String(Date.now()) };
+  vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json({ code: "00000", data: [quote] }));
   void movePlan(PLAN, 95, RULE, PLACE);
   await pass(350);
   expect([sent, texts()]).toEqual([[], [expect.stringContaining("schon erreicht")]]);

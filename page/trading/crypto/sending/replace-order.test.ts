@@ -15,6 +15,8 @@ import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follo
 import { replaceOrder } from "./replace-order";
 import { pressExchangeCommand, resumeExchangeCommands } from "./send-exchange-command";
 
+beforeEach(() => void vi.stubGlobal("fetch", () => Promise.reject(new Error("no public price"))));
+
 const TRADE = "/api/crypto/trade";
 const PLACE = { symbol: "BTCUSDT", exchange: "bitget" };
 const FUTURES: CryptoFuturesOrderRequest = {

@@ -11,6 +11,8 @@ import type { ExchangeCommand } from "./exchange-commands";
 import { openExchangeCommands } from "./exchange-follow-up";
 import { pressExchangeCommand, resumeExchangeCommands } from "./send-exchange-command";
 
+vi.stubGlobal("fetch", () => Promise.reject(new Error("no public price")));
+
 const ORDER: CryptoFuturesOrderRequest & { exchange: string } = {
   market: "futures",
   symbol: "BTCUSDT",

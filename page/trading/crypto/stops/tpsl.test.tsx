@@ -8,6 +8,8 @@ import { PositionTpslDialog } from "./PositionTpslDialog";
 import { tpslDraft } from "./tpsl-draft";
 import { matchPositionForPlan, refreshPositionTpsl, subscribePositionTpsl } from "./tpsl-plans";
 
+vi.stubGlobal("fetch", () => Promise.reject(new Error("no public price")));
+
 const RULE = { pricePrecision: 1, quantityPrecision: 3 };
 const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 0.013, openPriceAvg: 100, cTime: 7 } as CryptoPosition;
 

@@ -33,12 +33,19 @@ export interface TriggerFault {
  */
 export async function triggerFault(asked: AskedTrigger): Promise<TriggerFault | null> {
   const { exchange, symbol, trigger, waitsForRise, closes } = asked;
-  const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
+  const [account, quote] = await Promise.all([
+    soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null),
+    soonOrFailed(fetchPairQuote(symbol, "futures"), LIMIT_MS).catch(() => null),
+  ]);
   // If the position was closed meanwhile, the stop would wait and close the next position of this side.
   if (closes && isGone(closes, symbol, account)) return { text: t("cryptoTrade.err.closePositionChanged") };
-  const price = await priceNow(account, symbol);
-  if (price === null) return { text: t("trade.priceWaiting") };
-  return isAhead(trigger, waitsForRise, price) ? null : { text: passedText(trigger, price), isPassed: true };
+  // The account's mark price is the exchange's own, but can be seconds old. Bitget's public price is current, but can
+  // differ a little at other exchanges. So the price must not have passed the trigger according to either of them.
+  const mark = account?.futures?.positions.find((position) => position.symbol === symbol)?.markPrice;
+  const prices = [mark, quote && (quote.bid + quote.ask) / 2].filter(isPositive);
+  if (prices.length === 0) return { text: t("trade.priceWaiting") };
+  const passed = prices.find((price) => !isAhead(trigger, waitsForRise, price));
+  return passed === undefined ? null : { text: passedText(trigger, passed), isPassed: true };
 }
 
 /** Returns true if the position is certainly closed. While the positions aren't known, returns false. */
@@ -54,11 +61,3 @@ export const passedText = (trigger: number, price: number): string =>
   t("cryptoTrade.err.triggerPassed", { trigger: plainNumber(trigger), price: plainNumber(price) });
 
 const LIMIT_MS = 2000;
-
-/** Returns the exchange's mark price if the pair has an open position. Otherwise, Bitget's price is the best guess. */
-async function priceNow(account: CryptoPositionsReply | null, pair: string): Promise<number | null> {
-  const mark = account?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice;
-  if (isPositive(mark)) return mark;
-  const quote = await fetchPairQuote(pair, "futures");
-  return quote && (quote.bid + quote.ask) / 2;
-}
