@@ -194,8 +194,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     pushStatus();
     for (const { id, state } of accounts.connections()) {
       if (state !== "connected") continue;
-      // The positions needn't have the same order as in the server's list.
-      const positions = late.shown(`positions ${id}`, () => accounts.positions(id).map(pushedPosition).reverse());
+      const positions = late.shown(`positions ${id}`, () => accounts.positions(id).map(pushedPosition));
       notify("event.positions", { connection_id: id, positions });
       const { currency: _, ...figures } = late.shown(`figures ${id}`, () => accounts.figures(id));
       const text = JSON.stringify(figures);
