@@ -4,8 +4,8 @@ import { openExchangeDesk } from "./exchange-desk";
 const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
 
 /** Opens a chart of Bitcoin at Bitget, whose price stands still, and enters 100 USD for the chart's orders. */
-async function openChart() {
-  const desk = await openExchangeDesk(["bitget"]);
+async function openChart(late = 0) {
+  const desk = await openExchangeDesk(["bitget"], { late });
   const { page, world } = desk;
   world.market.halt("BTCUSD", true);
   await page
@@ -133,6 +133,28 @@ test("an exchange without a chart can be traded, and a half closed position isn'
 
   await page.getByRole("button", { name: /^Kurse von .* zeigen$/ }).click();
   await page.getByText("Mexc liefert hier keinen Chart").waitFor({ state: "detached" });
+});
+
+test("while the server's lists are late, a moved order can be cancelled, and a stop waits for the right price", async () => {
+  const { world, chart, account, near, button, confirm, accept, drag, pill, openDraft } = await openChart(1500);
+  const open = () => account.orders.open("futures");
+  account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
+  await drag("futures-o:", 20);
+  await confirm();
+  await accept("Hebel-Trading");
+  await chart.getByText(/verschoben/).waitFor();
+  await pill("futures-o:").getByRole("button").click();
+  await confirm();
+  await expect.poll(open).toEqual([]);
+
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "long");
+  await openDraft("schliessen", Number(near(-0.001)));
+  await button("Stop setzen").click();
+  await chart.getByText(/auslösen, Ausführung/).waitFor();
+  world.market.move("BTCUSD", -200);
+  await confirm();
+  await chart.getByText(/schon erreicht — nicht gesendet/).waitFor();
+  expect(account.plans.orderRecords()).toEqual([]);
 });
 
 test("after a reload during the move of an order, the page reports that the order is gone", async () => {

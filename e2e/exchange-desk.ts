@@ -2,6 +2,7 @@ import { expect } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { launch } from "./harness";
 import { drag } from "./order-ticket";
+import type { LaunchOptions } from "./terminal";
 
 const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M15" } };
 const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
@@ -13,10 +14,15 @@ interface Linked {
   passphrase?: boolean;
 }
 
+interface DeskOptions extends Pick<LaunchOptions, "late"> {
+  /** True if positions are closed by an order that follows the price. */
+  closesAsMaker?: boolean;
+}
+
 /** Opens Bitcoin's chart, the order panel and the positions. Accounts at `exchanges` have no positions or orders. */
-export async function openExchangeDesk(exchanges: string[], { closesAsMaker = false } = {}) {
+export async function openExchangeDesk(exchanges: string[], { closesAsMaker = false, late }: DeskOptions = {}) {
   const makers = { "kestrova-maker-einstieg-v1": { state: { e: { aktivSchliessen: closesAsMaker } }, version: 0 } };
-  const terminal = await launch({ connected: 0, exchanges, storage: { ...STORAGE, ...makers } });
+  const terminal = await launch({ connected: 0, exchanges, late, storage: { ...STORAGE, ...makers } });
   const { page, shell, world } = terminal;
   await terminal.usable();
   await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));

@@ -51,8 +51,8 @@ export class Terminal {
     const { now, past, secureStorage, decorated, storage, bridgeVersion, env, args, program, ...world } = options;
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
     const clock = now === undefined ? {} : { startTime: now, computerAheadMs: AHEAD_MS };
-    const late = Number(process.env.KESTROVA_WORLD_LATE ?? 0);
-    const wanted = { seed: 1, alwaysOpen: true, folder: join(folder, "world"), late, ...clock, ...world };
+    const late = options.late || Number(process.env.KESTROVA_WORLD_LATE ?? 0);
+    const wanted = { seed: 1, alwaysOpen: true, folder: join(folder, "world"), ...clock, ...world, late };
     const terminal = new Terminal(folder, await startWorld(wanted), options);
     past?.(terminal.world);
     if (bridgeVersion) terminal.world.feed.placeBridge(terminal.dataFolder, { version: bridgeVersion });
