@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { installHost, serverOf } from "../test-host";
 import { cryptoConnectionsApi, cryptoTradeApi } from "./crypto-routes";
+import { LIST_LAG_MS } from "./list-lag";
 import { positionTpslApi, tpslSchalterApi } from "./tpsl-routes";
 
 const TRADE = "/api/crypto/trade";
@@ -70,7 +71,7 @@ test.each<[string, () => Promise<unknown>, () => Promise<unknown>, now: unknown,
 ])("%s is shown at once, although the server lists it seconds later", async (_, change, read, now, later) => {
   await change();
   expect(await read()).toEqual(now);
-  vi.advanceTimersByTime(10_000);
+  vi.advanceTimersByTime(LIST_LAG_MS);
   expect(await read()).toEqual(later);
 });
 

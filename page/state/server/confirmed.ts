@@ -1,8 +1,6 @@
 import { steadyNow } from "../when";
 import { AuthStore } from "./auth-store";
-
-/** For this long after a change, an answer of the server may still contain the old data. */
-const SHOWN_LATE_MS = 10_000;
+import { LIST_LAG_MS } from "./list-lag";
 
 /**
  * Remembers the changes that the server has confirmed, until its lists certainly show them. Without this class, an order
@@ -21,10 +19,13 @@ export class Confirmed<T> {
     this._changes.set(key, { change, at: steadyNow() });
   }
 
-  /** Returns the last confirmed change. Undefined if there is none, or if the server's lists certainly show it. */
-  get(key: string): T | undefined {
+  /**
+   * Returns the last confirmed change if the answer to a request may still lack it. `askedAt` is the `steadyNow` time at
+   * which the request was sent. Undefined if there is no change, or if the answer certainly contains it.
+   */
+  get(key: string, askedAt: number): T | undefined {
     const last = this._changes.get(key);
-    if (last && steadyNow() - last.at < SHOWN_LATE_MS) return last.change;
+    if (last && askedAt - last.at < LIST_LAG_MS) return last.change;
     this._changes.delete(key);
     return undefined;
   }

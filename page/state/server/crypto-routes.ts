@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { refusalOf } from "../../../src/page-api/refusal";
 import { wait } from "../wait";
+import { steadyNow } from "../when";
 import { type ApiError, apiClient, idempotent, soonOrFailed, statusOf } from "./api-client";
 import { Confirmed } from "./confirmed";
 import type {
@@ -21,6 +22,7 @@ import type {
   ServerMakerRun,
 } from "./crypto-types";
 import { type AccountTopic, exchangeWrites } from "./exchange-writes";
+import { LIST_LAG_MS } from "./list-lag";
 
 export interface CryptoConnectionInfo {
   exchange: string;
@@ -76,7 +78,6 @@ export const cryptoConnectionsApi = {
   },
 };
 
-const LIST_LOOKS = 10;
 const LIST_LOOK_PAUSE_MS = 500;
 
 /**
@@ -84,7 +85,8 @@ const LIST_LOOK_PAUSE_MS = 500;
  * late. Otherwise, the dialog would show the old state again, and an unlinked account would return for a moment.
  */
 async function untilListed(exchange: string, isLinked: boolean): Promise<void> {
-  for (let look = 1; look <= LIST_LOOKS; look++) {
+  const changedAt = steadyNow();
+  while (steadyNow() - changedAt < LIST_LAG_MS) {
     const answer = await cryptoConnectionsApi.connections().catch(() => null);
     if (!Array.isArray(answer?.connections)) return;
     if (answer.connections.some((connection) => connection?.exchange === exchange) === isLinked) return;
@@ -146,11 +148,12 @@ export async function changeListed(
 
 /** Returns the answer with all confirmed changes in its list `name`, because the server may list them later. */
 export async function withChanges<T>(exchange: string | undefined, name: keyof T, asked: Promise<T>): Promise<T> {
+  const askedAt = steadyNow();
   const answer = await asked;
   const list: unknown = isRecord(answer) && answer[name as string];
   if (!Array.isArray(list)) return answer;
   const changed = list.flatMap((entry: unknown) => {
-    const change = isRecord(entry) ? changes.get(keyAt(exchange, entry.orderId)) : undefined;
+    const change = isRecord(entry) ? changes.get(keyAt(exchange, entry.orderId), askedAt) : undefined;
     return change === null ? [] : [change ? { ...(entry as object), ...change } : entry];
   });
   return { ...answer, [name]: changed };
@@ -158,8 +161,9 @@ export async function withChanges<T>(exchange: string | undefined, name: keyof T
 
 /** Returns the pair's data with the leverage that was just set. */
 async function withSetLeverage(key: string, asked: Promise<CryptoMeta>): Promise<CryptoMeta> {
+  const askedAt = steadyNow();
   const answer = await asked;
-  const set = leverages.get(key);
+  const set = leverages.get(key, askedAt);
   return set && isRecord(answer?.futures) ? { ...answer, futures: { ...answer.futures, ...set } } : answer;
 }
 

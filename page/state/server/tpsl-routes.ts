@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { steadyNow } from "../when";
 import { type ApiError, apiClient, idempotent } from "./api-client";
 import { Confirmed } from "./confirmed";
 import { changeListed, query, TRADE, unlessRefused, withChanges, write } from "./crypto-routes";
@@ -42,8 +43,9 @@ const switches = new Confirmed<{ aktiv: boolean }>();
  */
 export const tpslSchalterApi = {
   get: async (symbol: string) => {
+    const askedAt = steadyNow();
     const answer = await apiClient.get<{ aktiv: boolean }>(`/api/crypto/tpsl-schalter${query({ symbol })}`);
-    return switches.get(symbol) ?? answer;
+    return switches.get(symbol, askedAt) ?? answer;
   },
   set: async (symbol: string, aktiv: boolean) => {
     const request = apiClient.post<{ aktiv: boolean }>("/api/crypto/tpsl-schalter", { symbol, aktiv });

@@ -2,6 +2,7 @@ import { t } from "../../texts";
 import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
+import { LIST_LAG_MS } from "../server/list-lag";
 import { workspacesApi } from "../server/user-routes";
 import { uploadAge } from "../storage/copy-base";
 import type { ServerCopy } from "../storage/server-copies";
@@ -10,13 +11,11 @@ import type { Upload } from "./merge-copy";
 import { readWorkspaces } from "./read-workspaces";
 
 const UPLOAD_DELAY_MS = 3_000;
-/** The longest time until the server's lists contain an upload. */
-const LIST_LAG_MS = 5_000;
 /**
  * How long after an upload the sync checks whether another computer's simultaneous upload has replaced it. That
  * computer may have merged an old list, and the list that this check gets may be old, too.
  */
-const CHECK_DELAY_MS = 3 * LIST_LAG_MS;
+const CHECK_DELAY_MS = 5 * LIST_LAG_MS;
 /**
  * The maximum number of checks after a change. Without this limit, two computers with conflicting changes could
  * overwrite each other's uploads forever.

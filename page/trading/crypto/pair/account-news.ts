@@ -2,6 +2,7 @@ import type { PositionsStreamEvent } from "../../../../src/page-api/types";
 import { onOtherAccount } from "../../../state/accounts/identity";
 import { exchangeOfConnection } from "../../../state/accounts/symbols/crypto-catalogue";
 import { type AccountTopic, exchangeWrites } from "../../../state/server/exchange-writes";
+import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { SharedSources } from "../../../state/shared-sources";
 
 export type Exchange = string | null | undefined;
@@ -61,9 +62,6 @@ const EVENTS: ReadonlyMap<unknown, Change> = new Map([
   ["positionen", ["positions"]],
 ]);
 
-/** The server's answers may show a change only a second or two after the change was made or reported. */
-const LATE_MS = 2000;
-
 function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   const name = exchange?.trim() || "bitget";
   const isOwn = (other: unknown) => typeof other !== "string" || exchangeKey(other) === exchangeKey(name);
@@ -83,7 +81,7 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     clearTimeout(repeats.get(kind));
     repeats.set(
       kind,
-      setTimeout(() => change({ event: [...about] }), LATE_MS),
+      setTimeout(() => change({ event: [...about] }), LIST_LAG_MS),
     );
   };
   const hear = ({ art, boerse }: PositionsStreamEvent) => {

@@ -86,7 +86,7 @@ test("an order that the server lists only a second after its event appears soon,
   stream.send({ art: "verbunden", boerse: "bitget" });
   await pass(1000);
   stream.send({ art: "orders", boerse: "bitget" });
-  for (let second = 0; second < 3; second++) {
+  for (let second = 0; second < 4; second++) {
     await pass(1000);
     answer = () => listOf("1", "2");
     stream.send({ art: "positionen", boerse: "bitget" });

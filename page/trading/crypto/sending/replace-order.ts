@@ -2,6 +2,7 @@ import { numberOf } from "../../../feeds/numbers";
 import { newClientId } from "../../../state/client-id";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoOpenOrder, CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
+import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
@@ -210,8 +211,6 @@ async function filledOf(order: CryptoOpenOrder, exchange: string): Promise<numbe
 
 /** The time limit for loading positions or trigger orders while the user waits for an order to be moved. */
 const LIST_LIMIT_MS = 2000;
-/** After this time, the account certainly shows a fill. */
-const SHOWN_LATE_MS = 3000;
 const LOOK_PAUSE_MS = 400;
 
 interface Fill {
@@ -235,7 +234,7 @@ async function filledInTheEnd(
   const { request } = planned;
   // The account looks the same whether nothing was filled or a fill isn't shown yet, so wait before reading it.
   // Exception: an open sale reserves its coins, so `takenBetween` sees whether the account already shows the cancel.
-  const waitedMs = request.market === "futures" || request.side === "buy" ? SHOWN_LATE_MS : 0;
+  const waitedMs = request.market === "futures" || request.side === "buy" ? LIST_LAG_MS : 0;
   await wait(freeAt + waitedMs - steadyNow());
   const taken = await inTime(freeAt + waitedMs, async () =>
     takenBetween(account, await accountNow(cancel), request, restOf(waiting)),
@@ -264,6 +263,6 @@ async function reportedFill(
   // If the exchange can't find the order by its client order id, another request wouldn't help.
   if (state === null) return "unreported";
   // If all requests fail, don't ask any longer than until the account shows the fill.
-  if (state === undefined && steadyNow() - freeAt >= SHOWN_LATE_MS) return "unreported";
+  if (state === undefined && steadyNow() - freeAt >= LIST_LAG_MS) return "unreported";
   return state?.status === "canceled" || state?.status === "filled" ? Math.max(filled, state.gefuellt) : null;
 }
