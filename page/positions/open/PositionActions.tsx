@@ -25,7 +25,7 @@ interface PositionActionsProps {
   isTiny: boolean;
   /** True if side and volume aren't visible. The trading buttons are then disabled, because the user must see both. */
   isBlind: boolean;
-  /** Gets the element around the buttons. Not used while a text field replaces the buttons. */
+  /** Gets the element around the buttons. Not used while a text field takes exactly the space of the buttons. */
   ref: Ref<HTMLSpanElement>;
 }
 
@@ -37,12 +37,19 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
   const running = CommandsStore((state) => runningAt(state, { account: connectionId, ticket: ticket ?? "" }));
   const isOutdated = PartClosesStore((state) => isVolumeOutdated(state, key, volume));
   const isEditing = desk.state(({ editing }) => editing === key);
-  const halfButton = useFocusBack(isEditing);
+  const { halfButton, input } = useFocusBack(isEditing);
   const connections = useConnections();
   const accountName = useNameOfAccount(connectionId, row.broker ?? connectionId);
   if (isEditing)
     return (
-      <PartialClose row={row} desk={desk} isRunning={isInTheWay(running, "part")} isLocked={isOutdated || isBlind} />
+      // In a narrow row, the text field needs more space than the buttons, so the column must get wider.
+      <span
+        ref={isTiny ? ref : undefined}
+        className={classes(styles.actions, isTiny ? styles.tinyPart : styles.part)}
+        {...input}
+      >
+        <PartialClose row={row} desk={desk} isRunning={isInTheWay(running, "part")} isLocked={isOutdated || isBlind} />
+      </span>
     );
 
   const connection = connections.find(({ id }) => id === connectionId);
@@ -134,22 +141,35 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
   );
 }
 
+interface FocusBack {
+  halfButton: RefObject<HTMLButtonElement | null>;
+  /** The listeners for the element around the text field. */
+  input: { onKeyDown(): void; onPointerDown(): void };
+}
+
 /**
- * Returns a ref for the ½ button. While the user types the size for a partial close, a text field replaces this button.
- * After the field closes, the button gets the focus back as soon as it is enabled: a running command disables it.
+ * While the user types the size for a partial close, a text field replaces the ½ button. If a key closes the field, the
+ * button gets the focus as soon as it is enabled: a running command disables it. After a mouse press, the button must
+ * not get the focus, because two accidental key presses would then close another part.
  */
-function useFocusBack(isEditing: boolean): RefObject<HTMLButtonElement | null> {
-  const button = useRef<HTMLButtonElement>(null);
-  const isLost = useRef(false);
+function useFocusBack(isEditing: boolean): FocusBack {
+  const halfButton = useRef<HTMLButtonElement>(null);
+  const isByKey = useRef(false);
   useEffect(() => {
-    if (isEditing) isLost.current = true;
-    else if (isLost.current && document.activeElement !== document.body) isLost.current = false;
-    else if (isLost.current && button.current?.disabled === false) {
-      button.current.focus({ preventScroll: true });
-      isLost.current = false;
-    }
+    if (isEditing || !isByKey.current) return;
+    if (document.activeElement === document.body && halfButton.current?.disabled !== false) return;
+    if (document.activeElement === document.body) halfButton.current?.focus({ preventScroll: true });
+    isByKey.current = false;
   });
-  return button;
+  const [input] = useState(() => ({
+    onKeyDown: () => {
+      isByKey.current = true;
+    },
+    onPointerDown: () => {
+      isByKey.current = false;
+    },
+  }));
+  return { halfButton, input };
 }
 
 interface PartialCloseProps {
@@ -166,7 +186,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
   const [lot, setLot] = useState(() => halfOf(volume, likelyStep));
   const run = () => void desk.closePart(row, Number(lot));
   return (
-    <span className={classes(styles.actions, styles.part)}>
+    <>
       {/* Keep ✓ on the left. The close button appears on the right, so a double click on ✓ can't close everything. */}
       <Button
         size="small"
@@ -203,6 +223,6 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
           if (event.key === "Escape") desk.edit(null);
         }}
       />
-    </span>
+    </>
   );
 }

@@ -326,8 +326,9 @@ test("after a partial close, the next one must wait until the list shows the sma
   render(<PositionsPanel />);
   await settle();
   const half = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0];
+  const lot = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" });
   press("½");
-  press("Teilschluss mit diesem Lot-Wert ausführen");
+  fireEvent.keyDown(lot(), { key: "Enter" });
   await settle(3000);
   expect(half()?.disabled).toBe(true);
   held = [position("1", { volume: 0.5 })];
@@ -335,7 +336,7 @@ test("after a partial close, the next one must wait until the list shows the sma
   // The closed lot field had the focus, so the button must get the focus. Otherwise keyboard users lose their place.
   expect(document.activeElement).toBe(half());
   press("½");
-  expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.25");
+  expect(lot().value).toBe("0.25");
   // The broker refuses this partial close, so the user can try again at once.
   answer = () => ({ ok: true, result: { success: false, error: "retcode_10004" } });
   press("Teilschluss mit diesem Lot-Wert ausführen");
@@ -343,6 +344,20 @@ test("after a partial close, the next one must wait until the list shows the sma
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
+});
+
+test("after a partial close by mouse, accidental key presses can't close another part", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  press("½");
+  const lot = screen.getByRole("textbox", { name: "Teil-Lot" });
+  fireEvent.keyDown(lot, { key: "5" });
+  fireEvent.pointerDown(screen.getByRole("button", { name: "Teilschluss mit diesem Lot-Wert ausführen" }));
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  held = [position("1", { volume: 0.5 })];
+  await settle(6000);
+  expect(screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0]?.disabled).toBe(false);
+  expect(document.activeElement).toBe(document.body);
 });
 
 test("after a partial close was filled only in part, the next one asks first, but a full close doesn't", async () => {
