@@ -60,6 +60,17 @@ test.each<[string, [sent: unknown, name: string | null][]]>([
     ],
   ],
   [
+    "the former address of a user who has a new one",
+    [
+      [{ email: ANNA }, ANNA],
+      [{ id: "1", email: ANNA }, ANNA],
+      [{ id: "1", email: "new@x.test" }, ANNA],
+      [{ email: ANNA }, `${ANNA} 1`],
+      [{ id: "1" }, ANNA],
+      [{ email: ANNA }, `${ANNA} 1`],
+    ],
+  ],
+  [
     "no name at all",
     [
       [{ name: "Anna" }, null],

@@ -75,7 +75,10 @@ function identify(known: readonly KnownUser[], id: string | null, email: string 
   const user =
     known.find((other) => id !== null && other.id === id) ??
     known.find((other) => email !== null && other.email === email && (id === null || other.id === null));
-  const name = user?.name ?? id ?? email;
+  const wanted = id ?? email;
+  // The address can be the name of an earlier user who has another address now, and whose data must stay private.
+  const isTaken = known.some((other) => other.name === wanted);
+  const name = user?.name ?? (isTaken ? `${wanted} ${known.length}` : wanted);
   return name === null ? null : { name, id: id ?? user?.id ?? null, email: email ?? user?.email ?? null };
 }
 
