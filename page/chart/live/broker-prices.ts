@@ -116,7 +116,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     isReading = false;
 
     if (isStopped || waiting === 0) return;
-    // These prices have arrived after `readClock` had found nothing to do. So call this function again.
+    // Prices have arrived after `readClock` found nothing to do, and still wait for the time zone. So start again.
     if (market === "unread") return readIfDue();
     // While the market is closed, ignore a single price, because MetaTrader repeats its last price when it connects
     // again.

@@ -36,8 +36,8 @@ export function useCandleGap(refs: PanelRefs, inputs: Inputs): number | null | u
       const bars = refs.barsRef.current;
       const uploaded = Math.min(refs.meansSinceRef.current, bars.at(-1)?.time ?? 0) + timeframeSeconds(timeframe);
       const scale = refs.chartRef.current?.timeScale();
-      const week = (scale && weekOn(scale)?.week) ?? TradingWeek.usual;
       const ahead = AccountClockStore.getState().ahead[connectionId] ?? 0;
+      const week = (scale && weekOn(scale)?.week) ?? TradingWeek.ofChart(bars, timeframe, ahead);
       setAfter(gap.after(Math.max(uploaded, bars.at(-SEARCHED_BARS)?.time ?? 0), now(), week, ahead));
     };
     const stop = addTickListener((tick) => {

@@ -115,6 +115,17 @@ test.each<[string, Market, TimeframeCode, string]>([
   }
 });
 
+test.each<[string, string, days: number, trades: boolean]>([
+  ["are read from the chart's own bars", "M5", 10, false],
+  ["are the usual ones if the chart has only a few days", "M5", 4, true],
+  ["are the usual ones in a daily chart", "D1", 60, true],
+])("the hours of a share %s", (_, timeframe, days, trades) => {
+  const share: Market = { ahead: 0, isOpen: (hour) => hour < 120 && hour % 24 >= 17 && hour % 24 < 23 };
+  const [evening, morning] = [at("2026-09-17T00:00"), at("2026-09-17T12:00")];
+  const week = TradingWeek.ofChart(barsOf(share, timeframe, morning - days * DAY, morning), timeframe, share.ahead);
+  expect(week.tradedBetween(evening, morning) > 0).toBe(trades);
+});
+
 test("a point on a weekend lies between Friday's and Monday's candles, even before Monday's have come", () => {
   const [now, saturday] = [at("2026-09-18T20:00"), at("2026-09-19T12:00")];
   const known = openChart(forex, "M15", now);

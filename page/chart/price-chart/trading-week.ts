@@ -33,6 +33,12 @@ export class TradingWeek {
     "newYorkClose",
   );
 
+  /** Returns the hours that a chart's own bars show, or the usual hours if the bars can't show any. */
+  static ofChart(bars: Bars, timeframe: string, ahead: BarsAhead): TradingWeek {
+    const canTell = timeframeSeconds(timeframe) < DAY;
+    return (canTell ? TradingWeek.of(bars, timeframe, ahead) : null) ?? TradingWeek.usual;
+  }
+
   /** Returns null if the bars cover less than a week. */
   static of(bars: Bars, timeframe: string, ahead: BarsAhead): TradingWeek | null {
     const newest = bars.at(-1)?.time ?? 0;
