@@ -13,6 +13,7 @@ import {
   storedDraft,
 } from "../../state/notes/note-desk";
 import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
+import { soonOrFailed } from "../../state/server/api-client";
 import { type JournalNote, journalApi, type NewJournalNote } from "../../state/server/journal-routes";
 import { isSame } from "../../state/storage/join";
 import { worldTime } from "../../state/when";
@@ -182,7 +183,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
  */
 async function deleteFormer({ neueste, vorbelegung }: NoteRequest, newId: unknown): Promise<void> {
   const { id } = (neueste ? neueste() : vorbelegung) ?? {};
-  if (id && newId && id !== String(newId)) await journalApi.deleteNote(id).catch(() => {});
+  if (id && newId && id !== String(newId)) await soonOrFailed(journalApi.deleteNote(id)).catch(() => {});
 }
 
 /** Returns the note if the server has already stored it. Throws if the notes can't be read. */
