@@ -59,7 +59,7 @@ export class Lateness {
       try {
         past.push(sampleOf(read));
       } catch {
-        // A disconnected account has no data, so its last data stay the newest.
+        // A disconnected account can't be read, so keep showing its last data.
       }
       while (past[1] && past[1].at <= shownAt) past.shift();
     }

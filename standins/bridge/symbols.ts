@@ -24,7 +24,7 @@ export interface BrokerSymbol {
 export interface SymbolSource {
   symbol: BrokerSymbol;
   contractSize: number;
-  /** The smallest price change. For some symbols it is larger than one point, which the bridge doesn't report. */
+  /** The smallest price change. Some symbols change in steps of several points, but the bridge doesn't report this. */
   priceStep: number;
   /** The instrument whose price this symbol follows, and the factor between the two prices. */
   instrument: string;

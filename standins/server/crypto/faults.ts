@@ -16,7 +16,7 @@ export interface TradeFaults {
   keepOnCancel: true;
   /** An existing order is reported as not found. */
   forgetOrder: true;
-  /** The server answers as if it didn't support maker runs (limit orders that follow the price). */
+  /** The server answers the start of a maker run (a limit order that follows the price) as if it didn't support them. */
   noMakerRunner: true;
 }
 

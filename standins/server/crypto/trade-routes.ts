@@ -164,11 +164,6 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
     return DONE;
   }
 
-  const withRunner =
-    (route: Route): Route =>
-    (call) =>
-      faults.take("noMakerRunner") ? MISSING_ROUTE : route(call);
-
   const growKey = (user: User, symbol: unknown) => `${user.id} ${text(symbol).toUpperCase()}`;
 
   return {
@@ -185,9 +180,9 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
         fillsSupported: true,
         fills: account.spot.fills
           .filter((fill) => fill.symbol === symbol)
-          .map(({ symbol: _symbol, time: _time, quoteCost, ...fill }) => ({
+          .map(({ symbol: _symbol, time: _time, quoteCost, feeCost, ...fill }) => ({
             ...fill,
-            ...optional(link, { quoteCost }),
+            ...optional(link, { quoteCost, feeCost }),
           })),
       },
     })),
@@ -230,10 +225,11 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
       account.plans.cancelTpsl(text(query.get("orderId")));
       return DONE;
     }),
-    [`GET ${TRADE}/maker-nachzieher`]: withRunner(makerRuns),
-    [`POST ${TRADE}/maker-nachzieher`]: withRunner((call) =>
-      call.body.aktion === "stopp" ? stopRun(call) : startRun(call),
-    ),
+    [`GET ${TRADE}/maker-nachzieher`]: makerRuns,
+    [`POST ${TRADE}/maker-nachzieher`]: (call) => {
+      if (call.body.aktion === "stopp") return stopRun(call);
+      return faults.take("noMakerRunner") ? MISSING_ROUTE : startRun(call);
+    },
     "GET /api/crypto/tpsl-schalter": ({ user, query }) => ({
       body: { aktiv: growing.has(growKey(user, query.get("symbol"))) },
     }),
