@@ -89,7 +89,7 @@ export function useButtonsWidth(): [ref: (buttons: HTMLElement) => () => void, w
   return [ref, width];
 }
 
-/** Returns the width of the table cell that contains the buttons, if the cell is just wide enough. */
+/** Returns the smallest width of a table cell that has room for these buttons. */
 function columnWidth(buttons: HTMLElement): number {
   const { paddingLeft, paddingRight } = getComputedStyle(buttons.parentElement ?? buttons);
   const padding = (Number.parseFloat(paddingLeft) || 0) + (Number.parseFloat(paddingRight) || 0);

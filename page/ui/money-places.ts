@@ -42,7 +42,7 @@ export class MoneyPlaces {
     const then = this._looks.findLast(({ at }) => at <= time - this._pastMs) ?? this._looks[0];
     const there = [...(then?.places ?? [])].filter(([, box]) => isAt(box)).map(([each]) => each);
     if (there.some((each) => each.contains(button))) return null;
-    // A button that is still there is hidden behind `button`, for example by another window.
+    // Ignore a button that is still at this point: `button` only covers it, for example in a window above.
     return there.findLast((each) => !isAt(each.getBoundingClientRect())) ?? null;
   }
 

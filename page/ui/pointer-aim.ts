@@ -55,7 +55,7 @@ export class PointerAim {
       this._under = button;
       this.cameAt = timeStamp;
     }
-    // The hand rests where it presses. From there, it may tremble.
+    // Measure the next small movements from this point, because the hand trembles around the place of the last press.
     if (type === "pointerdown") this._place = { x, y };
   }
 
