@@ -3,12 +3,14 @@ import { accountNewsNow, hasHeardOfPositions, openMtPositions } from "../../stat
 import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { createStore } from "../../state/storage/create-store";
+import { wait } from "../../state/wait";
+import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
 import { type ToastOptions, toast } from "../../ui";
 import { type CloseAllPosition, type ClosedPosition, namedTogether } from "./close-all-rules";
 import { CLOSE_ALL, closePositionsBulk, resumeClosing } from "./close-positions";
-import { nextBridgeAnswer, openNow } from "./open-now";
+import { nextBridgeAnswer, openNow, PATIENCE_MS } from "./open-now";
 
 interface CloseAllState {
   step: "idle" | "loading" | "confirm" | "closing";
@@ -17,6 +19,8 @@ interface CloseAllState {
   /** True if the user has closed the dialog while the positions are still being closed. */
   isHidden: boolean;
 }
+
+const ASK_AGAIN_MS = 300;
 
 const IDLE: CloseAllState = { step: "idle", total: 0, isHidden: false };
 
@@ -31,21 +35,31 @@ export async function askToCloseAll(): Promise<void> {
   if (getState().step !== "idle") return go({ isHidden: false });
   toast.dismiss(CLOSE_ALL);
   go({ ...IDLE, step: "loading" });
-  await nextBridgeAnswer();
-  // Stop if the user has closed the dialog while the positions were being loaded.
-  if (getState().step !== "loading") return;
-  const news = accountNewsNow();
-  const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
-  if (tradeable.length > 0) return go({ step: "confirm" });
-  go(IDLE);
-  // No position can be closed now. But say that there are no positions only if that is certain. A position can also be
-  // open while its account or its ticket number is unknown.
-  const isAnyOpen = openMtPositions(news).length > 0;
-  if (isAnyOpen || !hasHeardOfPositions(news) || ServerAccountsStore.getState().known !== "known")
-    show({ text: t("closeAll.loadFailed"), tone: "warning" });
-  else if (silent.length > 0) show({ text: silentText(silent), tone: "warning" });
-  else show({ text: [t("closeAll.noPositions"), exchangesText()].filter(Boolean).join(" "), tone: "success" });
+  const until = steadyNow() + PATIENCE_MS;
+  for (;;) {
+    await nextBridgeAnswer();
+    // Stop if the user has closed the dialog while the positions were being loaded.
+    if (getState().step !== "loading") return;
+    const news = accountNewsNow();
+    const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
+    if (tradeable.length > 0) return go({ step: "confirm" });
+    // No position can be closed now. But say that there are no positions only if that is certain. A position can also be
+    // open while its account or its ticket number is unknown.
+    const isNoneOpen = openMtPositions(news).length === 0 && hasHeardOfPositions(news);
+    const isCertain = isNoneOpen && ServerAccountsStore.getState().known === "known";
+    if (isCertain || steadyNow() >= until) {
+      go(IDLE);
+      return show(isCertain ? nothingOpen(silent) : { text: t("closeAll.loadFailed"), tone: "warning" });
+    }
+    // Just after the start, the accounts and their positions become known one after the other. So ask again.
+    await wait(ASK_AGAIN_MS);
+  }
 }
+
+const nothingOpen = (silent: readonly string[]): ToastOptions =>
+  silent.length > 0
+    ? { text: silentText(silent), tone: "warning" }
+    : { text: [t("closeAll.noPositions"), exchangesText()].filter(Boolean).join(" "), tone: "success" };
 
 export const putAway = (): void => go(getState().step === "closing" ? { isHidden: true } : IDLE);
 

@@ -75,6 +75,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   stop();
+  CloseAllStore.setState(CloseAllStore.getInitialState());
   setBridgeDataEnabled(false);
   CommandsStore.setState(CommandsStore.getInitialState());
   OpenCommandsStore.setState({ commands: {} });
@@ -238,6 +239,17 @@ test("a position that another command is already closing is skipped", async () =
   await confirm();
   expect(sent).toEqual(["2"]);
   expect(told()[0]).toContain("Not closed: S1 · Home");
+});
+
+test("just after the start, the question waits until the accounts are known", async () => {
+  office = held("3");
+  BrokerStore.getState().setConnections([]);
+  ServerAccountsStore.setState({ known: "coming" });
+  await ask();
+  expect([CloseAllStore.getState().step, told()]).toEqual(["loading", []]);
+  BrokerStore.getState().setConnections([OFFICE]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(CloseAllStore.getState().step).toBe("confirm");
 });
 
 test("'no open positions' is shown only if every account has confirmed it", async () => {

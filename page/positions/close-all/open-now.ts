@@ -19,7 +19,7 @@ export function openNow(news: Pick<AccountNews, "positions" | "now">, connection
 }
 
 /** The longest wait for the server. Positions of accounts on this computer can also be closed without the server. */
-const PATIENCE_MS = 3000;
+export const PATIENCE_MS = 3000;
 
 /** Requests the accounts' data from the server now. Resolves after the next answer, a failure or `PATIENCE_MS`. */
 export function nextBridgeAnswer(): Promise<void> {
