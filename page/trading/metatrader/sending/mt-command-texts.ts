@@ -66,11 +66,19 @@ export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
 }
 
 /**
- * What the server's text for a failure contains if it doesn't simply name the broker's reason for a rejection: a code,
- * a lost answer, a lost connection, or an order that was placed or partly filled.
+ * Words which show that a failure is more than a plain rejection by the broker: a code, a lost answer, a lost
+ * connection, a technical error, or an order that was placed or partly filled. After such a failure, the order may exist.
  */
-const NO_PLAIN_REJECTION =
-  /retcode_|time-?out|timed out|zeitüberschreitung|no (response|reply|answer)|keine antwort|bridge|connect|verbindung|placed|part|teil/i;
+const NO_PLAIN_REJECTION = new RegExp(
+  [
+    "retcode_|time-?out|timed out|zeitüberschreitung|expired|abgelaufen|abort|abgebrochen",
+    "no (response|reply|answer)|keine (antwort|bestätigung)",
+    "bridge|connect|verbindung|network|netzwerk|socket|econn|epipe|offline",
+    "processing error|internal|unknown error|unbekannter fehler",
+    "placed|part|teil",
+  ].join("|"),
+  "i",
+);
 
 /** Returns true if a failure that the server lists is a rejection in the broker's own words, without a code. */
 export const isPlainRejection = (text: string): boolean => !NO_PLAIN_REJECTION.test(text);

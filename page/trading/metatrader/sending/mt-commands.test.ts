@@ -135,6 +135,7 @@ test.each([
   ["Request timed out", "unclear", `Request timed out · ${UNKNOWN}`],
   ["Keine Verbindung zum Handelsserver", "unclear", `Keine Verbindung zum Handelsserver · ${UNKNOWN}`],
   ["No response from the trade server", "unclear", `No response from the trade server · ${UNKNOWN}`],
+  ["Request processing error", "unclear", `Request processing error · ${UNKNOWN}`],
   ["Zeitüberschreitung", "unclear", `Zeitüberschreitung · ${UNKNOWN}`],
   ["Nur teilweise ausgeführt", "unclear", `Nur teilweise ausgeführt · ${UNKNOWN}`],
 ])("the server lists a failure without a code, only with the text %j: %s", async (reason, result, message) => {
