@@ -79,16 +79,19 @@ test("a moved stop is rounded to the exchange's decimals, and stays locked for a
 });
 
 test.each([
-  [94, 100],
+  [94, 100, true],
   // The account's price can be seconds old.
-  [100, 94],
-])("a stop isn't moved to a trigger that the price has already passed: %d, %d", async (mark, price) => {
+  [100, 94, true],
+  // Another coin has the same name at Bitget.
+  [100, 5, false],
+])("a stop isn't moved to a trigger that the price has already passed: %d, %d: %s", async (mark, price, isPassed) => {
   markPrice = mark;
   const quote = { symbol: "BTCUSDT", bidPr: String(price), askPr: String(price), ts: String(Date.now()) };
   vi.spyOn(globalThis, "fetch").mockImplementation(async () => Response.json({ code: "00000", data: [quote] }));
   void movePlan(PLAN, 95, RULE, PLACE);
   await pass(350);
-  expect([sent, texts()]).toEqual([[], [expect.stringContaining("schon erreicht")]]);
+  expect(sent).toHaveLength(isPassed ? 0 : 1);
+  expect(texts()).toEqual([expect.stringContaining(isPassed ? "schon erreicht" : "verschoben")]);
 });
 
 test.each([

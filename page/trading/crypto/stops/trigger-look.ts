@@ -42,7 +42,9 @@ export async function triggerFault(asked: AskedTrigger): Promise<TriggerFault | 
   // The account's mark price is the exchange's own, but can be seconds old. Bitget's public price is current, but can
   // differ a little at other exchanges. So the price must not have passed the trigger according to either of them.
   const mark = account?.futures?.positions.find((position) => position.symbol === symbol)?.markPrice;
-  const prices = [mark, quote && (quote.bid + quote.ask) / 2].filter(isPositive);
+  const quoted = quote && (quote.bid + quote.ask) / 2;
+  const isOtherCoin = isPositive(mark) && isPositive(quoted) && Math.abs(quoted / mark - 1) > OTHER_COIN_SHARE;
+  const prices = [mark, isOtherCoin ? null : quoted].filter(isPositive);
   if (prices.length === 0) return { text: t("trade.priceWaiting") };
   const passed = prices.find((price) => !isAhead(trigger, waitsForRise, price));
   return passed === undefined ? null : { text: passedText(trigger, passed), isPassed: true };
@@ -61,3 +63,9 @@ export const passedText = (trigger: number, price: number): string =>
   t("cryptoTrade.err.triggerPassed", { trigger: plainNumber(trigger), price: plainNumber(price) });
 
 const LIMIT_MS = 2000;
+
+/**
+ * Another coin can have the same name at Bitget. So if Bitget's price differs from the exchange's by more than this
+ * share, it isn't the price of the position's coin.
+ */
+const OTHER_COIN_SHARE = 0.2;
