@@ -96,7 +96,7 @@ beforeEach(() => {
   orders.clear();
   [metaFault, leverage, positions, coins, price, sent] = [null, 10, [], [], 50_000, []];
   marginMode = "isolated";
-  answer = () => ok({ orderId: "1", clientOid: "c", replay: false });
+  answer = () => ok({ orderId: "1", clientOid: "trade-futures-1", replay: false });
   installHost({ api: { fetch: async (request) => structuredClone(await serve(request)) } });
   vi.stubGlobal("fetch", async () =>
     Response.json({

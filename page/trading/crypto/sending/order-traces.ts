@@ -90,7 +90,7 @@ export async function traceOf(command: ExchangeCommand, key: string, before: Bef
   const { kind, request } = command;
   const { symbol, exchange } = request;
   if (kind === "order") {
-    const trace = await orderTrace(request, key);
+    const trace = await orderTrace(request, clientOidOf(request.market, key));
     // Only futures orders are sure to be found by their client order id. For a spot order, also check the account.
     if (trace !== "none" || request.market === "futures") return trace;
     return isAsBefore(await hasSameCoins(exchange, symbol, before), request, request.price);
@@ -127,9 +127,9 @@ async function positionPlanTrace({ kind, request }: PositionPlanCommand): Promis
   return isThere ? { what: "ran" } : "none";
 }
 
-async function orderTrace(request: CryptoOrderRequest & { exchange: string }, key: string): Promise<Trace> {
-  const { market, symbol, exchange, size } = request;
-  const found = await askOrder(exchange, symbol, clientOidOf(market, key)).catch(() => "unknown" as const);
+async function orderTrace(request: CryptoOrderRequest & { exchange: string }, clientOid: string): Promise<Trace> {
+  const { symbol, exchange, size } = request;
+  const found = await askOrder(exchange, symbol, clientOid).catch(() => "unknown" as const);
   if (found === "unknown") return found;
   if (!found) return "none";
   const { status, gefuellt } = found;
@@ -169,7 +169,7 @@ const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
 
 /**
  * Returns the available amount of each coin as a string. An order that was filled, or that still reserves coins, changes
- * it. Undefined if the coins aren't known.
+ * this string. Undefined if the coins aren't known.
  */
 function coinsIn(account: CryptoPositionsReply | null): string | undefined {
   const assets = account?.spot?.assets ?? [];
@@ -177,7 +177,10 @@ function coinsIn(account: CryptoPositionsReply | null): string | undefined {
   return areKnown ? JSON.stringify(assets.map(({ coin, available }) => [coin, available]).sort()) : undefined;
 }
 
-/** Returns true if the account shows that no spot order of the pair has been filled since. */
+/**
+ * Returns true if the account's fills or coins are the same as in `before`, so no spot order of the pair has been filled
+ * since then.
+ */
 async function hasSameCoins(exchange: string, symbol: string, { fills, coins }: Before): Promise<boolean> {
   if (fills !== undefined) return fillsIn(await soonOrFailed(readFills(exchange, symbol))) === fills;
   return coins !== undefined && coinsIn(await readCryptoPositions(exchange)) === coins;
@@ -198,10 +201,10 @@ export const LOOK_LIMIT_MS = 2000;
 /** Returns what became of an order. Null if that isn't known yet, or if a market order is still being filled. */
 export async function soonTraced(
   { request }: OrderCommand,
-  key: string,
+  clientOid: string,
   limitMs?: number,
 ): Promise<LearnedOfExchange | null> {
-  const trace = await soonOrFailed(orderTrace(request, key), limitMs).catch(() => null);
+  const trace = await soonOrFailed(orderTrace(request, clientOid), limitMs).catch(() => null);
   if (typeof trace !== "object") return null;
   return trace?.what === "placed" && request.orderType === "market" ? null : trace;
 }

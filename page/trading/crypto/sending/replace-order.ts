@@ -262,7 +262,7 @@ async function reportedFill(
   const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
   // If the exchange can't find the order by its client order id, another request wouldn't help.
   if (state === null) return "unreported";
-  // If all requests fail, don't ask any longer than until the account shows the fill.
+  // If the requests still fail after this time, stop asking: the account shows the fill by now.
   if (state === undefined && steadyNow() - freeAt >= LIST_LAG_MS) return "unreported";
   return state?.status === "canceled" || state?.status === "filled" ? Math.max(filled, state.gefuellt) : null;
 }

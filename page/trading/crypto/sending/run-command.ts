@@ -4,6 +4,7 @@ import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { leavesBy, sendPressed } from "../../commands/press";
 import { kindOfPlan } from "../stops/tpsl-plans";
+import { clientOidOf } from "../client-oid";
 import { JUDGED } from "../trade-errors";
 import {
   type CancelCommand,
@@ -115,7 +116,7 @@ async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeO
   const { request } = command;
   const { orderType, force } = request;
   const mayWait = orderType === "limit" && force !== "post_only";
-  const trace = await soonTraced(command, key, LOOK_LIMIT_MS);
+  const trace = await soonTraced(command, clientOidOf(request.market, key, outcome.reply), LOOK_LIMIT_MS);
   if (trace?.what === "partly") return { result: "partly", message: partlyText(trace) };
   if (!trace) {
     if (mayWait) return outcome;

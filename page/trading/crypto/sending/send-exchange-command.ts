@@ -135,9 +135,10 @@ export async function sendExchangeCommand(
   const outcome = isOldStop({ command, newStop }) ? unclearUntilGone(answered) : answered;
   keysBeingSent.delete(key);
   logOutcome(command, outcome);
+  const { reply } = outcome;
   const { kind, request } = command;
-  if (kind === "order" && request.orderType === "limit" && outcome.reply?.orderId)
-    notePlacedOrder(request.exchange, String(outcome.reply.orderId), clientOidOf(request.market, key));
+  if (kind === "order" && request.orderType === "limit" && reply?.orderId)
+    notePlacedOrder(request.exchange, String(reply.orderId), clientOidOf(request.market, key, reply));
   if (outcome.result === "done") {
     const text = done && (outcome.message || done(outcome));
     if (text) tell(key, command, panelId, outcome, text);
@@ -148,7 +149,7 @@ export async function sendExchangeCommand(
   if (outcome.result === "unclear") startCheck(key);
   else if (!step) openExchangeCommands.forget(key);
   if (outcome.isFillUnknown && command.kind === "order")
-    lookAgain(command, key, panelId, outcome.message && done ? done(outcome) : "");
+    lookAgain(command, key, panelId, { reply, done: outcome.message && done ? done(outcome) : "" });
   return outcome;
 }
 
@@ -156,9 +157,15 @@ export async function sendExchangeCommand(
 const LOOKED_FOR_MS = 3_600_000;
 
 /** Checks an accepted order until the exchange can say how much of it was filled, which may be a part or nothing. */
-function lookAgain(command: OrderCommand, key: string, panelId: string, done: string): void {
+function lookAgain(
+  command: OrderCommand,
+  key: string,
+  panelId: string,
+  { reply, done }: Pick<ExchangeOutcome, "reply"> & { done: string },
+): void {
+  const clientOid = clientOidOf(command.request.market, key, reply);
   const look = async () => {
-    const learned = await soonTraced(command, key);
+    const learned = await soonTraced(command, clientOid);
     if (!learned) throw new Error("not known yet");
     return learned;
   };
