@@ -27,6 +27,8 @@ const PLACE = { panelId: "chart", exchange: "bitget" };
 
 let markPrice: number;
 let plans: PositionTpslPlan[];
+/** The list of stops shows a change this much later. */
+let listedAfterMs: number;
 /** The answer to a change. `isSecond`: the change was delivered twice, and this answers the second delivery. */
 let answer: { status: number; error?: string; isSecond?: boolean };
 let isTold: boolean;
@@ -38,6 +40,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   [plans, answer, isTold, sent] = [[PLAN], { status: 200 }, true, []];
   markPrice = 100;
+  listedAfterMs = 0;
   const fetch = async ({ method, body, url }: ApiFetchRequest) => {
     const futures = { positions: [{ symbol: "BTCUSDT", holdSide: "long", size: 1, markPrice }] };
     if (url.includes("/positions")) return { status: 200, ok: true, data: { ok: true, futures } };
@@ -46,8 +49,11 @@ beforeEach(() => {
     const change = (body ?? {}) as Record<string, unknown>;
     sent.push(change);
     const { status, error, isSecond } = answer;
-    if (status === 200 || status === 504 || isSecond)
-      plans = method === "DELETE" ? [] : [{ ...PLAN, triggerPrice: Number(change.triggerPrice) }];
+    const changed = method === "DELETE" ? [] : [{ ...PLAN, triggerPrice: Number(change.triggerPrice) }];
+    const list = () => {
+      plans = changed;
+    };
+    if (status === 200 || status === 504 || isSecond) setTimeout(list, listedAfterMs);
     return { status, ok: status === 200, data: { error } };
   };
   installHost({ api: { fetch: fetch as never } });
@@ -103,19 +109,23 @@ test.each([
 ])("a deletion that is rejected with %s %s shows the reason", async (status, error, text) => {
   answer = { status, error };
   void deletePlan(PLAN, PLACE);
-  await pass(350);
+  await pass(4000);
   expect(texts()).toEqual([`${NAME}: ${t(text)}`]);
 });
 
-test("a change that the network has sent twice isn't reported as failed, although the second one is rejected", async () => {
-  answer = { status: 400, error: "exchange_error", isSecond: true };
-  void movePlan(PLAN, 95, RULE, PLACE);
-  await pass(350);
-  expect(texts()).toEqual([t("chart.posModSlOk", { price: "95" })]);
-  void deletePlan(PLAN, PLACE);
-  await pass(350);
-  expect(texts()).toEqual([t("trade.orderGone", { command: NAME })]);
-});
+test.each([0, 2500])(
+  "a change that was delivered twice isn't reported as rejected if the exchange lists it after %d ms",
+  async (ms) => {
+    listedAfterMs = ms;
+    answer = { status: 400, error: "exchange_error", isSecond: true };
+    void movePlan(PLAN, 95, RULE, PLACE);
+    await pass(ms + 1000);
+    expect(texts()).toEqual([t("chart.posModSlOk", { price: "95" })]);
+    void deletePlan(PLAN, PLACE);
+    await pass(ms + 1000);
+    expect(texts()).toEqual([t("trade.orderGone", { command: NAME })]);
+  },
+);
 
 test("moving a stop that no longer exists is reported as an error", async () => {
   [answer, plans] = [{ status: 400, error: "exchange_error" }, []];

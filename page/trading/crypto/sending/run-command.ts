@@ -1,10 +1,11 @@
+import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { leavesBy, sendPressed } from "../../commands/press";
-import { kindOfPlan } from "../stops/tpsl-plans";
 import { clientOidOf } from "../client-oid";
+import { kindOfPlan } from "../stops/tpsl-plans";
 import { JUDGED } from "../trade-errors";
 import {
   type CancelCommand,
@@ -17,7 +18,7 @@ import {
   runExchangeCommand,
   unclearOutcome,
 } from "./exchange-commands";
-import { LOOK_LIMIT_MS, soonTraced, traceOf } from "./order-traces";
+import { LOOK_LIMIT_MS, soonTraced, type Trace, traceOf } from "./order-traces";
 
 /**
  * Sends a command, and checks its outcome if the answer isn't enough. If it isn't clear whether a new order has
@@ -67,12 +68,37 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
   for (;;) {
     const outcome = await runExchangeCommand(command, key);
     if (outcome.result === "done" || outcome.result === "unsent") return outcome;
-    const trace = await traceOf(command, key).catch(() => "unknown" as const);
+    const trace = await traceOfFailed(command, key, outcome);
     if (typeof trace === "object")
       return { result: "done", message: t("trade.orderGone", { command: nameOfCommand(command) }), mayBeFilled: true };
     if (outcome.result === "refused" || steadyNow() - begunAt > CANCEL_FOR_MS) return outcome;
     await wait(CANCEL_AGAIN_MS);
     if (!isWanted()) return outcome;
+  }
+}
+
+const LOOK_AGAIN_MS = 500;
+
+/** The errors of an exchange that no longer has the order, stop or target that the command was to change. */
+const OF_GONE: readonly unknown[] = ["exchangeError", "unknown"];
+
+/**
+ * Returns what the exchange's lists say about a command that hasn't succeeded. If the exchange has rejected the command,
+ * an earlier delivery of the same command may have been carried out just before. The lists can show that late, so don't
+ * return "none" before they certainly would.
+ */
+async function traceOfFailed(
+  command: ExchangeCommand,
+  key: string,
+  { result, errorKey }: ExchangeOutcome,
+): Promise<Trace> {
+  const mayBeGone = result === "refused" && OF_GONE.includes(errorKey);
+  const until = steadyNow() + (mayBeGone ? LIST_LAG_MS : 0);
+  for (;;) {
+    const isLast = steadyNow() >= until;
+    const trace = await traceOf(command, key).catch(() => "unknown" as const);
+    if (trace !== "none" || isLast) return trace;
+    await wait(LOOK_AGAIN_MS);
   }
 }
 
@@ -87,7 +113,7 @@ async function judgePlanChange(
   outcome: ExchangeOutcome,
 ): Promise<ExchangeOutcome> {
   if (outcome.result === "unsent" || outcome.isAlreadyTriggered) return outcome;
-  const trace = outcome.result === "done" ? RAN : await traceOf(command, key).catch(() => "unknown" as const);
+  const trace = outcome.result === "done" ? RAN : await traceOfFailed(command, key, outcome);
   // If the exchange shows no effect of the command, but hasn't rejected it either, it may still be carried out later.
   if (trace === "unknown" || (trace === "none" && outcome.result === "unclear")) return unclearOutcome(command);
   if (trace === "none") return outcome;
