@@ -3,6 +3,8 @@ import { openExchangeDesk } from "./exchange-desk";
 
 const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
 
+type Chart = Awaited<ReturnType<typeof openChart>>;
+
 /** Opens a chart of Bitcoin at Bitget, whose price stands still, and enters 100 USD for the chart's orders. */
 async function openChart(late = 0) {
   const desk = await openExchangeDesk(["bitget"], { late });
@@ -24,6 +26,17 @@ async function openChart(late = 0) {
     near: (share: number) => (price * (1 + share)).toFixed(1),
     confirm: () => button("Ja, ausführen").click(),
   };
+}
+
+/** Sets a stop whose trigger the price passes during the question. The stop must not be sent. */
+async function setPassedStop({ world, chart, account, near, button, confirm, openDraft }: Chart): Promise<void> {
+  await openDraft("schliessen", Number(near(-0.001)));
+  await button("Stop setzen").click();
+  await chart.getByText(/auslösen, Ausführung/).waitFor();
+  world.market.move("BTCUSD", -200);
+  await confirm();
+  await chart.getByText(/schon erreicht — nicht gesendet/).waitFor();
+  expect(account.plans.orderRecords()).toEqual([]);
 }
 
 test("a position is opened from the chart, and closed at a price that is set on the chart", async () => {
@@ -136,7 +149,8 @@ test("an exchange without a chart can be traded, and a half closed position isn'
 });
 
 test("while the server's lists are late, a moved order can be cancelled, and a stop waits for the right price", async () => {
-  const { world, chart, account, near, button, confirm, accept, drag, pill, openDraft } = await openChart(1500);
+  const desk = await openChart(1500);
+  const { chart, account, near, confirm, accept, drag, pill } = desk;
   const open = () => account.orders.open("futures");
   account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
   await drag("futures-o:", 20);
@@ -148,13 +162,7 @@ test("while the server's lists are late, a moved order can be cancelled, and a s
   await expect.poll(open).toEqual([]);
 
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "long");
-  await openDraft("schliessen", Number(near(-0.001)));
-  await button("Stop setzen").click();
-  await chart.getByText(/auslösen, Ausführung/).waitFor();
-  world.market.move("BTCUSD", -200);
-  await confirm();
-  await chart.getByText(/schon erreicht — nicht gesendet/).waitFor();
-  expect(account.plans.orderRecords()).toEqual([]);
+  await setPassedStop(desk);
 });
 
 test("after a reload during the move of an order, the page reports that the order is gone", async () => {
@@ -191,16 +199,11 @@ test("a stop that is moved ends as one stop, even if the old one stayed at first
 });
 
 test("a stop that the price passes during the question is neither set nor moved, and the old stop stays", async () => {
-  const { page, world, chart, account, near, button, confirm, openDraft, pill, drag } = await openChart();
+  const desk = await openChart();
+  const { page, world, chart, account, near, confirm, pill, drag } = desk;
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "buy");
   await page.getByRole("button", { name: "+ SL" }).waitFor();
-  await openDraft("schliessen", Number(near(-0.001)));
-  await button("Stop setzen").click();
-  await chart.getByText(/auslösen, Ausführung/).waitFor();
-  world.market.move("BTCUSD", -200);
-  await confirm();
-  await chart.getByText(/schon erreicht — nicht gesendet/).waitFor();
-  expect(account.plans.orderRecords()).toEqual([]);
+  await setPassedStop(desk);
   await pill("futures-draft").getByRole("button").click();
 
   const stop = { ...LONG, action: "close", orderType: "market", size: "0.01" };

@@ -49,6 +49,8 @@ const claimsIn = (shown: string): string[] => [
 test("while the server is silent, no panel says anything that only the server can know", async () => {
   const terminal = await launch({ connected: 0, exchanges: ["bitget", "kraken"] });
   const { page, shell, world } = terminal;
+  // Without a known user, the page would show the sign-in screen.
+  await terminal.usable();
   const items = (await shell.menu()).flatMap(({ items = [] }) =>
     items.flatMap((item) => [item, ...(item.items ?? [])]),
   );
