@@ -62,6 +62,12 @@ const EVENTS: ReadonlyMap<unknown, Change> = new Map([
   ["positionen", ["positions"]],
 ]);
 
+/**
+ * How long after a change to read the account's data again. Most exchanges show the change after the first time, and all
+ * after the last.
+ */
+const AGAIN_MS = [2000, LIST_LAG_MS];
+
 function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   const name = exchange?.trim() || "bitget";
   const isOwn = (other: unknown) => typeof other !== "string" || exchangeKey(other) === exchangeKey(name);
@@ -71,17 +77,18 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     tell(news);
   };
   change({});
-  const repeats = new Map<string, ReturnType<typeof setTimeout>>();
+  const repeats = new Map<string, ReturnType<typeof setTimeout>[]>();
   /**
-   * Reports the change a second time, so that views don't show the old data until their next poll. Waits until no more
-   * changes of the same kind arrive, because each of them already makes the views load new data.
+   * Reports the change again, so that views don't show the old data until their next poll. Waits until no more changes
+   * of the same kind arrive, because each of them already makes the views load new data.
    */
   const repeatLater = (about: Change) => {
     const kind = about.join();
-    clearTimeout(repeats.get(kind));
+    repeats.get(kind)?.forEach(clearTimeout);
+    const repeat = () => change({ event: [...about] });
     repeats.set(
       kind,
-      setTimeout(() => change({ event: [...about] }), LIST_LAG_MS),
+      AGAIN_MS.map((ms) => setTimeout(repeat, ms)),
     );
   };
   const hear = ({ art, boerse }: PositionsStreamEvent) => {
@@ -109,7 +116,7 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   }
   return {
     end: () => {
-      for (const repeat of repeats.values()) clearTimeout(repeat);
+      for (const repeat of [...repeats.values()].flat()) clearTimeout(repeat);
       leaveWrites();
       if (!leaveStream) return;
       leaveStream();
