@@ -92,8 +92,8 @@ export function withPushedPositions(
 }
 
 /**
- * Returns `rows` with the profits at the stops and targets from `others`, if these have the same levels. Only the
- * server is sure to send these profits, but the bridge program's newer rows replace the server's rows.
+ * Copies the profits at the stop and target from `others` to the same positions in `rows`, unless the stop, the target or
+ * the size has changed. Only the server is sure to send these profits, so the bridge program's newer rows may lack them.
  */
 function withLevelProfits(rows: readonly MtPosition[], others: readonly MtPosition[]): readonly MtPosition[] {
   const known = new Map(others.map((row) => [row.ticket, row]));

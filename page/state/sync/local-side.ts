@@ -16,7 +16,7 @@ interface LocalSide<T> {
   merge(copy: unknown): Upload<T> | null;
   /** Call when the server has confirmed the upload that `merge` returned. */
   noteUploaded(): void;
-  /** Call if the last upload won't be checked any more. It then counts as received. */
+  /** Call if the last upload won't be checked any more. The upload then counts as received. */
   endChecks(): void;
   /** Calls `changed` on every change that doesn't come from `merge`. Returns a function that ends the subscription. */
   watch(changed: () => void): () => void;

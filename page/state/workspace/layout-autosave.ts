@@ -31,8 +31,8 @@ const uploads = new Map<PanelMode, () => void>();
 /** Layouts that can't be uploaded yet, because the server's copies haven't been read. */
 const heldBack = new Set<PanelMode>();
 /**
- * The layouts that the server can have, unless another computer has uploaded one: the last one that this page knows of,
- * and those whose upload failed later, because the server may have received them anyway.
+ * The layouts from this computer that the server may have: the last known one, and all whose upload seemed to fail,
+ * because the server may have received them anyway. Any other layout on the server comes from another computer.
  */
 const copies = new Map<PanelMode, readonly unknown[]>();
 let copiesRead = false;

@@ -81,8 +81,9 @@ export function followOrderPrices(
   let changedAt = Number.NEGATIVE_INFINITY;
   let closedAt = Number.NEGATIVE_INFINITY;
   /**
-   * Returns true from the opening of the market until its first price, which can be far from the last one. The server
-   * reports the opening some seconds late, so the first price can arrive before this report.
+   * Returns true from the opening of the market until its first new price. The price from before the close can be far
+   * from the new one, so it must not be shown. The server reports the opening some seconds late, so the new price can
+   * arrive before this report.
    */
   const isFromLastSession = () => changedAt < closedAt - FRESHNESS_MAX_AGE_MS && isMarketOpen();
   const view = new BeatView(() => {
