@@ -2,11 +2,11 @@ import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import { type CloseAsker, closePosition, useCloseTerms } from "../crypto/acts/close-position";
-import { freeOf } from "../crypto/acts/closing-order";
 import { withoutDust } from "../crypto/decimal-text";
 import { formatCryptoSize } from "../crypto/figures";
 import { useRuleOf } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
+import { freeOf } from "../crypto/positions/free-coins";
 import styles from "./Section.module.css";
 
 /** How much of a position to close: half or all. */
@@ -27,7 +27,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
   const { symbol, holdSide, size, leverage, cTime = null } = position;
   const { errorKey } = usePairMeta(exchange, symbol, "futures");
   const rule = useRuleOf(exchange, symbol, "futures");
-  const part = withoutDust(freeOf(position) * share);
+  const part = withoutDust(freeOf(exchange, position) * share);
   const request = { exchange, symbol, holdSide, cTime, ...(share < 1 && { menge: String(part) }) };
   const terms = useCloseTerms(position, request);
   const isReading = !terms.ok && !rule && !errorKey;

@@ -1,4 +1,4 @@
-import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
@@ -10,17 +10,17 @@ import { hurryClose, leaveAtOnce, makerRunKey, RunsStore, recordMakerFailure, ru
 import { type PositionLeft, positionLeft } from "../maker/use-position-left";
 import { MakerEntryStore } from "../maker-store";
 import { mayRunToClose, type OrderErrorKey } from "../order-rules";
+import { wakeExchange } from "../pair/account-news";
 import { ruleOf, useRuleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
+import { type Closable, freeOf, noteTaken } from "../positions/free-coins";
 import { knownCryptoPositions, lastCryptoPositions } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
 import { accountOf, type ExchangeOutcome } from "../sending/exchange-commands";
 import { pressExchangeAction, sendExchangeCommand } from "../sending/send-exchange-command";
-import { amountToClose, type CloseRequest, closingOrder, freeOf, noteTaken, positionToClose } from "./closing-order";
+import { amountToClose, type CloseRequest, closingOrder, positionToClose } from "./closing-order";
 import { startAsMaker } from "./place-order";
 import type { WayOut } from "./way-out";
-
-type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available"> & { size?: number };
 
 /**
  * The order that closes a position, or the reason why there is none.
@@ -41,7 +41,7 @@ export function closeTerms(
   { exchange, menge, sofort = false }: Pick<CloseRequest, "exchange" | "menge" | "sofort">,
 ): CloseTerms {
   const { symbol, holdSide } = position;
-  const available = freeOf(position);
+  const available = freeOf(exchange, position);
   if (!(available > 0)) return { ok: false, fault: "chart.positionHeld" };
   const size = amountToClose(menge, available);
   if (size === null) return refused("amountInvalid");
@@ -100,8 +100,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   const key = makerRunKey(exchange, symbol, holdSide);
   if (isInTheWay(runningAt(CommandsStore.getState(), placeOf(request)), "close"))
     return void tellFault(panelId, t("cryptoTrade.err.inProgress"));
-  const lastKnownPosition = () => positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
-  const last = lastKnownPosition();
+  const last = positionToClose(lastCryptoPositions(exchange)?.futures?.positions, request);
   // If all coins of the position are reserved because a maker run (a limit order that follows the price) is closing it,
   // stop the run, so that the remaining coins can be closed at the market price.
   if (!last && menge === undefined && hurryClose(key)) return;
@@ -122,7 +121,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
       (result === "refused" || result === "unsent") && noteFailure(request, message) ? null : message,
   };
   const onWanted = () => void send(request, asker, true);
-  const outcome = await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
+  await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
     onLeave?.();
     const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
@@ -130,9 +129,14 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     // side. If a stopped run was closing a part of the position, `takeCloseIntent` later decides whether to close the
     // rest of that part.
     if (isAll) leaveAtOnce(key);
-    return sendExchangeCommand(command, press);
+    const outcome = await sendExchangeCommand(command, press);
+    if (outcome.result === "done") {
+      noteTaken(exchange, terms.position, Number(order.size));
+      // `freeOf` subtracts the closed coins until a later list arrives, so have the list read again soon.
+      wakeExchange(exchange);
+    }
+    return outcome;
   });
-  if (outcome?.result === "done") noteTaken(terms.position, lastKnownPosition(), Number(order.size));
 }
 
 type TermsNow =
@@ -146,7 +150,7 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
   let position = last;
   // If too few coins seem to be available, the list of positions may be outdated: a maker run that has just ended may
   // have released its coins since. So request the positions again.
-  if (!position || Number(menge) > freeOf(position)) {
+  if (!position || Number(menge) > freeOf(exchange, position)) {
     const answer = knownCryptoPositions(exchange);
     await lookUp(() => answer);
     const told = await answer;

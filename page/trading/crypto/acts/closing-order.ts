@@ -53,32 +53,6 @@ export const positionToClose = (
       (cTime == null || String(one.cTime) === String(cTime)),
   );
 
-/**
- * For each position in the last received list: how many of its coins were closed since the list arrived. The next list
- * contains new objects, so the count starts again.
- */
-const closedSinceList = new WeakMap<object, number>();
-
-/**
- * Call after a close, so that `freeOf` no longer counts the closed coins. `before` is the position when the order was
- * sent, and `now` is the latest known one. If their available amounts differ, `now` already takes the close into
- * account, so nothing more needs to be subtracted.
- */
-export function noteTaken(
-  before: Pick<CryptoPosition, "available">,
-  now: CryptoPosition | undefined,
-  size: number,
-): void {
-  if (now?.available === before.available) closedSinceList.set(now, (closedSinceList.get(now) ?? 0) + size);
-}
-
-/** Returns how many coins can be closed. If none seem to be left, returns the full amount, so that the user can try. */
-export function freeOf(position: Pick<CryptoPosition, "available">): number {
-  const all = withoutDust(position.available);
-  const left = withoutDust(all - (closedSinceList.get(position) ?? 0));
-  return left > 0 ? left : all;
-}
-
 /** Returns how many coins to close: `asked`, but at most `held`. Without `asked`, all of them. Null if invalid. */
 export function amountToClose(asked: string | undefined, held: number): string | null {
   const available = withoutDust(held);

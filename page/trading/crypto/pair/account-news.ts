@@ -4,6 +4,7 @@ import { exchangeOfConnection } from "../../../state/accounts/symbols/crypto-cat
 import { type AccountTopic, exchangeWrites } from "../../../state/server/exchange-writes";
 import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { SharedSources } from "../../../state/shared-sources";
+import { steadyNow } from "../../../state/when";
 
 export type Exchange = string | null | undefined;
 
@@ -68,10 +69,15 @@ const EVENTS: ReadonlyMap<unknown, Change> = new Map([
  */
 const AGAIN_MS = [2000, LIST_LAG_MS];
 
+/** Returns for how many more ms the exchange's lists may lack a change that the exchange has already reported. */
+export const unsettledFor = (exchange: string): number =>
+  Math.max(0, (accounts.sourceOf(exchange)?.reportedAt() ?? Number.NEGATIVE_INFINITY) + LIST_LAG_MS - steadyNow());
+
 function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   const name = exchange?.trim() || "bitget";
   const isOwn = (other: unknown) => typeof other !== "string" || exchangeKey(other) === exchangeKey(name);
   let news: AccountNews = { isStreaming: false };
+  let reportedAt = Number.NEGATIVE_INFINITY;
   const change = (patch: Partial<AccountNews>) => {
     news = { ...news, ...patch };
     tell(news);
@@ -97,6 +103,7 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     else if (art === "getrennt") change({ isStreaming: false });
     const event = EVENTS.get(art);
     if (!event) return;
+    reportedAt = steadyNow();
     change({ event: [...event] });
     repeatLater(event);
   };
@@ -115,6 +122,8 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     void stream?.start(name);
   }
   return {
+    /** When the exchange last reported a change, as a `steadyNow` time. */
+    reportedAt: () => reportedAt,
     end: () => {
       for (const repeat of [...repeats.values()].flat()) clearTimeout(repeat);
       leaveWrites();

@@ -5,8 +5,8 @@ import { Button, formatProfit, Notice, NumberField, plainNumber, readTyped, Segm
 import { formatMoney } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { closePosition, closeTerms, useCloseTerms } from "../acts/close-position";
-import { freeOf } from "../acts/closing-order";
 import { withoutDust } from "../decimal-text";
+import { freeOf } from "../positions/free-coins";
 import { priceOf } from "../positions/pair-prices";
 import { accountOf } from "../sending/exchange-commands";
 import { partRules } from "../typed-amount";
@@ -31,7 +31,7 @@ export function CloseControls(props: CloseControlsProps) {
   const t = useT();
   const { exchange, pair, form, ...prices } = useTicket(source);
   const { holdSide, cTime } = position;
-  const available = freeOf(position);
+  const available = freeOf(exchange, position);
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const key = `${exchange}-${pair}-${holdSide}`;

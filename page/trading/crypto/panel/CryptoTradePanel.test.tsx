@@ -364,6 +364,11 @@ test("half a position is closed after one question, with the decimals of the fut
     { side: "long", action: "close", orderType: "market", size: "0.0062", leverage_acknowledged: true },
   ]);
   expect(told()).toEqual(["BTCUSDT Long: 0.0062 geschlossen"]);
+  // The exchange still lists the old size.
+  await settle(2500);
+  await press("button", t("cryptoTrade.closeBtn"));
+  await press("button", "Ja, schliessen");
+  expect(sent[1]?.body).toMatchObject({ size: "0.0063" });
 });
 
 test.each([

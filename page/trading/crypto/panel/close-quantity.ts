@@ -1,6 +1,6 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { closeTerms } from "../acts/close-position";
-import { freeOf } from "../acts/closing-order";
+import { freeOf } from "../positions/free-coins";
 
 /** The close that the user is being asked about. */
 export interface AskedClose {
@@ -22,7 +22,7 @@ export function typedQuantity(
   { text, unit, price }: TypedQuantity,
 ): string | null {
   const coins = unit === "coin" ? Number(text) : price ? Number(text) / price : 0;
-  if (!(coins > 0 && coins <= freeOf(position))) return null;
+  if (!(coins > 0 && coins <= freeOf(exchange, position))) return null;
   const terms = closeTerms(position, { exchange, menge: String(coins) });
   return terms.ok ? terms.body.size : null;
 }

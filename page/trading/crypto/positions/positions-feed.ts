@@ -66,6 +66,19 @@ export function subscribePositionsFeedStatus(
 export const lastCryptoPositions = (exchange: Exchange): CryptoPositionsReply | null =>
   feeds.sourceOf(exchange)?.last() ?? null;
 
+/** Returns when the last received positions were requested, as a `steadyNow` time. Without a subscription, now. */
+export const positionsAskedAt = (exchange: Exchange): number => feeds.sourceOf(exchange)?.askedAt() ?? steadyNow();
+
+/** Returns the last received position of this pair and side. */
+export const lastPosition = ({ exchange, symbol, side }: PositionPlace): CryptoPosition | undefined =>
+  lastCryptoPositions(exchange)?.futures?.positions.find((one) => one.symbol === symbol && one.holdSide === side);
+
+interface PositionPlace {
+  exchange: Exchange;
+  symbol: string;
+  side: CryptoPosition["holdSide"];
+}
+
 /** Requests the positions once, without a subscription. */
 export const readCryptoPositions = (exchange: Exchange): Promise<CryptoPositionsReply> =>
   soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);
@@ -111,6 +124,7 @@ export function isNotOffered(error: unknown): boolean {
 function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
   let news: PositionsNews = { state: "loading", lastSuccessAt: null };
   let answeredAt = 0;
+  let askedAt = 0;
   let pauseMs = POLL_MS;
   const change = (patch: Partial<PositionsNews>) => {
     news = { ...news, ...patch };
@@ -124,9 +138,12 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
       return pauseMs;
     },
     slowestMs: SLOWEST_MS,
-    ask: () => {
+    ask: async () => {
       if (news.state === "live" && steadyNow() - answeredAt > pauseMs + LATE_MS) change({ state: "stale" });
-      return readCryptoPositions(exchange);
+      const sentAt = steadyNow();
+      const reply = await readCryptoPositions(exchange);
+      askedAt = sentAt;
+      return reply;
     },
     take: (reply) => {
       answeredAt = steadyNow();
@@ -137,7 +154,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
       else change({ state: news.reply ? "stale" : "unavailable" });
     },
   });
-  return { last: () => news.reply, refresh: poll.askNow, end: poll.end };
+  return { last: () => news.reply, askedAt: () => askedAt, refresh: poll.askNow, end: poll.end };
 }
 
 const POSITION_NUMBERS = [

@@ -1,14 +1,15 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { TerminalApi } from "../../../../src/page-api/terminal";
-import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import type { ApiFetchRequest, PositionsStreamEvent } from "../../../../src/page-api/types";
 import type { CryptoFuturesOrderRequest, CryptoSpotOrderRequest } from "../../../state/server/crypto-types";
 import { reloadPersistedStores } from "../../../state/storage/create-store";
-import { installHost, serverOf } from "../../../state/test-host";
+import { installHost, pushChannel, serverOf } from "../../../state/test-host";
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { notePlacedOrder } from "../orders/placed-orders";
+import { followAccount } from "../pair/account-news";
 import { planOrders } from "../pair/pair-facts";
 import { lastCryptoPositions, subscribeCryptoPositions } from "../positions/positions-feed";
 import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
@@ -246,6 +247,24 @@ test("a fill during the cancel isn't ordered again if the account shows it only 
   void moveOrder(FUTURES);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(sizes).toEqual(["0.4"]);
+  vi.useRealTimers();
+});
+
+test("a fill isn't ordered again if the list of orders shows it later than the account", async () => {
+  vi.useFakeTimers();
+  const stream = pushChannel<PositionsStreamEvent>();
+  const cryptoStrom = { start: async () => true, stop: async () => true, onEreignis: stream.on };
+  installHost({ ...window.terminal, cryptoStrom });
+  const leave = followAccount("bitget", { setStreaming() {}, changed() {}, commanded() {} }, ["orders"]);
+  stream.send({ art: "orders", boerse: "bitget" });
+  exchange.held = 2.6;
+  setTimeout(() => (exchange.told = { filledSize: 0.6 }), 2500);
+  exchange.takenOnCancel = 0.6;
+  isSelling = false;
+  void moveOrder(FUTURES);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sizes).toEqual(["0.4"]);
+  leave();
   vi.useRealTimers();
 });
 

@@ -14,6 +14,7 @@ import type { OrderCheck } from "../order-rules";
 import { amountOf, askOrder } from "../orders/ask-order";
 import { parsePlanOrderLines } from "../orders/order-lines";
 import { clientOidOfPlaced } from "../orders/placed-orders";
+import { unsettledFor } from "../pair/account-news";
 import { planOrders, plansOf, readOrders } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
 import {
@@ -57,6 +58,7 @@ export interface Replacement {
  */
 export async function replaceOrder(replacement: Replacement): Promise<ExchangeOutcome | null> {
   const { cancel, panelId, pressedAt } = replacement;
+  const { exchange } = cancel.request;
   const place = placeOfCommand(cancel);
   const refuse = (text: string) => {
     tellFault(panelId, text);
@@ -69,6 +71,10 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     // Load the account's data first, and then the old order. A fill between the two requests may then be counted twice,
     // so the new order is too small. The other way round, the fill could be missed, and the new order be too large.
     const account = cancel.kind === "cancel" ? await accountNow(cancel) : null;
+    // If part of the order was filled just now, the list of orders may show that later than the account does. The filled
+    // part would then be ordered again. So wait for the list, unless the order itself can be looked up.
+    const waitedMs = account && !clientOidOfPlaced(exchange, cancel.request.orderId) ? unsettledFor(exchange) : 0;
+    if (waitedMs > 0) await wait(waitedMs);
     const waiting = await findWaiting(cancel).catch(() => undefined);
     if (waiting === undefined) return refuse(t("chartOrder.bestandFehler"));
     if (waiting === null) return refuse(goneText(cancel));
@@ -87,7 +93,7 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
       return refuse(t("chartOrder.bestandFehler"));
     const passed = await triggerFaultOf(body);
     if (passed) return refuse(passed);
-    if (isTooLate(pressedAt)) return refuse(t("trade.tooLate"));
+    if (isTooLate(pressedAt + waitedMs)) return refuse(t("trade.tooLate"));
     outcome = await sendExchangeCommand(cancel, { panelId, pressedAt, step });
     const { result, mayBeFilled = false } = outcome;
     if (result === "done") outcome = await placeRest(replacement, waiting, { planned: body, account, mayBeFilled });

@@ -2,11 +2,13 @@ import { newClientId } from "../../../state/client-id";
 import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
 import { makerRunKey, runsAt } from "../maker/maker-runs";
-import { isFinal } from "../maker/run-types";
+import { isFinal, type MakerFinalReport } from "../maker/run-types";
 import { startMakerRun } from "../maker/start-run";
 import { MakerEntryStore } from "../maker-store";
 import { wakeExchange } from "../pair/account-news";
+import { noteTaken } from "../positions/free-coins";
 import { followRunPrice } from "../positions/pair-prices";
+import { lastPosition } from "../positions/positions-feed";
 
 export interface OrderRun {
   /**
@@ -53,9 +55,17 @@ export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun):
       melde: (report) => {
         if (!isFinal(report)) return;
         price.end();
+        const held = action === "close" ? lastPosition(request) : undefined;
+        if (held) noteTaken(exchange, held, filledIn(report, size));
         wakeExchange(exchange);
       },
     },
   );
   return true;
+}
+
+/** Returns how many coins a maker run has filled. `size` is the number of coins that it was to fill. */
+function filledIn(report: MakerFinalReport, size: string): number {
+  if (report.art === "gefuellt") return Number(size);
+  return report.art === "teilgefuellt" ? Number(report.gefuellt) : 0;
 }
