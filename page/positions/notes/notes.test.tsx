@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { closeNote, NoteDeskStore, type NoteRequest, openNote } from "../../state/notes/note-desk";
 import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
 import type { JournalNote } from "../../state/server/journal-routes";
-import { later } from "../../state/test-host";
+import { installHost, later } from "../../state/test-host";
 import { NoteDialog } from "./NoteDialog";
 
 const fetch = vi.fn();
@@ -38,7 +38,7 @@ const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: /^N
 const sent = (method: string) => fetch.mock.calls.map(([request]) => request).filter((one) => one.method === method);
 
 beforeEach(() => {
-  vi.stubGlobal("terminal", { api: { fetch } });
+  installHost({ api: { fetch } });
   fetch.mockReset().mockImplementation(async ({ method }) => ({
     ok: true,
     status: 200,
@@ -49,7 +49,7 @@ beforeEach(() => {
 afterEach(() => {
   act(closeNote);
   cleanup();
-  vi.unstubAllGlobals();
+  delete window.terminal;
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { installHost, serverOf } from "../test-host";
 import { cryptoConnectionsApi, cryptoTradeApi } from "./crypto-routes";
+import { journalApi, type NewJournalNote } from "./journal-routes";
 import { LIST_LAG_MS } from "./list-lag";
 import { positionTpslApi, tpslSchalterApi } from "./tpsl-routes";
 
@@ -8,6 +9,8 @@ const TRADE = "/api/crypto/trade";
 const PLACE = { symbol: "BTCUSDT", exchange: "bitget" };
 const STOP = { orderId: "1", planType: "loss_plan" } as const;
 const OLD = [{ orderId: "1", triggerPrice: 90 }, { orderId: "2" }];
+const NOTES = [{ id: 1, notiz: "old" }];
+const NEW = { notiz: "new", kontoId: "a" } as NewJournalNote;
 const futures = { leverage: { long: 10 }, marginMode: "isolated", availableUsdt: 5 };
 
 beforeEach(() => {
@@ -19,6 +22,7 @@ beforeEach(() => {
     [`${TRADE}/position-tpsl`]: ({ method }) => ({ ok: true, ...(method === "GET" && { plans: OLD }) }),
     [`${TRADE}/leverage`]: () => ({ leverage: { long: 5 }, marginMode: "crossed" }),
     [`${TRADE}/meta`]: () => ({ futures }),
+    "/api/personal-journal/notiz": ({ method }) => ({ ok: true, id: 2, ...(method === "GET" && { notizen: NOTES }) }),
     "/api/crypto/tpsl-schalter": ({ method }) => ({ aktiv: method === "POST" }),
   });
   installHost({ api: { fetch } });
@@ -68,11 +72,19 @@ test.each<[string, () => Promise<unknown>, () => Promise<unknown>, now: unknown,
     { aktiv: true },
     { aktiv: false },
   ],
+  [
+    "a new note",
+    () => journalApi.addNote(NEW),
+    () => journalApi.notes(30),
+    { notizen: [{ ...NEW, id: 2 }, ...NOTES] },
+    { notizen: NOTES },
+  ],
+  ["a deleted note", () => journalApi.deleteNote("1"), () => journalApi.notes(30), { notizen: [] }, { notizen: NOTES }],
 ])("%s is shown at once, although the server lists it seconds later", async (_, change, read, now, later) => {
   await change();
-  expect(await read()).toEqual(now);
+  expect(await read()).toMatchObject(now as object);
   vi.advanceTimersByTime(LIST_LAG_MS);
-  expect(await read()).toEqual(later);
+  expect(await read()).toMatchObject(later as object);
 });
 
 test("an exchange counts as linked or unlinked only when the server's list shows it", async () => {

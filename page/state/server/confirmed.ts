@@ -29,4 +29,9 @@ export class Confirmed<T> {
     this._changes.delete(key);
     return undefined;
   }
+
+  /** Returns the keys of all changes that the answer may lack. */
+  keys(askedAt: number): string[] {
+    return [...this._changes.keys()].filter((key) => this.get(key, askedAt) !== undefined);
+  }
 }

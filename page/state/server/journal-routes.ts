@@ -1,5 +1,8 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import type { MtDeal } from "../types";
+import { steadyNow } from "../when";
 import { apiClient, soonOrFailed } from "./api-client";
+import { Confirmed } from "./confirmed";
 import { query } from "./crypto-routes";
 
 /** The trading journal, which is stored on the server. All times are in ms. */
@@ -102,6 +105,18 @@ export interface MtDealsPart {
 
 const JOURNAL = "/api/personal-journal";
 
+/** The notes that were just added, by id. Null stands for a deleted note. */
+const changedNotes = new Confirmed<object | null>();
+
+/** Returns the answer with all notes that were just added, and without the deleted ones. */
+function withChangedNotes(answer: unknown, askedAt: number, account: string | undefined): unknown {
+  if (!isRecord(answer) || !Array.isArray(answer.notizen)) return answer;
+  const ids = changedNotes.keys(askedAt);
+  const added = ids.map((id) => changedNotes.get(id, askedAt)).filter((note) => isRecord(note));
+  const others = answer.notizen.filter((note) => !(isRecord(note) && ids.includes(String(note.id))));
+  return { ...answer, notizen: [...added.filter(({ kontoId }) => !account || kontoId === account), ...others] };
+}
+
 /** The reads return `unknown`, so callers must check the data before they use it. */
 export const journalApi = {
   accounts: () => soonOrFailed(apiClient.get(JOURNAL)),
@@ -112,10 +127,20 @@ export const journalApi = {
   screenshot: (id: string) => apiClient.get(`${JOURNAL}/screenshot${query({ id })}`),
   addScreenshot: (screenshot: NewJournalScreenshot) =>
     apiClient.post<{ id?: unknown } | null>(`${JOURNAL}/screenshot`, screenshot),
-  notes: (days: number, account?: string) =>
-    soonOrFailed(apiClient.get(`${JOURNAL}/notiz${query({ tage: String(days), konto: account })}`)),
-  addNote: (note: NewJournalNote) => apiClient.post<{ ok?: unknown; id?: unknown } | null>(`${JOURNAL}/notiz`, note),
-  deleteNote: (id: string) => apiClient.del(`${JOURNAL}/notiz${query({ id })}`),
+  notes: async (days: number, account?: string) => {
+    const askedAt = steadyNow();
+    const answer = soonOrFailed(apiClient.get(`${JOURNAL}/notiz${query({ tage: String(days), konto: account })}`));
+    return withChangedNotes(await answer, askedAt, account);
+  },
+  addNote: async (note: NewJournalNote) => {
+    const answer = await apiClient.post<{ ok?: unknown; id?: unknown } | null>(`${JOURNAL}/notiz`, note);
+    if (answer?.ok === true && answer.id) changedNotes.note(String(answer.id), { ...note, id: answer.id });
+    return answer;
+  },
+  deleteNote: async (id: string) => {
+    await apiClient.del(`${JOURNAL}/notiz${query({ id })}`);
+    changedNotes.note(id, null);
+  },
   addDeals: (part: MtDealsPart) => apiClient.post<{ abgelegt?: unknown } | null>(`${JOURNAL}/mt-deals`, part),
 };
 
