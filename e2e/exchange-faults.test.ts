@@ -106,14 +106,20 @@ test.each(Object.entries(WAYS_TO_TRADE))(
     await page.getByPlaceholder("Menge").first().fill("0.01");
     await button("Hebel setzen").click();
     await accept("Hebel-Trading");
+    // Until then, the terminal refuses orders.
+    await page.getByText("Hebel auf 10× gesetzt").first().waitFor();
     if (road.closes) await ticket.getByText("Schliessen", { exact: true }).click();
 
     const results: Record<string, unknown> = {};
     const expected: Record<string, unknown> = {};
     for (const [name, { fault, runs }] of Object.entries(FAULTS)) {
-      if (road.closes && size() === 0) trade("open", `before ${name}`);
-      if (!road.closes && size() > 0) trade("close", `before ${name}`);
       const shown = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
+      if (road.closes && size() === 0) {
+        // Until then, the row is about the closed position.
+        await shown.waitFor({ state: "detached" });
+        trade("open", `before ${name}`);
+      }
+      if (!road.closes && size() > 0) trade("close", `before ${name}`);
       await expect.poll(() => shown.count()).toBe(road.closes ? 1 : 0);
       await road.prepare?.(desk);
       const before = account.orders.all.length;

@@ -126,10 +126,10 @@ test("while the server is silent, a chart keeps its positions in grey, and a clo
     .waitFor();
   world.server.mend();
   // A close order that was sent more than a minute ago can't arrive any more. Move the clock forward second by second,
-  // because the page would take a jump for a sleep of the computer.
+  // because the page would take a jump for a sleep of the computer. The interval gives the server time to answer.
   const didNotRun = page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/);
   const passSecond = () => page.clock.fastForward(1000).then(() => didNotRun.count());
-  await expect.poll(passSecond, { interval: 0 }).toBe(1);
+  await expect.poll(passSecond, { interval: 50 }).toBe(1);
   expect(account.orders.all.map(({ size }) => size)).toEqual([0.01]);
 });
 

@@ -43,6 +43,8 @@ test("a long position can be opened, protected and closed in every way, and its 
   await pill("futures-o:").waitFor();
   world.market.move("BTCUSD", 60);
   await expect.poll(size).toBe(0.03);
+  const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
+  await row.getByText("0.03", { exact: true }).waitFor();
 
   // Close another quarter with an order that follows the price.
   await button("Einstellungen").click();
@@ -64,7 +66,6 @@ test("a long position can be opened, protected and closed in every way, and its 
   await ticket.getByText("Öffnen", { exact: true }).click();
   await button("Einstellungen").click();
   await asMaker.uncheck();
-  const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
   await row.getByText("LONG 5x").waitFor();
   await row.getByRole("button", { name: "Schliessen", exact: true }).click();
   await row.getByText("100 % schliessen: 0.0225 LONG (5×) zum Marktpreis?").waitFor();
@@ -175,6 +176,7 @@ test("at an untested exchange, the first order and the first close ask the user 
   await row.getByRole("button", { name: "Ausführen" }).click();
   await accept("Ungetestete Börse");
   await expect.poll(() => account.futures.positions).toMatchObject([{ size: 0.005 }]);
+  await row.getByText("0.005", { exact: true }).waitFor();
   await row.getByRole("button", { name: "Schliessen", exact: true }).click();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await expect.poll(() => account.futures.positions).toEqual([]);

@@ -83,10 +83,12 @@ test.each([
 test("an order that blocks a position from being closed can be found and cancelled at the position", async () => {
   const { page, world, section } = desk;
   const account = world.server.crypto.account("kraken");
+  const row = section("Kraken").getByRole("row").filter({ hasText: "BTCUSDT" });
+  // The position of the test before may still be listed.
+  await row.waitFor({ state: "detached" });
   const long = { market: "futures", symbol: "BTCUSDT", side: "long", size: "0.01", leverage_acknowledged: true };
   account.order({ ...long, action: "open", orderType: "market" }, "long");
   account.order({ ...long, action: "close", orderType: "limit", price: "150000" }, "limit");
-  const row = section("Kraken").getByRole("row").filter({ hasText: "BTCUSDT" });
   const close = row.getByRole("button", { name: "Schliessen", exact: true });
   await expect.poll(() => close.isDisabled()).toBe(true);
   await row.getByRole("button", { name: "SL/TP" }).click();
