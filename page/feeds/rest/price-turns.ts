@@ -9,7 +9,7 @@ const waiting: (() => void)[] = [];
 
 /**
  * Sends a request for a price that isn't needed for trading. At most `PRICES_AT_ONCE` such requests run at the same
- * time, and the next one starts a second after an answer. So the exchange never gets more than `PRICES_AT_ONCE` of these requests within a second.
+ * time, and the next one starts a second after an answer. So there are never more than `PRICES_AT_ONCE` in a second.
  */
 export async function askInTurn<T>(ask: () => Promise<T>): Promise<T> {
   if (running < PRICES_AT_ONCE) running += 1;
