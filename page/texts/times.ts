@@ -40,8 +40,8 @@ const inLanguage = (time: Time, form: Intl.DateTimeFormatOptions): string =>
   written(new Date(wallTime(new Date(time ?? Number.NaN).getTime())), form);
 
 /**
- * Writes the UTC time of `shown` in the current language. Stores the formatters, because creating one is much slower than
- * using it.
+ * Writes the UTC time of `shown` in the current language. Stores the formatters, because creating one is much slower
+ * than using it.
  */
 function written(shown: Date, form: Intl.DateTimeFormatOptions): string {
   if (Number.isNaN(shown.getTime())) return NONE;

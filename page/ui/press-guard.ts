@@ -4,8 +4,8 @@ import { isTextEntry } from "./text-entry";
 import { sayAt } from "./tooltip-layer";
 
 /**
- * If the user presses again within this time in ms after a refused press, the user can't have noticed yet that the press
- * was refused.
+ * If the user presses again within this time in ms after a refused press, the user can't have noticed yet that the
+ * press was refused.
  */
 const NOTICED_MS = 400;
 
@@ -19,7 +19,8 @@ interface Click {
  * what was there before. The user sees the text of `why` at the button and can press again.
  *
  * - An ordinary button refuses presses only for a moment after it moved.
- * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of a
+ * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of
+ * a
  *   double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
  * - After a refused press, a button that can cost money also refuses all presses that quickly follow.

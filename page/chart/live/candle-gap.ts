@@ -27,9 +27,9 @@ export class CandleGap {
   }
 
   /**
-   * Returns the time after which candles are missing, or null if none are missing. Times when the market is closed don't
-   * count. `whole` is the time until which the candles are certainly complete. `whole` and the result are times by the
-   * clock of the chart's bars.
+   * Returns the time after which candles are missing, or null if none are missing. Times when the market is closed
+   * don't count. `whole` is the time until which the candles are certainly complete. `whole` and the result are times
+   * by the clock of the chart's bars.
    */
   after(whole: number, now: number, week: TradingWeek, ahead: BarsAhead): number | null {
     const length = timeframeSeconds(this._timeframe);

@@ -21,9 +21,9 @@ interface Inputs {
 }
 
 /**
- * Returns the time after which the chart lacks candles, by the clock of its bars. Null if none of the newest candles are
- * missing, and undefined while this isn't known yet. Only the charts of accounts on other computers can lack candles:
- * all others load the missing ones immediately.
+ * Returns the time after which the chart lacks candles, by the clock of its bars. Null if none of the newest candles
+ * are missing, and undefined while this isn't known yet. Only the charts of accounts on other computers can lack
+ * candles: all others load the missing ones immediately.
  */
 export function useCandleGap(refs: PanelRefs, inputs: Inputs): number | null | undefined {
   const { connectionId, symbol, timeframe, isElsewhere, hasRealCandles } = inputs;

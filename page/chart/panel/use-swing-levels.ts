@@ -7,8 +7,8 @@ const EVERY_MS = 5000;
 
 /**
  * Stores the symbol's newest swing high and low as soon as its bars are loaded, and updates them every few seconds. The
- * order ticket suggests stops from these levels. If `isWhole` is false, newer candles are missing, and the price may have
- * reached other levels since. So there are no levels then, as on a chart without candles.
+ * order ticket suggests stops from these levels. If `isWhole` is false, newer candles are missing, and the price may
+ * have reached other levels since. So there are no levels then, as on a chart without candles.
  */
 export function useSwingLevels(
   { barsRef, dataMetaRef }: PanelRefs,

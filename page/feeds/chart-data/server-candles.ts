@@ -16,7 +16,8 @@ export function loadServerCandles(panel: PanelAccess): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   if (!isUploaded(timeframe)) return () => {};
   const load = async (attempt: number) => {
-    // The other computer uploads the newest bars whenever it opens a chart, so weeks can be missing between two uploads.
+    // The other computer uploads the newest bars whenever it opens a chart, so weeks can be missing between two
+    // uploads.
     const bars = cutAtLastGap(await fetchServerHistory(brokerSymbol || symbol, timeframe), timeframe);
     if (!panel.isCurrent()) return;
     if (!showBars(panel, ownBars(bars), { fit: true })) {

@@ -14,8 +14,8 @@ interface UpdateStatus {
 
 /**
  * Returns the state of the program's update. The regular check for updates also finds an update that is already ready,
- * and checks its file again. Until then, this hook returns the update as ready, so that the user's open dialog about the
- * update isn't closed.
+ * and checks its file again. Until then, this hook returns the update as ready, so that the user's open dialog about
+ * the update isn't closed.
  */
 export function useUpdateStatus(): UpdateStatus {
   const status = useHostValue(ask, push);

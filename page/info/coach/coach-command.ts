@@ -10,8 +10,8 @@ export interface CoachCommand {
 
 /**
  * The menu commands that the coach may suggest, each with the text key of its label. They only open panels and dialogs,
- * or change the layout: none of them trades or signs out. Each command is checked when it is suggested, and again before
- * it runs.
+ * or change the layout: none of them trades or signs out. Each command is checked when it is suggested, and again
+ * before it runs.
  */
 export const COACH_MENU_COMMANDS: ReadonlyMap<string, string> = new Map([
   ["panels.toggleWatchlist", "menu.viewPanelWatchlist"],

@@ -26,8 +26,8 @@ export interface ReviewStats {
 const MOST_SENT = 60;
 
 /**
- * Returns only purchases and sales, oldest first. An account's history also contains deposits, for example. `deals` must
- * have the newest deal first.
+ * Returns only purchases and sales, oldest first. An account's history also contains deposits, for example. `deals`
+ * must have the newest deal first.
  */
 export const coachDealRows = (connectionId: string, deals: readonly MtDeal[]): CoachDeal[] =>
   readDeals(connectionId, deals)

@@ -43,8 +43,8 @@ export async function askToCloseAll(): Promise<void> {
     const news = accountNewsNow();
     const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
     if (tradeable.length > 0) return go({ step: "confirm" });
-    // No position can be closed now. But say that there are no positions only if that is certain. A position can also be
-    // open while its account or its ticket number is unknown.
+    // No position can be closed now. But say that there are no positions only if that is certain. A position can also
+    // be open while its account or its ticket number is unknown.
     const isNoneOpen = openMtPositions(news).length === 0 && hasHeardOfPositions(news);
     const isCertain = isNoneOpen && ServerAccountsStore.getState().known === "known";
     if (isCertain || steadyNow() >= until) {

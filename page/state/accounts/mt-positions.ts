@@ -92,8 +92,9 @@ export function withPushedPositions(
 }
 
 /**
- * Copies the profits at the stop and target from `others` to the same positions in `rows`, unless the stop, the target or
- * the size has changed. Only the server is sure to send these profits, so the bridge program's newer rows may lack them.
+ * Copies the profits at the stop and target from `others` to the same positions in `rows`, unless the stop, the target
+ * or the size has changed. Only the server is sure to send these profits, so the bridge program's newer rows may lack
+ * them.
  */
 function withLevelProfits(rows: readonly MtPosition[], others: readonly MtPosition[]): readonly MtPosition[] {
   const known = new Map(others.map((row) => [row.ticket, row]));

@@ -3,8 +3,8 @@ import { AuthStore } from "./auth-store";
 import { LIST_LAG_MS } from "./list-lag";
 
 /**
- * Remembers the changes that the server has confirmed, until its lists certainly show them. Without this class, an order
- * that was just cancelled would be listed again, and a stop that was just moved would return to its old price.
+ * Remembers the changes that the server has confirmed, until its lists certainly show them. Without this class, an
+ * order that was just cancelled would be listed again, and a stop that was just moved would return to its old price.
  */
 export class Confirmed<T> {
   private readonly _changes = new Map<string, { change: T; at: number }>();
@@ -20,8 +20,8 @@ export class Confirmed<T> {
   }
 
   /**
-   * Returns the last confirmed change if the answer to a request may still lack it. `askedAt` is the `steadyNow` time at
-   * which the request was sent. Undefined if there is no change, or if the answer certainly contains it.
+   * Returns the last confirmed change if the answer to a request may still lack it. `askedAt` is the `steadyNow` time
+   * at which the request was sent. Undefined if there is no change, or if the answer certainly contains it.
    */
   get(key: string, askedAt: number): T | undefined {
     const last = this._changes.get(key);

@@ -256,9 +256,10 @@ test("no entry is lost if three computers add entries at the same moment", async
   expect(favourites).toHaveLength(5 + 3 * 10);
 });
 
-// These seeds avoid two rare cases. In the first, an upload's answer gets lost, and another computer deletes the uploaded
-// entry. The sync can't distinguish this case from an upload that never arrived, so the entry comes back. In the second,
-// two computers upload changes in the same seconds, and the first one is restarted before it has checked its upload.
+// These seeds avoid two rare cases. In the first, an upload's answer gets lost, and another computer deletes the
+// uploaded entry. The sync can't distinguish this case from an upload that never arrived, so the entry comes back. In
+// the second, two computers upload changes in the same seconds, and the first one is restarted before it has checked
+// its upload.
 test.each([
   { seed: 4, share: 0.1, lagMs: 0 },
   { seed: 5, share: 0.1, lagMs: 0 },

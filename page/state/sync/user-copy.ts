@@ -13,8 +13,8 @@ import { readWorkspaces } from "./read-workspaces";
 const UPLOAD_DELAY_MS = 3_000;
 /**
  * How long after an upload the sync checks whether another computer's simultaneous upload has replaced it. That
- * computer may have merged an old list, and the list that this check gets may be old, too. Both computers also need time
- * for their requests, so this is longer than two delays.
+ * computer may have merged an old list, and the list that this check gets may be old, too. Both computers also need
+ * time for their requests, so this is longer than two delays.
  */
 const CHECK_DELAY_MS = 5 * LIST_LAG_MS;
 /**

@@ -166,9 +166,9 @@ function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
 const hasPriceStep = ({ trade_tick_size }: BrokerSymbol) => positiveOrNull(trade_tick_size) !== null;
 
 /**
- * Returns the price step that the account's own prices show, or 0 while the step isn't certain. The step is certain only
- * after many different prices, because a few gold prices may be whole numbers by chance. Exception: for an index without
- * another source (`isOnlySource`), a few prices are enough.
+ * Returns the price step that the account's own prices show, or 0 while the step isn't certain. The step is certain
+ * only after many different prices, because a few gold prices may be whole numbers by chance. Exception: for an index
+ * without another source (`isOnlySource`), a few prices are enough.
  */
 function stepOfPrices(symbol: string, connectionId: string | null, isOnlySource: boolean): number {
   if (connectionId === null) return 0;

@@ -59,8 +59,8 @@ function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) =>
       tell({ art: "da", antwort });
     },
     failed: (error) => {
-      // A server without this route may answer with a web page, so at first the status alone is enough. After the server
-      // has sent entries, such a page comes from a gateway, so only the server's own refusal counts.
+      // A server without this route may answer with a web page, so at first the status alone is enough. After the
+      // server has sent entries, such a page comes from a gateway, so only the server's own refusal counts.
       const status = hasData ? refusalOf(error)?.status : statusOf(error);
       if (status === 404 || status === 405) {
         hasData = false;

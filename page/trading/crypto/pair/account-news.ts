@@ -64,8 +64,8 @@ const EVENTS: ReadonlyMap<unknown, Change> = new Map([
 ]);
 
 /**
- * How long after a change to read the account's data again. Most exchanges show the change after the first time, and all
- * after the last.
+ * How long after a change to read the account's data again. Most exchanges show the change after the first time, and
+ * all after the last.
  */
 const AGAIN_MS = [2000, LIST_LAG_MS];
 

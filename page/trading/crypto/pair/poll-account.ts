@@ -8,8 +8,8 @@ export const POLL_MS = 6000;
 const POLL_BESIDE_STREAM_MS = 10_000;
 const SLOWEST_MS = 10_000;
 /**
- * The server reports several changes for each order, and each time a maker run moves its order. So after a request for a
- * change, wait this long before the next request, which then covers all changes since.
+ * The server reports several changes for each order, and each time a maker run moves its order. So after a request for
+ * a change, wait this long before the next request, which then covers all changes since.
  */
 const EVENTS_APART_MS = 1000;
 

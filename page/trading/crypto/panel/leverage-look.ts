@@ -13,8 +13,8 @@ interface UsedLeverage {
 
 /**
  * Checks that the leverage is still the one from which the order's size was calculated. With another leverage, the
- * typed margin would mean another size. Also checks the margin mode, because the position would be liquidated at another
- * price. Returns the error text, or null if both are unchanged.
+ * typed margin would mean another size. Also checks the margin mode, because the position would be liquidated at
+ * another price. Returns the error text, or null if both are unchanged.
  */
 export async function leverageFault({ exchange, pair, side, account }: UsedLeverage): Promise<string | null> {
   const used = accountLeverage(account, side);

@@ -168,8 +168,8 @@ const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
   answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 
 /**
- * Returns the available amount of each coin as a string. An order that was filled, or that still reserves coins, changes
- * this string. Undefined if the coins aren't known.
+ * Returns the available amount of each coin as a string. An order that was filled, or that still reserves coins,
+ * changes this string. Undefined if the coins aren't known.
  */
 function coinsIn(account: CryptoPositionsReply | null): string | undefined {
   const assets = account?.spot?.assets ?? [];
@@ -178,8 +178,8 @@ function coinsIn(account: CryptoPositionsReply | null): string | undefined {
 }
 
 /**
- * Returns true if the account's fills or coins are the same as in `before`, so no spot order of the pair has been filled
- * since then.
+ * Returns true if the account's fills or coins are the same as in `before`, so no spot order of the pair has been
+ * filled since then.
  */
 async function hasSameCoins(exchange: string, symbol: string, { fills, coins }: Before): Promise<boolean> {
   if (fills !== undefined) return fillsIn(await soonOrFailed(readFills(exchange, symbol))) === fills;

@@ -71,8 +71,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     // Load the account's data first, and then the old order. A fill between the two requests may then be counted twice,
     // so the new order is too small. The other way round, the fill could be missed, and the new order be too large.
     const account = cancel.kind === "cancel" ? await accountNow(cancel) : null;
-    // If part of the order was filled just now, the list of orders may show that later than the account does. The filled
-    // part would then be ordered again. So wait for the list, unless the order itself can be looked up.
+    // If part of the order was filled just now, the list of orders may show that later than the account does. The
+    // filled part would then be ordered again. So wait for the list, unless the order itself can be looked up.
     const waitedMs = account && !clientOidOfPlaced(exchange, cancel.request.orderId) ? unsettledFor(exchange) : 0;
     if (waitedMs > 0) await wait(waitedMs);
     const waiting = await findWaiting(cancel).catch(() => undefined);

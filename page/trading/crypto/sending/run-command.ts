@@ -83,9 +83,9 @@ const LOOK_AGAIN_MS = 500;
 const OF_GONE: readonly unknown[] = ["exchangeError", "unknown"];
 
 /**
- * Returns what the exchange's lists say about a command that hasn't succeeded. If the exchange has rejected the command,
- * an earlier delivery of the same command may have been carried out just before. The lists can show that late, so don't
- * return "none" before they certainly would.
+ * Returns what the exchange's lists say about a command that hasn't succeeded. If the exchange has rejected the
+ * command, an earlier delivery of the same command may have been carried out just before. The lists can show that late,
+ * so don't return "none" before they certainly would.
  */
 async function traceOfFailed(
   command: ExchangeCommand,

@@ -7,8 +7,8 @@ type Account = CryptoPositionsReply | null;
 /**
  * Returns how much of an order was filled until it was cancelled. Compares the account before and after the cancel,
  * because not every exchange reports the filled amount of a cancelled order. `rest` is the amount that was still
- * unfilled shortly before the cancel. Returns null if the account couldn't be read before or after the cancel, or doesn't
- * show what the cancel has changed.
+ * unfilled shortly before the cancel. Returns null if the account couldn't be read before or after the cancel, or
+ * doesn't show what the cancel has changed.
  */
 export function takenBetween(before: Account, after: Account, order: CryptoOrderRequest, rest: number): number | null {
   const [held, now] = [holdingOf(before, order), holdingOf(after, order)];

@@ -67,7 +67,8 @@ export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
 
 /**
  * Words which show that a failure is more than a plain rejection by the broker: a code, a lost answer, a lost
- * connection, a technical error, or an order that was placed or partly filled. After such a failure, the order may exist.
+ * connection, a technical error, or an order that was placed or partly filled. After such a failure, the order may
+ * exist.
  */
 const NO_PLAIN_REJECTION = new RegExp(
   [
