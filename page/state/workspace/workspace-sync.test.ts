@@ -208,7 +208,7 @@ test("a change stays if the server's list still lacks it after a restart", async
 
   const next = await startPage();
   await next.resume("anna");
-  await vi.advanceTimersByTimeAsync(4_000);
+  await vi.advanceTimersByTimeAsync(2_000);
   expect(favouritesOf(next)).toContain("GBPUSD");
   server.oldList = null;
   await vi.advanceTimersByTimeAsync(10 * 60_000);
