@@ -211,9 +211,8 @@ function useNotes(request: NoteRequest): [Listed, ChangeNotes] {
   const [notes, setNotes] = useState<Listed>(null);
   useEffect(() => {
     if (request.positionKey) return;
-    const take = (loaded: readonly JournalNote[] | undefined) =>
-      // The answer may lack a note that was saved during the request, so keep that note in the list.
-      setNotes((saved) => (saved ? [...saved, ...(loaded ?? []).filter(({ id }) => !hasNote(saved, id))] : loaded));
+    // If the request fails, keep the notes that were saved meanwhile.
+    const take = (loaded: readonly JournalNote[] | undefined) => setNotes((saved) => loaded ?? saved ?? undefined);
     journalApi.notes(LISTED_DAYS).then(
       (answer) => take(notesForTarget(readNotes(answer) ?? [], request)),
       () => take(undefined),
@@ -221,8 +220,6 @@ function useNotes(request: NoteRequest): [Listed, ChangeNotes] {
   }, [request]);
   return [notes, (change) => setNotes((list) => change(list ?? []))];
 }
-
-const hasNote = (notes: readonly JournalNote[], id: string): boolean => notes.some((note) => note.id === id);
 
 function Notes({ notes, onRemove }: { notes: Listed; onRemove: (note: JournalNote) => void }) {
   const t = useT();

@@ -25,7 +25,7 @@ interface PositionActionsProps {
   isTiny: boolean;
   /** True if side and volume aren't visible. The trading buttons are then disabled, because the user must see both. */
   isBlind: boolean;
-  /** Gets the element around the buttons. Not used while a text field takes exactly the space of the buttons. */
+  /** Gets the element around the buttons. In a wide row, not used while a text field replaces the buttons. */
   ref: Ref<HTMLSpanElement>;
 }
 
@@ -157,8 +157,9 @@ function useFocusBack(isEditing: boolean): FocusBack {
   const isByKey = useRef(false);
   useEffect(() => {
     if (isEditing || !isByKey.current) return;
-    if (document.activeElement === document.body && halfButton.current?.disabled !== false) return;
-    if (document.activeElement === document.body) halfButton.current?.focus({ preventScroll: true });
+    const hasNoFocus = document.activeElement === document.body;
+    if (hasNoFocus && halfButton.current?.disabled !== false) return;
+    if (hasNoFocus) halfButton.current?.focus({ preventScroll: true });
     isByKey.current = false;
   });
   const [input] = useState(() => ({

@@ -30,8 +30,9 @@ export class Confirmed<T> {
     return undefined;
   }
 
-  /** Returns the keys of all changes that the answer may lack. */
-  keys(askedAt: number): string[] {
-    return [...this._changes.keys()].filter((key) => this.get(key, askedAt) !== undefined);
+  /** Returns all changes that the answer may lack, by key. */
+  all(askedAt: number): ReadonlyMap<string, T> {
+    const isLacking = (key: string) => this.get(key, askedAt) !== undefined;
+    return new Map([...this._changes].filter(([key]) => isLacking(key)).map(([key, { change }]) => [key, change]));
   }
 }

@@ -106,15 +106,15 @@ export interface MtDealsPart {
 const JOURNAL = "/api/personal-journal";
 
 /** The notes that were just added, by id. Null stands for a deleted note. */
-const changedNotes = new Confirmed<object | null>();
+const changedNotes = new Confirmed<(NewJournalNote & { id: unknown }) | null>();
 
 /** Returns the answer with all notes that were just added, and without the deleted ones. */
 function withChangedNotes(answer: unknown, askedAt: number, account: string | undefined): unknown {
   if (!isRecord(answer) || !Array.isArray(answer.notizen)) return answer;
-  const ids = changedNotes.keys(askedAt);
-  const added = ids.map((id) => changedNotes.get(id, askedAt)).filter((note) => isRecord(note));
-  const others = answer.notizen.filter((note) => !(isRecord(note) && ids.includes(String(note.id))));
-  return { ...answer, notizen: [...added.filter(({ kontoId }) => !account || kontoId === account), ...others] };
+  const changed = changedNotes.all(askedAt);
+  const added = [...changed.values()].filter((note) => note !== null && (!account || note.kontoId === account));
+  const others = answer.notizen.filter((note) => !(isRecord(note) && changed.has(String(note.id))));
+  return { ...answer, notizen: [...added, ...others] };
 }
 
 /** The reads return `unknown`, so callers must check the data before they use it. */

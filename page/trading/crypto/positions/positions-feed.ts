@@ -69,16 +69,6 @@ export const lastCryptoPositions = (exchange: Exchange): CryptoPositionsReply | 
 /** Returns when the last received positions were requested, as a `steadyNow` time. Without a subscription, now. */
 export const positionsAskedAt = (exchange: Exchange): number => feeds.sourceOf(exchange)?.askedAt() ?? steadyNow();
 
-/** Returns the last received position of this pair and side. */
-export const lastPosition = ({ exchange, symbol, side }: PositionPlace): CryptoPosition | undefined =>
-  lastCryptoPositions(exchange)?.futures?.positions.find((one) => one.symbol === symbol && one.holdSide === side);
-
-interface PositionPlace {
-  exchange: Exchange;
-  symbol: string;
-  side: CryptoPosition["holdSide"];
-}
-
 /** Requests the positions once, without a subscription. */
 export const readCryptoPositions = (exchange: Exchange): Promise<CryptoPositionsReply> =>
   soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);

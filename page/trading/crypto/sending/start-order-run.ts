@@ -8,7 +8,7 @@ import { MakerEntryStore } from "../maker-store";
 import { wakeExchange } from "../pair/account-news";
 import { noteTaken } from "../positions/free-coins";
 import { followRunPrice } from "../positions/pair-prices";
-import { lastPosition } from "../positions/positions-feed";
+import { lastCryptoPositions } from "../positions/positions-feed";
 
 export interface OrderRun {
   /**
@@ -55,8 +55,9 @@ export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun):
       melde: (report) => {
         if (!isFinal(report)) return;
         price.end();
-        const held = action === "close" ? lastPosition(request) : undefined;
-        if (held) noteTaken(exchange, held, filledIn(report, size));
+        const positions = lastCryptoPositions(exchange)?.futures?.positions;
+        const held = positions?.find((one) => one.symbol === pair && one.holdSide === side);
+        if (held && action === "close") noteTaken(exchange, held, filledIn(report, size));
         wakeExchange(exchange);
       },
     },
