@@ -214,15 +214,27 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
-    name: "quick presses don't answer the question that a button asks in its own place, however many there are",
+    name: "whoever keeps pressing a button that asks in its own place answers the question, but not at once",
     play: async () => {
       await lay({ Close: 100 });
       await put(100);
       await press();
       await ask();
+      await stage((stage) => Object.assign(stage.brings, { Close: {} }));
       await pressQuickly();
     },
-    pressed: ["Close"],
+    pressed: ["Close", "Close"],
+  },
+  {
+    name: "quick presses on a button that disappears don't press the one behind it, however many there are",
+    play: async () => {
+      await stage((stage) => Object.assign(stage.brings, { cancel: { Buy: 100 } }));
+      await lay({ cancel: 100 });
+      await put(100);
+      await press();
+      await pressQuickly();
+    },
+    pressed: ["cancel"],
     isTold: true,
   },
   {

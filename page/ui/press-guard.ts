@@ -20,10 +20,10 @@ interface Click {
  *
  * - An ordinary button refuses presses only for a moment after it moved.
  * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of
- * a
- *   double click has no effect on such a button.
+ *   a double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
- * - After a refused press, a button that can cost money also refuses all presses that quickly follow.
+ * - After a refused press, a button that can cost money also refuses all presses that quickly follow. But if the button
+ *   asks a question in its own place (`ASKS`), the user only needs time to read it. Whoever keeps pressing answers it.
  * - A touch is refused only on a button that can cost money, and only if the buttons moved just before.
  * - A click that code triggers is never refused.
  *
@@ -53,7 +53,10 @@ export function guardPresses(why: () => string): void {
 
   const refuse = (event: MouseEvent, button: Element) => {
     drop(event);
-    aim.pointAt(button, event.timeStamp + NOTICED_MS);
+    const { timeStamp: time } = event;
+    // Don't restart the time to read the button's own question. Otherwise, a user who keeps pressing in a crash would
+    // never close the position.
+    if (!isAsking(button) || time >= aim.readAt) aim.pointAt(button, time + NOTICED_MS);
     places.settle();
     lastClick = null;
     const light = { outline: "3px solid var(--c-warning)", outlineOffset: "1px" };
@@ -124,11 +127,12 @@ function judgeNextClick(last: Click, button: Element, at: number): "take" | "ref
   if (!isMoney(button) && at - last.at >= REACTION_MS) return "take";
   // If the last click has put another button or a question under the pointer, refuse this click, because the user can't
   // have read the new text yet.
-  if (!button.contains(last.button) || button.matches("[data-asks]")) return "refuse";
+  if (!button.contains(last.button) || isAsking(button)) return "refuse";
   return isMoney(button) ? "drop" : "take";
 }
 
 const isMoney = (button: Element) => button.closest("[data-money]") !== null;
+const isAsking = (button: Element) => button.matches("[data-asks]");
 
 /** Returns a text that identifies the button's action. Leaves out prices in the label, because they change. */
 function deedOf(button: Element): string {
