@@ -253,6 +253,20 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
+    name: "a row that has moved refuses the first press even if the hand trembles after it came to rest slowly",
+    play: async () => {
+      const { mouse } = terminal.page;
+      await twoRows();
+      for (const y of [110, 112]) await mouse.move(X, y);
+      await firstRowGoes();
+      await wait(1000);
+      await mouse.move(X, 114);
+      await press();
+    },
+    pressed: [],
+    isTold: true,
+  },
+  {
     name: "a row that has moved refuses the first press even if the trembling hand has come to the row after it",
     play: async () => {
       await lay({ "Close 1": 100, "Close 2": 130, "Close 3": 160 });

@@ -25,7 +25,7 @@ export class PointerAim {
 
   /** The button that is under the pointer now. */
   private _under: Element | null = null;
-  /** The position to which the user last moved the pointer, or where the user last pressed, in px. */
+  /** The last position of the pointer on the button that the user pointed at, or where the user last pressed, in px. */
   private _place = { x: -1, y: -1 };
   /** Set while the page moves because of the user's own action, such as a click or scrolling. */
   private _moving: { end: ReturnType<typeof setTimeout>; toReadMs: number } | null = null;
@@ -55,8 +55,10 @@ export class PointerAim {
       this._under = button;
       this.cameAt = timeStamp;
     }
-    // Measure the next small movements from this point, because the hand trembles around the place of the last press.
-    if (type === "pointerdown") this._place = { x, y };
+    // Measure the next small movements from this point, because a resting hand trembles around its last place on the
+    // button that it points at.
+    const isResting = buttons === 0 && button === this.meant && timeStamp >= this.readAt;
+    if (isResting || type === "pointerdown") this._place = { x, y };
   }
 
   /**
