@@ -2,7 +2,9 @@ import { EventEmitter } from "node:events";
 import type { BrowserWindow, Cookie } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { APP_URL } from "../config";
+import { scriptedNet } from "../testing/scripted-net";
 import { finishLogout, isAuthPath, logout, openLoginModal } from "./auth-window";
+import { exchange } from "./http-exchange";
 
 const SERVER = new URL(APP_URL).hostname;
 const sessionCookie = (value: string) => ({ name: "authjs.session-token", domain: SERVER, path: "/", value }) as Cookie;
@@ -129,6 +131,15 @@ test("a sign-out ends the session on the server and deletes the server's cookies
   );
   expect(cookies.map(({ name }) => name)).toEqual(["other"]);
   expect(flushStore).toHaveBeenCalledAfter(store.remove);
+});
+
+test("a request that is still running at the sign-out is ended, because its answer could renew the session", async () => {
+  const net = scriptedNet();
+  const options = { url: APP_URL, cookies: true, cache: "no-cache", timeoutMs: 1000, maxBytes: 99 } as const;
+  const answer = exchange(options, net.send);
+  await logout(async () => ({ status: 500, ok: false }), cookieStore().store);
+  expect(net.last().abort).toHaveBeenCalledOnce();
+  expect(await answer).toMatchObject({ status: 401 });
 });
 
 test("without a CSRF token, the session cookies are deleted, too", async () => {

@@ -4,6 +4,7 @@ import { applyContentsHardening } from "../desktop/security";
 import { hostTexts } from "../host-texts";
 import { within } from "../within";
 import { checkAuthStatus, internalApiFetch } from "./api-bridge";
+import { endUserRequests } from "./http-exchange";
 import { deleteServerCookies, isSessionCookie, serverCookies } from "./server-cookies";
 
 const COOKIE_POLL_MS = 1_500;
@@ -89,6 +90,9 @@ export async function logout(
     return (await endAtServer(fetch)) ? { ok: true } : { ok: false, error: "no_csrf" };
   } finally {
     // Always delete the cookies: the page shows "signed out", so the next start must not be signed in.
+    await deleteServerCookies(cookies);
+    endUserRequests();
+    // An answer may have renewed the session cookie while the cookies were being deleted.
     await deleteServerCookies(cookies);
     isSigningOut = false;
     await cookies.flushStore().catch(() => {});

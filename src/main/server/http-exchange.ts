@@ -57,6 +57,17 @@ export function liftConnectionLimit(): void {
   app.commandLine.appendSwitch("ignore-connections-limit", `${HOSTS.productDomain},${HOSTS.makerDomain}`);
 }
 
+/** For each running request that was sent with the user's cookies: a function that ends it. */
+const userRequests = new Set<() => void>();
+
+/**
+ * Ends all running requests of the signed-in user, as if the server had answered that nobody is signed in. Call this at
+ * a sign-out: the server can renew the session cookie with every answer, so a late answer would sign the user in again.
+ */
+export function endUserRequests(): void {
+  for (const end of [...userRequests]) end();
+}
+
 /**
  * Sends one request and returns the whole response. Never throws, but returns failures, for example if the response is
  * larger than `maxBytes`.
@@ -78,6 +89,7 @@ export function exchange(
       if (settled) return;
       settled = true;
       endLimit();
+      userRequests.delete(endAsSignedOut);
       chunks = [];
       if (abort) request?.abort();
       resolve(result);
@@ -88,6 +100,8 @@ export function exchange(
         status: failure === "timeout" ? 0 : status,
         message: error instanceof Error ? error.message : "",
       });
+    const endAsSignedOut = () => settle({ status: 401, headers: {}, body: Buffer.alloc(0) });
+    if (cookies) userRequests.add(endAsSignedOut);
     const endLimit = startLimit(timeoutMs, () => fail("timeout"));
 
     try {
