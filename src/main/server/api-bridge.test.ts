@@ -8,7 +8,7 @@ import { apiFetch, checkAuthStatus, internalApiFetch } from "./api-bridge";
 
 const KEY_ROUTE = "/api/bridge/keys/issue";
 const url = (path: string) => APP_URL + path;
-const sessionCookie = { name: "authjs.session-token", value: "0123456789a", domain: new URL(APP_URL).hostname };
+const sessionCookie = { name: "authjs.session-token.0", value: "0123456789a", domain: new URL(APP_URL).hostname };
 const signedInCookies = { get: async () => [sessionCookie as Cookie] };
 const nothing: RequestListener = (_request, response) => response.end();
 const echo: RequestListener = async (request, response) => {

@@ -1,12 +1,8 @@
 import type { Cookie, Cookies } from "electron";
 import { APP_URL } from "../config";
 
-const SESSION_COOKIE_NAMES = new Set([
-  "__Secure-authjs.session-token",
-  "authjs.session-token",
-  "__Secure-next-auth.session-token",
-  "next-auth.session-token",
-]);
+/** A session that is too long for one cookie is divided among several, whose names end with ".0", ".1" and so on. */
+const SESSION_COOKIE_NAME = /^(__Secure-)?(next-auth|authjs)\.session-token(\.\d+)?$/;
 
 /** Returns all cookies that belong to the server's host, or to a domain above or below this host. */
 export async function serverCookies(store: Pick<Cookies, "get">): Promise<Cookie[]> {
@@ -17,7 +13,7 @@ export async function serverCookies(store: Pick<Cookies, "get">): Promise<Cookie
   });
 }
 
-export const isSessionCookie = ({ name, value }: Cookie) => SESSION_COOKIE_NAMES.has(name) && value.length > 10;
+export const isSessionCookie = ({ name, value }: Cookie) => SESSION_COOKIE_NAME.test(name) && value.length > 10;
 
 /** Deletes all cookies of the server. Never throws, but skips cookies that can't be deleted. */
 export async function deleteServerCookies(store: Pick<Cookies, "get" | "remove">): Promise<void> {
