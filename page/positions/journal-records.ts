@@ -16,8 +16,8 @@ export function readAnalysis(answer: unknown): JournalAnalysis | null {
   if (!isRecord(answer) || !Array.isArray(answer.positionen)) return null;
   return {
     positionen: recordsOf(answer.positionen).flatMap(readPosition),
-    abgeschlossen: finiteOrNull(answer.abgeschlossen) ?? 0,
-    offen: finiteOrNull(answer.offen) ?? 0,
+    abgeschlossen: numberOrNull(answer.abgeschlossen) ?? 0,
+    offen: numberOrNull(answer.offen) ?? 0,
     kennzahlen: recordsOf(answer.kennzahlen).map(readKeyFigures),
     standIso: textOrNull(answer.standIso),
     tabelle: answer.tabelle !== false,
@@ -64,7 +64,7 @@ function readPosition(entry: Record<string, unknown>): JournalPosition | [] {
     instrument: textOf(entry.instrument),
     richtung: textOf(entry.richtung),
     eroeffnetMs: Number(entry.eroeffnetMs ?? Number.NaN),
-    geschlossenMs: finiteOrNull(entry.geschlossenMs),
+    geschlossenMs: numberOrNull(entry.geschlossenMs),
     ergebnis: betrag === null ? null : { betrag, waehrung: textOf((ergebnis as Record<string, unknown>).waehrung) },
     kontoId: textOf(entry.kontoId),
     quelle: textOf(entry.quelle),
@@ -84,6 +84,6 @@ const listIn = (answer: unknown, field: string) =>
 
 const textOf = (value: unknown): string => (typeof value === "number" ? String(value) : (textOrNull(value) ?? ""));
 
-/** Also accepts numbers as strings, because the server may send amounts that way. */
+/** Also accepts numbers as strings, because the server may send amounts, times and counts that way. */
 const numberOrNull = (value: unknown): number | null =>
   typeof value === "string" && value.trim() !== "" ? finiteOrNull(Number(value)) : finiteOrNull(value);

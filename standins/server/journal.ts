@@ -71,8 +71,8 @@ export function createJournals(clock: Clock, accounts: MtAccounts): { of(user: U
       return {
         body: {
           positionen: positionen.map(asSent),
-          abgeschlossen: closed.length,
-          offen: positionen.length - closed.length,
+          abgeschlossen: String(closed.length),
+          offen: String(positionen.length - closed.length),
           kennzahlen: keyFigures(closed),
           standIso: isoTime(clock.now()),
           tabelle: true,
@@ -130,12 +130,12 @@ export function createJournals(clock: Clock, accounts: MtAccounts): { of(user: U
 }
 
 /**
- * Returns a position as the server may send it: the account's id has a further part, an amount is a string, and an open
- * position has no closing time.
+ * Returns a position as the server may send it: the account's id has a further part, the amount and the closing time are
+ * strings, and an open position has no closing time.
  */
 const asSent = ({ kontoId, ergebnis, geschlossenMs, ...position }: JournalPosition) => ({
   ...position,
   kontoId: `${kontoId}|${position.instrument}`,
   ergebnis: ergebnis && { ...ergebnis, betrag: String(ergebnis.betrag) },
-  ...(geschlossenMs === null ? {} : { geschlossenMs }),
+  ...(geschlossenMs === null ? {} : { geschlossenMs: String(geschlossenMs) }),
 });

@@ -79,6 +79,14 @@ test.each([
   expect(formatJournalDuration({ eroeffnetMs: 0, geschlossenMs: minutes * 60_000 }, "open")).toBe(expected);
 });
 
+test("a closed position doesn't count as open if the server sends numbers as strings", () => {
+  const closed = { schluessel: "a", eroeffnetMs: "1000", geschlossenMs: "2000" };
+  expect(readAnalysis({ positionen: [closed], abgeschlossen: "1", offen: "0" })).toMatchObject({
+    positionen: [{ eroeffnetMs: 1000, geschlossenMs: 2000 }],
+    abgeschlossen: 1,
+  });
+});
+
 test("an invalid entry is skipped, and an answer without a list doesn't count as an empty list", () => {
   const odd = [null, 7, { instrument: "X" }, { schluessel: "a", ergebnis: { betrag: "-3.5", waehrung: "EUR" } }];
   expect(readAnalysis({ positionen: odd })?.positionen).toMatchObject([
