@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import { faultText } from "../../../state/number-fault";
+import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { installHost, serverOf } from "../../../state/test-host";
 import { setLanguage } from "../../../texts";
 import { NumberFaultText } from "../../../ui";
@@ -11,13 +12,15 @@ const FRESH = { einsatzUsd: 100, hebel: 3, maxTradesTag: 4, halteMinuten: 45, sc
 let stored: Record<string, unknown>;
 let afterSaving: number | null;
 let isDeaf: boolean;
+/** What the server returns while its answers don't contain the last save yet. */
+let former: Record<string, unknown> | null;
 const days: ((answer: unknown) => void)[] = [];
 const server = serverOf({
   "/api/whale/automatik": ({ method, body }: ApiFetchRequest) => {
     if (method === "PUT" && afterSaving !== 400) stored = { ...(body as object), ausfuehrungBereit: true };
     if (method === "PUT" && afterSaving !== null) throw afterSaving;
     if (method !== "PUT" && isDeaf) throw 0;
-    return stored;
+    return method === "PUT" ? stored : (former ?? stored);
   },
   "/api/whale/backtest": () => new Promise((resolve) => days.push(resolve)),
 });
@@ -36,6 +39,7 @@ beforeEach(async () => {
   stored = { ...FRESH, automatikAn: false, ausfuehrungBereit: true };
   afterSaving = null;
   isDeaf = false;
+  former = null;
   render(
     <NumberFaultText value={faultText}>
       <WhaleAutomation />
@@ -109,9 +113,20 @@ test("changes from another computer are shown before the automation is switched 
   await press("OFF", "switch");
   expect(stored).toMatchObject({ automatikAn: true, einsatzUsd: 50, hebel: 2, minTrades: 5 });
   // Switching off needs no second press, and keeps the numbers from the other computer.
+  await pass(LIST_LAG_MS);
   stored = { ...stored, einsatzUsd: 20 };
   await press("ON", "switch");
   expect(stored).toMatchObject({ automatikAn: false, einsatzUsd: 20, hebel: 2 });
+});
+
+test("saved settings are shown and kept, although the server returns the former ones for some seconds", async () => {
+  former = stored;
+  type("Margin per trade (USD)", "10");
+  await press("Save");
+  expect(field("Margin per trade (USD)").value).toBe("10");
+  await press("OFF", "switch");
+  expect(stored).toMatchObject({ automatikAn: true, einsatzUsd: 10 });
+  expect(screen.getByRole("switch").textContent).toBe("ON");
 });
 
 test("if the current settings can't be loaded, the automation can be switched off, but not on", async () => {
@@ -135,7 +150,7 @@ test.each([
 ])("after a save fails with status %i, the stored settings are loaded from the server", async (status, text) => {
   afterSaving = status;
   await press("OFF", "switch");
-  await pass();
+  await pass(LIST_LAG_MS);
   expect(screen.getByRole("status").textContent).toContain(text);
   expect(screen.getByRole("switch").textContent).toBe(status === 0 ? "ON" : "OFF");
 });

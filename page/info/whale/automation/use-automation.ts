@@ -1,7 +1,10 @@
 import { useEffect, useState } from "react";
 import { refusalOf } from "../../../../src/page-api/refusal";
 import { apiClient, soonOrFailed } from "../../../state/server/api-client";
+import { Confirmed } from "../../../state/server/confirmed";
+import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { useAnswer } from "../../../state/use-answer";
+import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { isTooLate } from "../../../trading/commands/press";
 import {
@@ -19,7 +22,14 @@ const ROUTE = "/api/whale/automatik";
 const POLL_MS = 30_000;
 const LOOK_LIMIT_MS = 4_000;
 
-const look = async () => readAutomation(await apiClient.get(ROUTE));
+/** The settings from the last save, because the server may still return the former ones for some seconds. */
+const saved = new Confirmed<AutomationSettings>();
+
+async function look(): Promise<AutomationSettings> {
+  const askedAt = steadyNow();
+  const stored = readAutomation(await apiClient.get(ROUTE));
+  return saved.get(ROUTE, askedAt) ?? stored;
+}
 
 type Saving =
   | { state: "idle" | "saving" | "saved" | "wrongInput" | "refused" | "changed" | "unsent" }
@@ -83,11 +93,15 @@ export function useAutomation() {
         }
       }
       try {
-        take(readAutomation(await apiClient.put(ROUTE, wanted)));
+        const confirmed = readAutomation(await apiClient.put(ROUTE, wanted));
+        saved.note(ROUTE, confirmed);
+        take(confirmed);
         setSaving({ state: "saved" });
       } catch (error) {
-        const isRefused = (refusalOf(error)?.status ?? 500) < 500;
-        setSaving(isRefused ? { state: "refused" } : { state: "unclear", wanted });
+        if ((refusalOf(error)?.status ?? 500) < 500) return setSaving({ state: "refused" });
+        // Wait until the server certainly returns the new settings if it has saved them.
+        await wait(LIST_LAG_MS);
+        setSaving({ state: "unclear", wanted });
       }
     },
   };
