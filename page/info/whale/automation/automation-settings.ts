@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { numberOf } from "../../../feeds/numbers";
 import { type NumberRules, plainNumber, readTyped } from "../../../ui";
 
 /** The numbers that the user can set, in the order of the form. Each has the text key of its label. */
@@ -27,12 +28,14 @@ export type AutomationSettings = WantedSettings & {
 /** What the user has typed into each field but not saved yet. */
 export type Edits = Readonly<Partial<Record<FieldName, string>>>;
 
+/** Also accepts numbers as strings. Otherwise, the automatic trading couldn't be switched off. */
 export function readAutomation(answer: unknown): AutomationSettings {
-  const settings = isRecord(answer) ? answer : {};
-  const isWhole =
-    typeof settings.automatikAn === "boolean" && FIELDS.every(([name]) => Number.isFinite(settings[name]));
-  if (!isWhole) throw new Error("no whale automation");
-  return { ...(settings as AutomationSettings), ausfuehrungBereit: settings.ausfuehrungBereit === true };
+  const { automatikAn, ausfuehrungBereit, ...sent } = isRecord(answer) ? answer : {};
+  const numbers = FIELDS.map(([name]) => [name, numberOf(sent[name])] as const);
+  if (typeof automatikAn !== "boolean" || !numbers.every(([, number]) => Number.isFinite(number)))
+    throw new Error("no whale automation");
+  const fields = Object.fromEntries(numbers) as Record<FieldName, number>;
+  return { ...fields, automatikAn, ausfuehrungBereit: ausfuehrungBereit === true };
 }
 
 export const textIn = (name: FieldName, settings: AutomationSettings, edits: Edits): string =>

@@ -6,6 +6,7 @@ import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { installHost, serverOf } from "../../../state/test-host";
 import { setLanguage } from "../../../texts";
 import { NumberFaultText } from "../../../ui";
+import { readAutomation } from "./automation-settings";
 import { WhaleAutomation } from "./WhaleAutomation";
 
 const FRESH = { einsatzUsd: 100, hebel: 3, maxTradesTag: 4, halteMinuten: 45, schwelleUsd: 1e6, minTrades: 3 };
@@ -164,4 +165,9 @@ test("only the result of the last backtest is shown", async () => {
   for (const [at, tage] of [30, 14].entries()) days[1 - at]?.({ ...FRESH, ...zeros, tage, trades: [] });
   await pass();
   expect(screen.getByText(/over 30 days/)).toBeTruthy();
+});
+
+test("the automation can also be switched off if the server sends its amounts as strings", () => {
+  const sent = { ...FRESH, einsatzUsd: "100.00", automatikAn: true };
+  expect(readAutomation(sent)).toEqual({ ...FRESH, automatikAn: true, ausfuehrungBereit: false });
 });
