@@ -35,7 +35,11 @@ test("after days of trading, every panel shows the correct figures for two accou
   const gold = trade({ connection_id: DOLLARS.id, action: "buy", symbol: "XAUUSD", volume: 0.2 });
   const euro = trade({ connection_id: EUROS.id, action: "sell", symbol: "EURUSD", volume: 0.5 });
   exchange().order({ ...perpetual, action: "open", orderType: "market", size: "0.02" }, "open");
+  const sessionChecks = () => world.server.requests.get("GET /api/auth/session") ?? 0;
+  const checksBefore = sessionChecks();
   await terminal.passTime(2 * DAY);
+  // The server may renew the session only when it is asked for it.
+  await expect.poll(sessionChecks).toBeGreaterThan(checksBefore);
   trade({ connection_id: DOLLARS.id, action: "close", ticket: gold, volume: 0.1 });
   trade({ connection_id: EUROS.id, action: "close", ticket: euro, volume: 0.2 });
   exchange().order({ ...perpetual, action: "close", orderType: "market", size: "0.01" }, "close");

@@ -17,7 +17,7 @@ import * as mainWindow from "./desktop/window";
 import { register } from "./ipc";
 import { messageOf } from "./log/message-of";
 import { createAdminRole } from "./server/admin-role";
-import { checkAuthStatus, internalApiFetch } from "./server/api-bridge";
+import { checkAuthStatus, internalApiFetch, SESSION_URL } from "./server/api-bridge";
 import { finishLogout, logout, openLoginModal } from "./server/auth-window";
 import { MarketStreams } from "./server/market-stream";
 import { PositionsStroeme } from "./server/positions-strom";
@@ -50,9 +50,17 @@ const lifecycle = createBridgeLifecycle({
  */
 let firstAuthStatus: Promise<AuthStatus> | null = null;
 
+/**
+ * How often the terminal asks who is signed in. Some servers renew a session only then, and would otherwise end it while
+ * the terminal runs for weeks.
+ */
+const SESSION_RENEWAL_MS = 6 * 3_600_000;
+let sessionRenewal: NodeJS.Timeout | undefined;
+
 /** Creates and connects all services without any wait, so that all handlers exist before the page's first request. */
 export function startServices(): void {
   firstAuthStatus = checkAuth();
+  sessionRenewal = setInterval(() => void internalApiFetch({ url: SESSION_URL }), SESSION_RENEWAL_MS);
   const applyMenu = (t?: menu.Translate) => menu.apply(mainWindow.get, t);
   applyMenu();
   tray.init({
@@ -157,6 +165,7 @@ export function stopStreams(): void {
 }
 
 export function stopServices(): void {
+  clearInterval(sessionRenewal);
   statusPoller.stop();
   adminRole.stop();
   terminalUpdater.dispose();

@@ -33,6 +33,9 @@ export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequ
   return doFetch(request, false, send);
 }
 
+/** The route that says who is signed in. */
+export const SESSION_URL = `${APP_URL}/api/auth/session`;
+
 /** Time limits, so that a server that never answers can't block the sign-in or the start of the bridge. */
 const STATUS_LIMIT_MS = 10_000;
 const NAME_LIMIT_MS = 5_000;
@@ -53,7 +56,7 @@ export async function checkAuthStatus(
     const hasSession = (await serverCookies(cookies).catch(() => [])).some(isSessionCookie);
     return { authenticated: false, error, hasSession };
   }
-  const named = await within(NAME_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/session` }));
+  const named = await within(NAME_LIMIT_MS, fetch({ url: SESSION_URL }));
   const user = named?.ok ? (named.data as { user?: unknown } | null)?.user : null;
   return { authenticated: true, userId: await nameOf(user) };
 }
