@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { numberOf } from "../../feeds/numbers";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { finiteOrNull } from "../../state/numbers";
 import { soonOrFailed } from "../../state/server/api-client";
@@ -74,11 +75,13 @@ export function followCryptoAccount(connectionId: string, tell: (account: Crypto
 }
 
 function readBalances(answer: unknown): BalancesReply {
-  if (!isRecord(answer) || !Array.isArray(answer.buckets) || finiteOrNull(answer.totalUsdt) === null)
-    throw new Error("the balances can't be read");
+  if (!isRecord(answer) || !Array.isArray(answer.buckets)) throw new Error("the balances can't be read");
+  // The server may send the amounts as strings.
+  const totalUsdt = finiteOrNull(numberOf(answer.totalUsdt));
+  if (totalUsdt === null) throw new Error("the balances can't be read");
   const buckets = answer.buckets.filter(isRecord).map(({ type, usdtValue }) => ({
     type: String(type),
-    usdtValue: finiteOrNull(usdtValue),
+    usdtValue: finiteOrNull(numberOf(usdtValue)),
   }));
-  return { ok: true, buckets, totalUsdt: answer.totalUsdt as number, totalComplete: answer.totalComplete === true };
+  return { ok: true, buckets, totalUsdt, totalComplete: answer.totalComplete === true };
 }

@@ -3,7 +3,7 @@ import type { Clock } from "../../types";
 import { type Call, DONE, isoTime, type Route, type Routes, refuse, text } from "../routes";
 import type { ExchangeLink, User, Users } from "../users";
 import type { ExchangeAccount } from "./account";
-import { cents } from "./amounts";
+import { cents, withStrings } from "./amounts";
 import { COMMUNITY, EXCHANGES, isCommunity, nameOf } from "./exchanges";
 
 interface ConnectionParts {
@@ -68,7 +68,7 @@ export function connectionRoutes({ clock, users, account }: ConnectionParts): Ro
       { type: "futures", usdtValue: futures },
       { type: "funding", usdtValue: 0 },
     ];
-    return { body: { ok: true, buckets, totalUsdt: cents(spot + futures), totalComplete: true } };
+    return { body: withStrings({ ok: true, buckets, totalUsdt: cents(spot + futures), totalComplete: true }) };
   }
 
   return {

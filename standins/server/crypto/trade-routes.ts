@@ -5,6 +5,7 @@ import type { EventStream, EventStreams } from "../events";
 import { type Call, DONE, MISSING_ROUTE, type Route, type Routes, refuse, text } from "../routes";
 import type { ExchangeLink, User } from "../users";
 import type { ExchangeAccount } from "./account";
+import { withStrings } from "./amounts";
 import { answered, KeyedCommands } from "./commands";
 import { linked } from "./connection-routes";
 import { EXCHANGES, isCommunity } from "./exchanges";
@@ -76,22 +77,21 @@ export function tradeRoutes({ market, faults, streams, growing, account, listen 
       usdtEquity: equityUsdt,
       unrealizedPL,
     };
-    return {
-      body: {
-        market: kind,
-        symbol,
-        exchange: link.exchange,
-        rule: {
-          ...rule,
-          minLeverage: 1,
-          ...(isFutures ? { sizeStep: sizeStep.toFixed(pair.quantityPrecision) } : {}),
-          ...optional(link, { takerFeeRate, makerFeeRate }),
-          baseCoin: coin,
-          online: true,
-        },
-        futures: isFutures ? futures : null,
+    const body = {
+      market: kind,
+      symbol,
+      exchange: link.exchange,
+      rule: {
+        ...rule,
+        minLeverage: 1,
+        ...(isFutures ? { sizeStep: sizeStep.toFixed(pair.quantityPrecision) } : {}),
+        ...optional(link, { takerFeeRate, makerFeeRate }),
+        baseCoin: coin,
+        online: true,
       },
+      futures: isFutures ? futures : null,
     };
+    return { body: isCommunity(link.exchange) ? withStrings(body) : body };
   }
 
   function positions({ link, account }: Context): Answer {

@@ -16,6 +16,7 @@ const listOf = (...ids: string[]) => ({ ok: true, exchange: "bitget", orders: id
 const stream = pushChannel<PositionsStreamEvent>();
 let availableUsdt: number;
 let answer: (request: ApiFetchRequest) => unknown;
+let meta: () => unknown;
 let server: ReturnType<typeof serverOf>;
 let ends: (() => void)[];
 
@@ -23,12 +24,13 @@ beforeEach(() => {
   vi.useFakeTimers();
   ends = [];
   answer = () => listOf("1");
+  meta = () => ({ ...PAIR, rule: { pricePrecision: 1, quantityPrecision: 4 }, futures: { availableUsdt } });
   server = serverOf({
     [ORDERS]: (request) => answer(request),
     "/api/crypto/trade/plan-order": (request) => answer(request),
     "/api/crypto/trade/holdings": (request) => answer(request),
     "/api/crypto/trade/order": () => ({ ok: true }),
-    [META]: () => ({ ...PAIR, rule: { pricePrecision: 1, quantityPrecision: 4 }, futures: { availableUsdt } }),
+    [META]: () => meta(),
   });
   installHost({ api: server, cryptoStrom: { start: async () => true, stop: async () => true, onEreignis: stream.on } });
 });
@@ -138,6 +140,19 @@ test("a fill with numbers as strings is read, and an invalid fill beside it is i
   ends.push(spotFills.subscribe({ ...PAIR, market: "spot" }, told));
   await pass(0);
   expect(computeSpotFillPosition(told.mock.lastCall?.[0].value.fills)).toMatchObject({ position: 2, avgEntry: 100 });
+});
+
+test("a pair's rules and leverage are read even if their numbers are strings", async () => {
+  const rule = { pricePrecision: "1", quantityPrecision: "4", maxLeverage: "125" };
+  const futures = { marginMode: "isolated", leverage: { long: "20", short: "10" }, availableUsdt: "500" };
+  meta = () => ({ ...PAIR, rule, futures });
+  const told = vi.fn();
+  ends.push(pairTerms.subscribe(PAIR, told));
+  await pass(0);
+  expect(told.mock.lastCall?.[0].value).toMatchObject({
+    rule: { pricePrecision: 1, quantityPrecision: 4, maxLeverage: 125 },
+    futures: { leverage: { long: 20, short: 10 }, availableUsdt: 500 },
+  });
 });
 
 test.each([

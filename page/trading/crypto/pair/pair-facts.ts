@@ -80,12 +80,40 @@ export async function readMeta(exchange: string, pair: string, market: PairPlace
       throw error;
     },
   );
-  const { rule, ...of } = isRecord(meta) ? meta : {};
-  const isOwn = of.market === market && of.symbol === pair && (of.exchange ?? exchange) === exchange;
-  if (!isOwn || !isRule(rule)) throw new Error("the pair's rules can't be read");
-  keepRule(exchange, pair, market, rule);
-  return meta as CryptoMeta;
+  const told = isRecord(meta) ? withMetaNumbers(meta as unknown as CryptoMeta) : null;
+  const isOwn = told?.market === market && told.symbol === pair && (told.exchange ?? exchange) === exchange;
+  if (!isOwn || !isRule(told.rule)) throw new Error("the pair's rules can't be read");
+  keepRule(exchange, pair, market, told.rule);
+  return told;
 }
+
+/** Converts the rules and the account data to numbers, because the server may also send them as strings. */
+function withMetaNumbers(meta: CryptoMeta): CryptoMeta {
+  const { rule, futures } = meta;
+  return {
+    ...meta,
+    ...(isRecord(rule) && { rule: withNumbers(rule, RULE_NUMBERS) }),
+    ...(isRecord(futures) && {
+      futures: {
+        ...withNumbers(futures, ["availableUsdt", "maxOpenUsdt", "usdtEquity", "unrealizedPL"]),
+        ...(isRecord(futures.leverage) && {
+          leverage: withNumbers(futures.leverage, ["long", "short", "cross"]),
+        }),
+      },
+    }),
+  };
+}
+
+const RULE_NUMBERS = [
+  "pricePrecision",
+  "quantityPrecision",
+  "minTradeAmount",
+  "minTradeUsdt",
+  "maxLeverage",
+  "minLeverage",
+  "takerFeeRate",
+  "makerFeeRate",
+] as const satisfies (keyof CryptoMeta["rule"])[];
 
 /** Returns an empty list if the exchange doesn't support trigger orders. */
 async function readPlanOrders(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
