@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { CryptoSymbolRule } from "../../../state/server/crypto-types";
-import { useRuleOf } from "../../crypto/pair/kept-rules";
+import { listedCoinOf, useRuleOf } from "../../crypto/pair/kept-rules";
 import { openOrders, pairTerms, spotFills, useKnown } from "../../crypto/pair/pair-facts";
 import { useExchangePositions } from "../../crypto/panel/use-pair-data";
 import { computeSpotFillPosition, explains } from "../../crypto/positions/spot-fills";
@@ -41,15 +41,16 @@ export function useSpotNews({ exchange, pair }: SpotPair): SpotNews {
   );
   const fault = error === null ? (orders?.ok === false ? orders.grund : null) : cryptoOrdersErrorReason(error);
   const { reply } = useExchangePositions(exchange);
+  const own = listedCoinOf(exchange, pair);
   const average = useMemo(() => {
     const holding = computeSpotFillPosition(bought?.fills ?? []);
     const assets = reply?.spot?.assets;
     if (!assets) return 0;
-    const free = assets.find(({ coin }) => pair === `${coin}USDT`)?.available ?? 0;
+    const free = assets.find(({ coin }) => coin === own)?.available ?? 0;
     const sales = orders?.ok ? orders.orders.filter(({ side }) => side === "sell") : [];
     const held = sales.reduce((sum, order) => sum + openSizeOf(order), free);
     return explains(holding, held) ? holding.avgEntry : 0;
-  }, [bought, reply, orders, pair]);
+  }, [bought, reply, orders, own]);
   return useMemo(() => ({ orders, fault, rule, average }), [orders, fault, rule, average]);
 }
 

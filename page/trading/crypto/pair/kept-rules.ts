@@ -32,6 +32,10 @@ export function ruleOf(exchange: string, pair: string, market: Market): CryptoSy
 /** Like `ruleOf`, for components. When the rules change, the component is rendered again. */
 export const useRuleOf = (...of: Parameters<typeof ruleOf>) => KeptRulesStore(() => ruleOf(...of));
 
+/** Returns the pair's coin as the exchange account lists it. Some exchanges list BTC as XBT, but name the pair BTCUSDT. */
+export const listedCoinOf = (exchange: string, pair: string): string =>
+  ruleOf(exchange, pair, "spot")?.baseCoin || pair.replace(/USDT$/, "");
+
 export function keepRule(exchange: string, pair: string, market: Market, rule: CryptoSymbolRule): void {
   if (JSON.stringify(rule) === JSON.stringify(ruleOf(exchange, pair, market))) return;
   const key = keyOf({ exchange, market, symbol: pair });

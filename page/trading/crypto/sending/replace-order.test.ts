@@ -10,6 +10,7 @@ import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { notePlacedOrder } from "../orders/placed-orders";
 import { followAccount } from "../pair/account-news";
+import { keepRule } from "../pair/kept-rules";
 import { planOrders } from "../pair/pair-facts";
 import { lastCryptoPositions, subscribeCryptoPositions } from "../positions/positions-feed";
 import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
@@ -35,6 +36,7 @@ const SPOT: CryptoSpotOrderRequest = { market: "spot", symbol: "BTCUSDT", side: 
 let exchange: {
   order: boolean;
   held: number;
+  coin: string;
   free: number;
   markPrice: number;
   takenOnCancel: number;
@@ -54,6 +56,7 @@ beforeEach(() => {
   exchange = {
     order: true,
     held: 2,
+    coin: "BTC",
     free: 2,
     markPrice: 100,
     takenOnCancel: 0,
@@ -70,7 +73,7 @@ beforeEach(() => {
       futures: {
         positions: [{ symbol: "BTCUSDT", holdSide: "long", size: exchange.held, markPrice: exchange.markPrice }],
       },
-      spot: { assets: [{ coin: "BTC", available: exchange.free }] },
+      spot: { assets: [{ coin: exchange.coin, available: exchange.free }] },
     }),
     [`${TRADE}/orders`]: () => ({
       ok: true,
@@ -146,14 +149,21 @@ test.each([
   ["a sale", { ...SPOT, side: "sell" as const }, 0.6, "0.4"],
   ["an order that wasn't filled", FUTURES, 0, "1"],
   ["a sale that wasn't filled", { ...SPOT, side: "sell" as const }, 0, "1"],
-])("the new order has the size that was left after the cancel: %s", async (_, request, taken, left) => {
+  ["a purchase of a coin that the account lists under another name", SPOT, 0.6, "0.4", "XBT"],
+  ["a sale of such a coin", { ...SPOT, side: "sell" as const }, 0.6, "0.4", "XBT"],
+])("the new order has the size that was left after the cancel: %s", async (_, request, taken, left, coin = "BTC") => {
   vi.useFakeTimers();
   exchange.takenOnCancel = taken;
+  exchange.coin = coin;
+  const terms = { pricePrecision: 1, quantityPrecision: 4, minTradeAmount: 0, minTradeUsdt: 0 };
+  keepRule("bitget", "BTCUSDT", "spot", { ...terms, baseCoin: coin });
   isSelling = request.side === "sell";
   void moveOrder(request);
   await vi.advanceTimersByTimeAsync(4000);
   expect(sizes).toEqual([left]);
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
+  localStorage.clear();
+  reloadPersistedStores();
   vi.useRealTimers();
 });
 

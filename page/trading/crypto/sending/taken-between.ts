@@ -1,5 +1,6 @@
 import type { CryptoOrderRequest, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { withoutDust } from "../decimal-text";
+import { listedCoinOf } from "../pair/kept-rules";
 import { allPositions } from "../positions/position-figures";
 
 type Account = CryptoPositionsReply | null;
@@ -27,10 +28,14 @@ export function takenBetween(before: Account, after: Account, order: CryptoOrder
  * Returns how much the account holds of what the order trades: coins, or the size of the position. Null if the account
  * couldn't be read.
  */
-export function holdingOf(account: Account, { market, symbol, side }: CryptoOrderRequest): number | null {
+export function holdingOf(
+  account: Account,
+  { market, symbol, side, exchange = "" }: CryptoOrderRequest,
+): number | null {
   if (market === "spot") {
     const assets = account?.spot?.assets;
-    return assets ? (assets.find(({ coin }) => symbol === `${coin}USDT`)?.available ?? 0) : null;
+    const own = listedCoinOf(exchange, symbol);
+    return assets ? (assets.find(({ coin }) => coin === own)?.available ?? 0) : null;
   }
   const positions = allPositions(account);
   return positions ? (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0) : null;
