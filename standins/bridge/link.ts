@@ -195,7 +195,8 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     for (const { id, state } of accounts.connections()) {
       if (state !== "connected") continue;
       const positions = late.shown(`positions ${id}`, () => accounts.positions(id).map(pushedPosition));
-      notify("event.positions", { connection_id: id, positions });
+      // The bridge program may leave out an empty list.
+      notify("event.positions", { connection_id: id, ...(positions.length > 0 && { positions }) });
       const { currency: _, ...figures } = late.shown(`figures ${id}`, () => accounts.figures(id));
       const text = JSON.stringify(figures);
       if (text !== lastFigures.get(id)) notify("event.account", { connection_id: id, ...figures });

@@ -115,7 +115,8 @@ test("an empty list of positions counts only if the account itself sent it", asy
   const held = () => openMtPositions(news).map(({ connectionId, ticket }) => `${connectionId}${ticket}`);
   await answer(entry("A", 1, { positions: [{ ticket: 1 }] }), entry("B", 1, { positions: [{ ticket: "2" }] }));
   expect([held(), told("A"), told("B")]).toEqual([["A1", "B2"], true, true]);
-  list("A");
+  // The bridge program may leave out an empty list.
+  act(() => positions.send({ connection_id: "A" } as BridgePositionsEvent));
   expect([held(), told("A")]).toEqual([["B2"], true]);
   // The server's list still contains the closed position for a moment.
   await pass(2000);

@@ -87,7 +87,8 @@ export function withPushedPositions(
 ): PositionsByAccount {
   const last = known.get(id) ?? UNHEARD;
   const account = { ...last, currency: last.currency ?? currency, pushedAt: now, changes: new Map() };
-  const pushed = withList(id, account, positions, now, now);
+  // The bridge program may leave out the list if the account has no positions.
+  const pushed = withList(id, account, positions ?? [], now, now);
   return new Map(known).set(id, { ...pushed, rows: withLevelProfits(pushed.rows, last.rows) });
 }
 
