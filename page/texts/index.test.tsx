@@ -2,10 +2,6 @@ import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { currentLanguage, detectBrowserLanguage, menuTexts, SUPPORTED_LANGUAGES, setLanguage, t, useT } from ".";
 import de from "./de.json";
-import en from "./en.json";
-import es from "./es.json";
-import fr from "./fr.json";
-import it from "./it.json";
 import { formatClockTime, formatDateTime, formatTimeOfDay } from "./times";
 
 type Tree = { [key: string]: Tree | string };
@@ -21,9 +17,9 @@ const placeholders = (dictionary: object) =>
 beforeEach(() => setLanguage("de"));
 afterEach(cleanup);
 
-test("every language has the same keys with the same placeholders", () => {
-  const german = placeholders(de);
-  for (const dictionary of [en, fr, it, es]) expect(placeholders(dictionary)).toEqual(german);
+test.each(SUPPORTED_LANGUAGES)("%s has the same keys as German, with the same placeholders", async (language) => {
+  const { default: dictionary } = await import(`../texts/${language}.json`);
+  expect(placeholders(dictionary)).toEqual(placeholders(de));
 });
 
 test.each([
