@@ -65,7 +65,7 @@ function startWorld(folder) {
   const { startWorld } = createRequire(import.meta.url)("../out/standins/world.cjs");
   // Keep all markets open at weekends, so that the user can try the terminal on any day. Do this on weekdays, too: this
   // option also changes the past prices, and the user's stored drawings must still fit them.
-  return startWorld({ folder, alwaysOpen: true });
+  return startWorld({ folder, alwaysOpen: true, late: Number(process.env.KESTROVA_WORLD_LATE ?? 0) });
 }
 
 /**
