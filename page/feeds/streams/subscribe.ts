@@ -58,8 +58,8 @@ export function subscribeOrderBook(
 }
 
 /**
- * The stream for each exchange and market. Null means that the exchange offers none. Never use another market's stream
- * instead, because its prices differ.
+ * The stream for each exchange and market. Null if the terminal has none. Never use another market's stream instead,
+ * because its prices differ.
  */
 type Streams<Stream> = Readonly<Record<FeedExchange, Readonly<Record<CryptoMarket, Stream | null>>>>;
 

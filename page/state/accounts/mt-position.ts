@@ -15,6 +15,7 @@ export interface MtPosition {
   tp: number | null;
   /** Without the swap. The profit of the whole account includes the swap. */
   profit: number | null;
+  /** May always be null, because the bridge program needn't send it. */
   swap: number | null;
   /** The profit if the position is closed at its stop-loss (`slProfit`) or at its take-profit (`tpProfit`). */
   slProfit: number | null;

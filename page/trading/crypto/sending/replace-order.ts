@@ -222,7 +222,7 @@ const LOOK_PAUSE_MS = 400;
 interface Fill {
   /** How much of the cancelled order was filled. Null if that can't be found out in time. */
   filled: number | null;
-  /** Set if it was necessary to wait until the account shows the fill. */
+  /** How long the terminal waited on purpose, so that the account certainly shows the fill. */
   waitedMs?: number;
 }
 

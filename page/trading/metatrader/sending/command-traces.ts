@@ -26,12 +26,12 @@ export interface SentCommand {
  */
 export type Learned = { ran: boolean } | { filled: number } | null;
 
-interface Traced {
+/** The part of a command's record that `foundIn` needs. */
+export interface Traced {
   sent: SentCommand;
   /**
-   * The number of other orders for the same symbol, side and size whose new positions are missing in `sent.before`, the
-   * list from before this command. So this command counts as carried out only if more than `others` new positions of
-   * this size appear.
+   * How many equal orders (same symbol, side and size) have opened a position that `sent.before` doesn't contain. These
+   * positions look new, too, so this command counts as carried out only if more than `others` new ones appear.
    */
   others: number;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */

@@ -5,11 +5,10 @@ import { accountKey } from "../../../state/accounts/identity";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { awakeNow, worldTime } from "../../../state/when";
 import { storedCommands } from "../../commands/stored-commands";
-import { foundIn, type SentCommand } from "./command-traces";
+import { foundIn, type SentCommand, type Traced } from "./command-traces";
 
 /** A command whose outcome isn't known yet. */
-export interface OpenCommand {
-  sent: SentCommand;
+export interface OpenCommand extends Traced {
   /** The text that describes the command in messages, for example "Buy 0.10 EURUSD · Nordwind". */
   name: string;
   /** The name of the account when the command was sent. */
@@ -20,20 +19,12 @@ export interface OpenCommand {
   panelId: string;
   /** When the command was sent: a UTC time in ms, from `worldTime`. */
   at: number;
-  /**
-   * The number of other orders for the same symbol, side and size whose new positions are missing in `sent.before`, the
-   * list from before this command. So this command counts as carried out only if more than `others` new positions of
-   * this size appear.
-   */
-  others: number;
   /** The price to which a later command has moved the same stop or target. */
   movedOnTo?: number | undefined;
   /** The id under which the server lists the command's result. Only set if the command was sent through the server. */
   relayId?: string | undefined;
   /** The id of the bridge process that got the command. */
   bridgeRun?: string | undefined;
-  /** True if the command was carried out only in part. Only the account's positions show how much was done. */
-  isPartly?: boolean | undefined;
 }
 
 interface NewCommand extends Omit<OpenCommand, "sent" | "of" | "at" | "others"> {

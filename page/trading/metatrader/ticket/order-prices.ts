@@ -32,8 +32,8 @@ export interface OrderPrices {
   marginLong: number | null;
   marginShort: number | null;
   /**
-   * How much one lot wins or loses when the price moves by 1.0. Undefined until all sources were asked, and null if no
-   * source knows the value.
+   * How much one lot wins or loses when the price moves by 1.0. Undefined while the value is being looked for, and null
+   * if no source knows it.
    */
   moveValue: PriceMoveValue | null | undefined;
 }
