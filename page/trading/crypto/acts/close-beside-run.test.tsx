@@ -12,6 +12,7 @@ import { restRequest } from "../maker/immediate-close";
 import { MakerToastStack } from "../maker/MakerToastStack";
 import { recordMakerFailure } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
+import { wakeExchange } from "../pair/account-news";
 import { TranchenStore } from "../tranchen-view-store";
 import { closePosition } from "./close-position";
 import { ASKER, chart, record, testAccount } from "./test-account";
@@ -237,6 +238,24 @@ test("the warning about an untested exchange isn't repeated when the rest of a r
   expect(account.closed).toEqual(["0.3"]);
 });
 
+test.each([
+  ["0.3", ["0.3"]],
+  ["0.2", ["0.1", "0.2"]],
+])(
+  "a stopped maker run of %s doesn't prevent a close, even if the exchange still lists the run's order",
+  async (size, closed) => {
+    render(<MakerToastStack />);
+    render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+    account.start("close", "BTCUSDT", size);
+    await settle(4000);
+    const listed = account.position();
+    account.position = () => listed;
+    fromPill(true);
+    await settle(4000);
+    expect([account.closed, account.size]).toEqual([closed, 0]);
+  },
+);
+
 test("the X on the chart closes a position at the market price while a maker run is closing it", async () => {
   render(<MakerToastStack />);
   render(<ExchangePositionLines {...chart} />);
@@ -302,6 +321,19 @@ test.each(["a chart", "a notice"])(
   },
 );
 
+test("if an order of the user is to close the whole position, a rejected close says so", async () => {
+  render(<MakerToastStack />);
+  render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+  const reserved = { ...account.position(), available: 0 };
+  account.position = () => reserved;
+  account.refuses = true;
+  await settle(4000);
+  wakeExchange("bitget");
+  fromPill(true);
+  await settle(1000);
+  expect(screen.getByText(t("chart.positionHeld"))).toBeTruthy();
+});
+
 test("an entry that a run is closing can't be closed a second time", async () => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
   TranchenStore.getState().setzeAktiv(true);
@@ -317,6 +349,26 @@ test("an entry that a run is closing can't be closed a second time", async () =>
   pressX();
   await settle(3000);
   expect([account.closed, account.run()]).toEqual([[], expect.objectContaining({ menge: 0.1, laeuft: true })]);
+});
+
+test("a half isn't closed while a maker run is closing the whole position", async () => {
+  render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+  account.start("close", "BTCUSDT", "0.3");
+  await settle(1500);
+  fromPill(false);
+  await settle(1000);
+  expect([account.closed, account.run().laeuft]).toEqual([[], true]);
+});
+
+test("right after a maker run has closed a part, the whole rest can be closed", async () => {
+  render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+  account.start("close");
+  await settle(4000);
+  Object.assign(account.run(), { laeuft: false, isFilled: true });
+  account.size = 0.2;
+  await settle(3000);
+  await close("a chart", true);
+  expect([account.closed, account.size]).toEqual([["0.2"], 0]);
 });
 
 test("what a maker run has closed isn't closed again, even if the positions can't be read", async () => {

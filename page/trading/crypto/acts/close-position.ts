@@ -1,4 +1,4 @@
-import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
@@ -6,11 +6,19 @@ import { isTooLate } from "../../commands/press";
 import { CommandsStore, isInTheWay, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
-import { hurryClose, leaveAtOnce, makerRunKey, RunsStore, recordMakerFailure, runsAt } from "../maker/maker-runs";
+import {
+  hurryClose,
+  isClosingAt,
+  leaveAtOnce,
+  makerRunKey,
+  RunsStore,
+  recordMakerFailure,
+  runsAt,
+} from "../maker/maker-runs";
 import { type PositionLeft, positionLeft } from "../maker/use-position-left";
 import { MakerEntryStore } from "../maker-store";
 import { mayRunToClose, type OrderErrorKey } from "../order-rules";
-import { wakeExchange } from "../pair/account-news";
+import { unsettledFor, wakeExchange } from "../pair/account-news";
 import { ruleOf, useRuleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
 import { type Closable, freeOf, noteTaken } from "../positions/free-coins";
@@ -117,8 +125,10 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     panelId,
     pressedAt,
     done: () => t("makerLauf.ausGefuelltZu", values),
-    failed: ({ result, message }: ExchangeOutcome) =>
-      (result === "refused" || result === "unsent") && noteFailure(request, message) ? null : message,
+    failed: ({ result, message }: ExchangeOutcome) => {
+      const why = result === "refused" && isReserved(request) ? t("chart.positionHeld") : message;
+      return (result === "refused" || result === "unsent") && noteFailure(request, why) ? null : why;
+    },
   };
   const onWanted = () => void send(request, asker, true);
   await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
@@ -144,7 +154,7 @@ type TermsNow =
 
 /** Returns the order to send. Loads positions and rules only if the last known ones aren't enough, to lose no time. */
 async function termsNow(request: CloseRequest, last: Closable | undefined): Promise<TermsNow> {
-  const { exchange, symbol, menge } = request;
+  const { exchange, symbol, holdSide, menge } = request;
   // During the request, block other commands for this position, so that another press doesn't start a second close.
   const lookUp = (ask: () => Promise<unknown>) => whileFree(placeOf(request), { action: "close" }, ask);
   let position = last;
@@ -155,7 +165,12 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     await lookUp(() => answer);
     const told = await answer;
     const { state } = positionLeft(told, request);
-    position = state === "unknown" ? asTold(request) : positionToClose(told?.futures?.positions, request);
+    const positions = told?.futures?.positions;
+    // The list may be late, and still count the coins of an order that was just cancelled as reserved. But the coins of
+    // an active maker run are really reserved.
+    const isReleased = unsettledFor(exchange) > 0 && !isClosingAt(makerRunKey(exchange, symbol, holdSide));
+    const listed = isReleased ? positions?.map(asReleased) : positions;
+    position = state === "unknown" ? asTold(request) : positionToClose(listed, request);
     if (!position) return { ok: false, fault: t(WHY_NONE[state]) };
   }
   let terms = closeTerms(position, request);
@@ -177,6 +192,8 @@ const placeOf = ({ exchange, symbol, holdSide: side }: CloseRequest) => ({
   side,
 });
 
+const asReleased = (position: CryptoPosition) => ({ ...position, available: position.size });
+
 /** Returns the position as the request describes it, for when no list of positions is available. */
 const asTold = ({ symbol, holdSide, menge }: CloseRequest): Closable | undefined =>
   menge === undefined ? undefined : { symbol, holdSide, available: Number(menge) };
@@ -187,6 +204,12 @@ const WHY_NONE: Record<PositionLeft["state"], string> = {
   asking: "cryptoTrade.err.exchangeUnreachable",
   unknown: "cryptoTrade.err.exchangeUnreachable",
 };
+
+/** Returns true if, according to the last list of positions, waiting orders are to close the whole position. */
+function isReserved(request: CloseRequest): boolean {
+  const told = lastCryptoPositions(request.exchange);
+  return positionLeft(told, request).state === "held" && !positionToClose(told?.futures?.positions, request);
+}
 
 /** Shows a notice with a button to try again. Returns false if no notice could be shown (see `recordMakerFailure`). */
 function noteFailure(request: CloseRequest, text: string): boolean {

@@ -64,20 +64,23 @@ const EVENTS: ReadonlyMap<unknown, Change> = new Map([
 ]);
 
 /**
- * How long after a change to read the account's data again. Most exchanges show the change after the first time, and
- * all after the last.
+ * After a change, the account's data is read again after each of these times. Most exchanges list the change within the
+ * first one, and all within the last one.
  */
 const AGAIN_MS = [2000, LIST_LAG_MS];
 
-/** Returns for how many more ms the exchange's lists may lack a change that the exchange has already reported. */
+/**
+ * Returns how many ms to wait until the exchange's lists certainly contain all changes that were made here or that the
+ * exchange has reported. 0 if they do already.
+ */
 export const unsettledFor = (exchange: string): number =>
-  Math.max(0, (accounts.sourceOf(exchange)?.reportedAt() ?? Number.NEGATIVE_INFINITY) + LIST_LAG_MS - steadyNow());
+  Math.max(0, (accounts.sourceOf(exchange)?.changedAt() ?? Number.NEGATIVE_INFINITY) + LIST_LAG_MS - steadyNow());
 
 function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   const name = exchange?.trim() || "bitget";
   const isOwn = (other: unknown) => typeof other !== "string" || exchangeKey(other) === exchangeKey(name);
   let news: AccountNews = { isStreaming: false };
-  let reportedAt = Number.NEGATIVE_INFINITY;
+  let changedAt = Number.NEGATIVE_INFINITY;
   const change = (patch: Partial<AccountNews>) => {
     news = { ...news, ...patch };
     tell(news);
@@ -89,6 +92,7 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
    * of the same kind arrive, because each of them already makes the views load new data.
    */
   const repeatLater = (about: Change) => {
+    changedAt = steadyNow();
     const kind = about.join();
     repeats.get(kind)?.forEach(clearTimeout);
     const repeat = () => change({ event: [...about] });
@@ -103,7 +107,6 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     else if (art === "getrennt") change({ isStreaming: false });
     const event = EVENTS.get(art);
     if (!event) return;
-    reportedAt = steadyNow();
     change({ event: [...event] });
     repeatLater(event);
   };
@@ -122,8 +125,8 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     void stream?.start(name);
   }
   return {
-    /** When the exchange last reported a change, as a `steadyNow` time. */
-    reportedAt: () => reportedAt,
+    /** When the last change was made here or reported by the exchange, as a `steadyNow` time. */
+    changedAt: () => changedAt,
     end: () => {
       for (const repeat of [...repeats.values()].flat()) clearTimeout(repeat);
       leaveWrites();

@@ -30,6 +30,10 @@ export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun):
   const key = makerRunKey(exchange, pair, side);
   if (runsAt(key).length > 0) return false;
   const price = followRunPrice({ exchange, pair, market: "futures" });
+  // The run's order reserves its coins, so read the position before the run starts. Otherwise, `noteTaken` would
+  // subtract these coins a second time.
+  const positions = action === "close" ? lastCryptoPositions(exchange)?.futures?.positions : undefined;
+  const held = positions?.find((one) => one.symbol === pair && one.holdSide === side);
   startMakerRun(
     {
       exchangeId: exchange,
@@ -55,9 +59,7 @@ export function startOrderRun({ request, pricePrecision = 2, cTime }: OrderRun):
       melde: (report) => {
         if (!isFinal(report)) return;
         price.end();
-        const positions = lastCryptoPositions(exchange)?.futures?.positions;
-        const held = positions?.find((one) => one.symbol === pair && one.holdSide === side);
-        if (held && action === "close") noteTaken(exchange, held, filledIn(report, size));
+        if (held) noteTaken(exchange, held, filledIn(report, size));
         wakeExchange(exchange);
       },
     },
