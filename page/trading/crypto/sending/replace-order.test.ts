@@ -260,20 +260,25 @@ test("a fill during the cancel isn't ordered again if the account shows it only 
   vi.useRealTimers();
 });
 
-test("a fill isn't ordered again if the list of orders shows it later than the account", async () => {
+test.each([
+  ["the list of orders shows it later than the account", 0, 2500],
+  ["the account shows it later than the list of orders", 2500, 0],
+  ["both show it late", 1500, 1500],
+])("a fill just before an order is moved counts exactly once if %s", async (_, accountLateMs, listLateMs) => {
   vi.useFakeTimers();
   const stream = pushChannel<PositionsStreamEvent>();
   const cryptoStrom = { start: async () => true, stop: async () => true, onEreignis: stream.on };
   installHost({ ...window.terminal, cryptoStrom });
   const leave = followAccount("bitget", { setStreaming() {}, changed() {}, commanded() {} }, ["orders"]);
   stream.send({ art: "orders", boerse: "bitget" });
-  exchange.held = 2.6;
-  setTimeout(() => (exchange.told = { filledSize: 0.6 }), 2500);
+  setTimeout(() => (exchange.held = 2.6), accountLateMs);
+  setTimeout(() => (exchange.told = { filledSize: 0.6 }), listLateMs);
   exchange.takenOnCancel = 0.6;
   isSelling = false;
+  await vi.advanceTimersByTimeAsync(0);
   void moveOrder(FUTURES);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(sizes).toEqual(["0.4"]);
+  expect([sizes, toast.list().map(({ text }) => text)]).toEqual([["0.4"], ["moved"]]);
   leave();
   vi.useRealTimers();
 });

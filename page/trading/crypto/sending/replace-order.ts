@@ -68,13 +68,20 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
   const step = newClientId();
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: "modify" }, async () => {
+    // If the order can't be looked up, its filled part is found by comparing the account with the list of orders. Both
+    // may show a fill late. So after each reported change, wait until both certainly show it.
+    const isLookedUp = cancel.kind === "cancelPlan" || clientOidOfPlaced(exchange, cancel.request.orderId);
+    let waitedMs = 0;
+    const settle = async () => {
+      const ms = isLookedUp ? 0 : unsettledFor(exchange);
+      if (ms > 0) await wait(ms);
+      waitedMs += ms;
+    };
+    await settle();
     // Load the account's data first, and then the old order. A fill between the two requests may then be counted twice,
     // so the new order is too small. The other way round, the fill could be missed, and the new order be too large.
     const account = cancel.kind === "cancel" ? await accountNow(cancel) : null;
-    // If part of the order was filled just now, the list of orders may show that later than the account does. The
-    // filled part would then be ordered again. So wait for the list, unless the order itself can be looked up.
-    const waitedMs = account && !clientOidOfPlaced(exchange, cancel.request.orderId) ? unsettledFor(exchange) : 0;
-    if (waitedMs > 0) await wait(waitedMs);
+    await settle();
     const waiting = await findWaiting(cancel).catch(() => undefined);
     if (waiting === undefined) return refuse(t("chartOrder.bestandFehler"));
     if (waiting === null) return refuse(goneText(cancel));
