@@ -87,6 +87,17 @@ test.each<[string, () => Promise<unknown>, () => Promise<unknown>, now: unknown,
   expect(await read()).toMatchObject(later as object);
 });
 
+test("the newest of two notes about the same position comes first, although the server lists both later", async () => {
+  let id = 2;
+  const add = () => ({ ok: true, id: id++ });
+  const { fetch } = serverOf({
+    "/api/personal-journal/notiz": ({ method }) => (method === "GET" ? { notizen: NOTES } : add()),
+  });
+  installHost({ api: { fetch } });
+  for (const notiz of ["first", "second"]) await journalApi.addNote({ ...NEW, notiz, positionKey: "p" });
+  expect(await journalApi.notes(30)).toMatchObject({ notizen: [{ notiz: "second" }, { notiz: "first" }, ...NOTES] });
+});
+
 test("an exchange counts as linked or unlinked only when the server's list shows it", async () => {
   let connections: object[] = [];
   const change = ({ method }: { method?: string }) => {

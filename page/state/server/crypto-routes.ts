@@ -147,25 +147,22 @@ export async function changeListed(
 }
 
 /** Returns the answer with all confirmed changes in its list `name`, because the server may list them later. */
-export async function withChanges<T>(exchange: string | undefined, name: keyof T, asked: Promise<T>): Promise<T> {
-  const askedAt = steadyNow();
-  const answer = await asked;
-  const list: unknown = isRecord(answer) && answer[name as string];
-  if (!Array.isArray(list)) return answer;
-  const changed = list.flatMap((entry: unknown) => {
-    const change = isRecord(entry) ? changes.get(keyAt(exchange, entry.orderId), askedAt) : undefined;
-    return change === null ? [] : [change ? { ...(entry as object), ...change } : entry];
+export const withChanges = <T>(exchange: string | undefined, name: keyof T, asked: Promise<T>): Promise<T> =>
+  changes.addTo(asked, (answer, late) => {
+    const list: unknown = isRecord(answer) && answer[name as string];
+    if (!Array.isArray(list)) return answer;
+    const changed = list.flatMap((entry: unknown) => {
+      const change = isRecord(entry) ? late.get(keyAt(exchange, entry.orderId)) : undefined;
+      return change === null ? [] : [change ? { ...(entry as object), ...change } : entry];
+    });
+    return { ...answer, [name]: changed };
   });
-  return { ...answer, [name]: changed };
-}
 
 /** Returns the pair's data with the leverage that was just set. */
-async function withSetLeverage(key: string, asked: Promise<CryptoMeta>): Promise<CryptoMeta> {
-  const askedAt = steadyNow();
-  const answer = await asked;
-  const set = leverages.get(key, askedAt);
-  return set && isRecord(answer?.futures) ? { ...answer, futures: { ...answer.futures, ...set } } : answer;
-}
+const withSetLeverage = (key: string, asked: Promise<CryptoMeta>): Promise<CryptoMeta> =>
+  leverages.addTo(asked, (answer, late) =>
+    isRecord(answer?.futures) ? { ...answer, futures: { ...answer.futures, ...late.get(key) } } : answer,
+  );
 
 /** The data that an order or a cancellation changes. "terms" contains the free margin. */
 const ORDER_CHANGES: readonly AccountTopic[] = ["orders", "positions", "terms"];

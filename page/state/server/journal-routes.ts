@@ -1,6 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { MtDeal } from "../types";
-import { steadyNow } from "../when";
 import { apiClient, soonOrFailed } from "./api-client";
 import { Confirmed } from "./confirmed";
 import { query } from "./crypto-routes";
@@ -109,13 +108,14 @@ const JOURNAL = "/api/personal-journal";
 const changedNotes = new Confirmed<(NewJournalNote & { id: unknown }) | null>();
 
 /** Returns the answer with all notes that were just added, and without the deleted ones. */
-function withChangedNotes(answer: unknown, askedAt: number, account: string | undefined): unknown {
-  if (!isRecord(answer) || !Array.isArray(answer.notizen)) return answer;
-  const changed = changedNotes.all(askedAt);
-  const added = [...changed.values()].filter((note) => note !== null && (!account || note.kontoId === account));
-  const others = answer.notizen.filter((note) => !(isRecord(note) && changed.has(String(note.id))));
-  return { ...answer, notizen: [...added, ...others] };
-}
+const withChangedNotes = (account: string | undefined, asked: Promise<unknown>): Promise<unknown> =>
+  changedNotes.addTo(asked, (answer, late) => {
+    if (!isRecord(answer) || !Array.isArray(answer.notizen)) return answer;
+    const added = [...late.values()].filter((note) => note !== null && (!account || note.kontoId === account));
+    const others = answer.notizen.filter((note) => !(isRecord(note) && late.has(String(note.id))));
+    // Put the newest note first, because it replaces the former notes of the same position.
+    return { ...answer, notizen: [...added.reverse(), ...others] };
+  });
 
 /** The reads return `unknown`, so callers must check the data before they use it. */
 export const journalApi = {
@@ -127,11 +127,11 @@ export const journalApi = {
   screenshot: (id: string) => apiClient.get(`${JOURNAL}/screenshot${query({ id })}`),
   addScreenshot: (screenshot: NewJournalScreenshot) =>
     apiClient.post<{ id?: unknown } | null>(`${JOURNAL}/screenshot`, screenshot),
-  notes: async (days: number, account?: string) => {
-    const askedAt = steadyNow();
-    const answer = soonOrFailed(apiClient.get(`${JOURNAL}/notiz${query({ tage: String(days), konto: account })}`));
-    return withChangedNotes(await answer, askedAt, account);
-  },
+  notes: (days: number, account?: string) =>
+    withChangedNotes(
+      account,
+      soonOrFailed(apiClient.get(`${JOURNAL}/notiz${query({ tage: String(days), konto: account })}`)),
+    ),
   addNote: async (note: NewJournalNote) => {
     const answer = await apiClient.post<{ ok?: unknown; id?: unknown } | null>(`${JOURNAL}/notiz`, note);
     if (answer?.ok === true && answer.id) changedNotes.note(String(answer.id), { ...note, id: answer.id });

@@ -1,5 +1,4 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { steadyNow } from "../when";
 import { type ApiError, apiClient, idempotent } from "./api-client";
 import { Confirmed } from "./confirmed";
 import { changeListed, query, TRADE, unlessRefused, withChanges, write } from "./crypto-routes";
@@ -42,11 +41,11 @@ const switches = new Confirmed<{ aktiv: boolean }>();
  * take-profits and stop-losses when the position grows. The switch applies to all exchanges.
  */
 export const tpslSchalterApi = {
-  get: async (symbol: string) => {
-    const askedAt = steadyNow();
-    const answer = await apiClient.get<{ aktiv: boolean }>(`/api/crypto/tpsl-schalter${query({ symbol })}`);
-    return switches.get(symbol, askedAt) ?? answer;
-  },
+  get: (symbol: string) =>
+    switches.addTo(
+      apiClient.get<{ aktiv: boolean }>(`/api/crypto/tpsl-schalter${query({ symbol })}`),
+      (answer, late) => late.get(symbol) ?? answer,
+    ),
   set: async (symbol: string, aktiv: boolean) => {
     const request = apiClient.post<{ aktiv: boolean }>("/api/crypto/tpsl-schalter", { symbol, aktiv });
     const answer = await unlessRefused(request);

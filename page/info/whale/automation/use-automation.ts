@@ -25,11 +25,8 @@ const LOOK_LIMIT_MS = 4_000;
 /** The settings from the last save, because the server may still return the former ones for some seconds. */
 const saved = new Confirmed<AutomationSettings>();
 
-async function look(): Promise<AutomationSettings> {
-  const askedAt = steadyNow();
-  const stored = readAutomation(await apiClient.get(ROUTE));
-  return saved.get(ROUTE, askedAt) ?? stored;
-}
+const look = () =>
+  saved.addTo(apiClient.get(ROUTE).then(readAutomation), (stored, changes) => changes.get(ROUTE) ?? stored);
 
 type Saving =
   | { state: "idle" | "saving" | "saved" | "wrongInput" | "refused" | "changed" | "unsent" }

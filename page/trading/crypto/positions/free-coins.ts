@@ -14,7 +14,7 @@ const keyOf = (exchange: string, { symbol, holdSide, cTime }: Closable) =>
 
 /** Returns how many coins the user has closed that the exchange's list still contains, because the list is late. */
 function takenOf(exchange: string, position: Closable): number {
-  const last = taken.get(keyOf(exchange, position), positionsAskedAt(exchange));
+  const last = taken.since(positionsAskedAt(exchange)).get(keyOf(exchange, position));
   return last?.listed === position.available ? last.closed : 0;
 }
 

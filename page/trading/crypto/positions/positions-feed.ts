@@ -130,12 +130,10 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
     slowestMs: SLOWEST_MS,
     ask: async () => {
       if (news.state === "live" && steadyNow() - answeredAt > pauseMs + LATE_MS) change({ state: "stale" });
-      const sentAt = steadyNow();
-      const reply = await readCryptoPositions(exchange);
-      askedAt = sentAt;
-      return reply;
+      return { sentAt: steadyNow(), reply: await readCryptoPositions(exchange) };
     },
-    take: (reply) => {
+    take: ({ sentAt, reply }) => {
+      askedAt = sentAt;
       answeredAt = steadyNow();
       change({ reply, state: "live", lastSuccessAt: clockStampOf(answeredAt) });
     },

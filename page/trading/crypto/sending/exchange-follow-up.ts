@@ -3,6 +3,8 @@ import { startLimit } from "../../../../src/page-api/limit";
 import { accountKey } from "../../../state/accounts/identity";
 import { keepAsking } from "../../../state/poll";
 import type { CryptoPlanOrder } from "../../../state/server/crypto-types";
+import { LIST_LAG_MS } from "../../../state/server/list-lag";
+import { steadyNow } from "../../../state/when";
 import { storedCommands } from "../../commands/stored-commands";
 import { plansOf } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
@@ -71,7 +73,8 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     });
   };
   waitAnew();
-  let hadNoEffect = false;
+  /** Since when all checks have found no effect of the command, as a `steadyNow` time. */
+  let noEffectSince = Number.POSITIVE_INFINITY;
   const look = async (): Promise<LearnedOfExchange | null> => {
     const open = openExchangeCommands.get(key);
     const isOthers = open?.of !== undefined && open.of !== accountKey(accountOf(open.command.request.exchange));
@@ -79,10 +82,9 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     const { command, newStop } = open;
     const trace = await traceOf(command, key, open);
     if (typeof trace === "object") return trace;
-    // An order may be filled just before this check, and the account may show the fill only seconds later. So an order
-    // counts as not carried out only if the last check has also found no effect.
-    const hasNoEffect = trace === "none" && hadNoEffect;
-    hadNoEffect = trace === "none";
+    // An order may be filled just before a check, and the account may show the fill late.
+    noEffectSince = trace === "none" ? Math.min(noEffectSince, steadyNow()) : Number.POSITIVE_INFINITY;
+    const hasNoEffect = steadyNow() - noEffectSince >= LIST_LAG_MS;
     if (newStop && command.kind === "cancelPlan" && (await mayGo(command, newStop))) {
       await runExchangeCommand(command, key);
       waitAnew();
