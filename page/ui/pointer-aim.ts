@@ -45,8 +45,9 @@ export class PointerAim {
     const isNew = button !== this._under;
     const hasMoved = Math.hypot(x - this._place.x, y - this._place.y) > TREMBLE_PX;
     if (hasMoved && buttons > 0) this.userMovesPage();
-    // In the first branch, the user has moved the pointer, either a clear distance or just from `meant` to `button`.
-    // In the two `else` branches, the button has moved under the resting pointer.
+    // In the first branch, the user has moved the pointer: either a clear distance, or a little, but onto another
+    // button, while `meant` stayed in its place. In the two `else` branches, the button has moved under the resting
+    // pointer.
     if (hasMoved || (isNew && this._buttonAtPlace() === this.meant)) {
       this._place = { x, y };
       this.pointAt(button);

@@ -34,10 +34,12 @@ export function useCandleGap(refs: PanelRefs, inputs: Inputs): number | null | u
     const now = () => worldTime() / 1000;
     const look = () => {
       const bars = refs.barsRef.current;
+      // The end of the last bar from the server. The bars after it are built from live prices.
       const uploaded = Math.min(refs.meansSinceRef.current, bars.at(-1)?.time ?? 0) + timeframeSeconds(timeframe);
       const scale = refs.chartRef.current?.timeScale();
       const ahead = AccountClockStore.getState().ahead[connectionId] ?? 0;
       const week = (scale && weekOn(scale)?.week) ?? TradingWeek.ofChart(bars, timeframe, ahead);
+      // The levels for stops are searched in the newest bars only, so an earlier gap doesn't matter.
       setAfter(gap.after(Math.max(uploaded, bars.at(-SEARCHED_BARS)?.time ?? 0), now(), week, ahead));
     };
     const stop = addTickListener((tick) => {

@@ -93,7 +93,7 @@ export async function traceOf(command: ExchangeCommand, key: string, before: Bef
     const trace = await orderTrace(request, clientOidOf(request.market, key));
     // Only futures orders are sure to be found by their client order id. For a spot order, also check the account.
     if (trace !== "none" || request.market === "futures") return trace;
-    return isAsBefore(await hasSameCoins(exchange, symbol, before), request, request.price);
+    return isAsBefore(await hasNoNewFill(exchange, symbol, before), request, request.price);
   }
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
@@ -178,10 +178,10 @@ function coinsIn(account: CryptoPositionsReply | null): string | undefined {
 }
 
 /**
- * Returns true if the account's fills or coins are the same as in `before`, so no spot order of the pair has been
- * filled since then.
+ * Returns true if no spot order of the pair has been filled since `before`. The account's list of fills shows this, or
+ * its coins if the exchange offers no such list.
  */
-async function hasSameCoins(exchange: string, symbol: string, { fills, coins }: Before): Promise<boolean> {
+async function hasNoNewFill(exchange: string, symbol: string, { fills, coins }: Before): Promise<boolean> {
   if (fills !== undefined) return fillsIn(await soonOrFailed(readFills(exchange, symbol))) === fills;
   return coins !== undefined && coinsIn(await readCryptoPositions(exchange)) === coins;
 }

@@ -80,7 +80,7 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
 const LOOK_AGAIN_MS = 500;
 
 /** The errors of an exchange that no longer has the order, stop or target that the command was to change. */
-const OF_GONE: readonly unknown[] = ["exchangeError", "unknown"];
+const GONE_ERRORS: readonly unknown[] = ["exchangeError", "unknown"];
 
 /**
  * Returns what the exchange's lists say about a command that hasn't succeeded. If the exchange has rejected the
@@ -92,7 +92,7 @@ async function traceOfFailed(
   key: string,
   { result, errorKey }: ExchangeOutcome,
 ): Promise<Trace> {
-  const mayBeGone = result === "refused" && OF_GONE.includes(errorKey);
+  const mayBeGone = result === "refused" && GONE_ERRORS.includes(errorKey);
   const until = steadyNow() + (mayBeGone ? LIST_LAG_MS : 0);
   for (;;) {
     const isLast = steadyNow() >= until;
