@@ -328,6 +328,18 @@ describe("an order that was placed here", () => {
     expect(sizes).toEqual(placed);
   });
 
+  test("is moved even if the exchange is slow to send the account", async () => {
+    const { fetch } = (window.terminal as TerminalApi).api;
+    const slow = (request: ApiFetchRequest) =>
+      wait(request.url.includes("/positions") ? 2500 : 0).then(() => fetch(request));
+    installHost({ api: { fetch: slow } });
+    notePlacedOrder("bitget", "7", "trade-futures-k");
+    info = () => reports("canceled", 0.6);
+    void moveOrder(FUTURES);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(sizes).toEqual(["0.4"]);
+  });
+
   test("is moved even if the exchange can't look it up", async () => {
     notePlacedOrder("bitget", "7", "trade-futures-k");
     info = () => ({ ok: false, error: "exchange_error" });

@@ -70,7 +70,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
   await whileFree(place, { action: "modify" }, async () => {
     // If the order can't be looked up, its filled part is found by comparing the account with the list of orders. Both
     // may show a fill late. So after each reported change, wait until both certainly show it.
-    const isLookedUp = cancel.kind === "cancelPlan" || clientOidOfPlaced(exchange, cancel.request.orderId);
+    const clientOid = clientOidOfPlaced(exchange, cancel.request.orderId);
+    const isLookedUp = cancel.kind === "cancelPlan" || clientOid !== undefined;
     let waitedMs = 0;
     const settle = async () => {
       const ms = isLookedUp ? 0 : unsettledFor(exchange);
@@ -94,10 +95,12 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
       outcome = await moveStop(replacement, body, waiting.plans ?? []);
       return;
     }
-    // Without a client order id, only the account shows how much was filled until the cancel. So if the account can't
-    // be read, don't cancel the order.
-    if (body.kind === "order" && !waiting.clientOid && holdingOf(account, body.request) === null)
-      return refuse(t("chartOrder.bestandFehler"));
+    // Only futures orders are sure to be found by their client order id. For other orders, only the account shows how
+    // much was filled until the cancel. So if the account can't be read, don't cancel the order.
+    if (body.kind === "order" && holdingOf(account, body.request) === null) {
+      const isFound = waiting.clientOid || (clientOid && body.request.market === "futures");
+      if (!isFound) return refuse(t("chartOrder.bestandFehler"));
+    }
     const passed = await triggerFaultOf(body);
     if (passed) return refuse(passed);
     if (isTooLate(pressedAt + waitedMs)) return refuse(t("trade.tooLate"));
