@@ -4,6 +4,7 @@ import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
 import { t } from "../../../texts";
+import { toast } from "../../../ui";
 import { PositionTpslDialog } from "./PositionTpslDialog";
 import { tpslDraft } from "./tpsl-draft";
 import { matchPositionForPlan, refreshPositionTpsl, subscribePositionTpsl } from "./tpsl-plans";
@@ -198,6 +199,8 @@ test("a typed price is sent, unless its dot was probably meant as a thousands se
   type("104500.5");
   await confirm();
   expect(sent).toMatchObject([{ body: { triggerPrice: "104500.5" } }]);
+  // The exchange's list may contain the stop only seconds later.
+  expect(toast.list().at(-1)?.text).toBe(`SL BTCUSDT 104500.5: ${t("cryptoTrade.orderPlaced")}`);
 });
 
 test("a stop that the exchange doesn't confirm isn't shown as set", async () => {

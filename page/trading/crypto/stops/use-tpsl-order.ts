@@ -120,6 +120,9 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       forgetUnclear(input);
       const place = protocolPlaceOf(makerRunKey(exchange ?? "", symbol, holdSide));
       logProtokoll("order", place, `${kind.toUpperCase()} ${triggerText}`, { menge: sizeText });
+      // The exchange's list may contain the new stop or target only seconds later, so tell the user now.
+      const name = `${kind.toUpperCase()} ${symbol} ${triggerText}`;
+      toast.show({ text: `${name}: ${t("cryptoTrade.orderPlaced")}`, tone: "success" });
       onDone();
     } catch (error) {
       const named = tradeErrorKeyOf(error);
