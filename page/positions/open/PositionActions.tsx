@@ -37,7 +37,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
   const running = CommandsStore((state) => runningAt(state, { account: connectionId, ticket: ticket ?? "" }));
   const isOutdated = PartClosesStore((state) => isVolumeOutdated(state, key, volume));
   const isEditing = desk.state(({ editing }) => editing === key);
-  const { halfButton, input } = useFocusBack(isEditing);
+  const { halfButton, isByKey } = useFocusBack(isEditing);
   const connections = useConnections();
   const accountName = useNameOfAccount(connectionId, row.broker ?? connectionId);
   if (isEditing)
@@ -46,7 +46,9 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
       <span
         ref={isTiny ? ref : undefined}
         className={classes(styles.actions, isTiny ? styles.tinyPart : styles.part)}
-        {...input}
+        onPointerDown={() => {
+          isByKey.current = false;
+        }}
       >
         <PartialClose row={row} desk={desk} isRunning={isInTheWay(running, "part")} isLocked={isOutdated || isBlind} />
       </span>
@@ -78,7 +80,10 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
       className={classes(lacksCloud)}
       title={modifyTip("positions.tipPartial")}
       disabled={isLockedFor("part") || isOutdated || !volume || volume <= 0}
-      onClick={() => desk.edit(key)}
+      onClick={({ detail }) => {
+        isByKey.current = detail === 0;
+        desk.edit(key);
+      }}
       {...MONEY}
     >
       {cloud}½
@@ -143,14 +148,14 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
 
 interface FocusBack {
   halfButton: RefObject<HTMLButtonElement | null>;
-  /** The listeners for the element around the text field. */
-  input: { onKeyDown(): void; onPointerDown(): void };
+  /** Set this to true if a key opens the text field, and to false at every mouse press. */
+  isByKey: RefObject<boolean>;
 }
 
 /**
- * While the user types the size for a partial close, a text field replaces the ½ button. If a key closes the field, the
- * button gets the focus as soon as it is enabled: a running command disables it. After a mouse press, the button must
- * not get the focus, because two accidental key presses would then close another part.
+ * While the user types the size for a partial close, a text field replaces the ½ button. If the user only uses keys, the
+ * button gets the focus back as soon as it is enabled: a running command disables it. After a mouse press, the button
+ * must not get the focus, because two accidental key presses would then close another part.
  */
 function useFocusBack(isEditing: boolean): FocusBack {
   const halfButton = useRef<HTMLButtonElement>(null);
@@ -162,15 +167,7 @@ function useFocusBack(isEditing: boolean): FocusBack {
     if (hasNoFocus) halfButton.current?.focus({ preventScroll: true });
     isByKey.current = false;
   });
-  const [input] = useState(() => ({
-    onKeyDown: () => {
-      isByKey.current = true;
-    },
-    onPointerDown: () => {
-      isByKey.current = false;
-    },
-  }));
-  return { halfButton, input };
+  return { halfButton, isByKey };
 }
 
 interface PartialCloseProps {

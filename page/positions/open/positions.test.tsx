@@ -346,19 +346,24 @@ test("after a partial close, the next one must wait until the list shows the sma
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
 });
 
-test("after a partial close by mouse, accidental key presses can't close another part", async () => {
-  render(<PositionsPanel />);
-  await settle();
-  press("½");
-  const lot = screen.getByRole("textbox", { name: "Teil-Lot" });
-  fireEvent.keyDown(lot, { key: "5" });
-  fireEvent.pointerDown(screen.getByRole("button", { name: "Teilschluss mit diesem Lot-Wert ausführen" }));
-  press("Teilschluss mit diesem Lot-Wert ausführen");
-  held = [position("1", { volume: 0.5 })];
-  await settle(6000);
-  expect(screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0]?.disabled).toBe(false);
-  expect(document.activeElement).toBe(document.body);
-});
+test.each(["by mouse", "by Enter"])(
+  "after a press on ½ with the mouse and a partial close %s, accidental key presses can't close another part",
+  async (way) => {
+    render(<PositionsPanel />);
+    await settle();
+    fireEvent.click(screen.getAllByRole("button", { name: "½" })[0] as Element, { detail: 1 });
+    const lot = screen.getByRole("textbox", { name: "Teil-Lot" });
+    fireEvent.keyDown(lot, { key: way === "by Enter" ? "Enter" : "5" });
+    if (way === "by mouse") {
+      fireEvent.pointerDown(screen.getByRole("button", { name: "Teilschluss mit diesem Lot-Wert ausführen" }));
+      press("Teilschluss mit diesem Lot-Wert ausführen");
+    }
+    held = [position("1", { volume: 0.5 })];
+    await settle(6000);
+    expect(screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0]?.disabled).toBe(false);
+    expect(document.activeElement).toBe(document.body);
+  },
+);
 
 test("after a partial close was filled only in part, the next one asks first, but a full close doesn't", async () => {
   render(<PositionsPanel />);
