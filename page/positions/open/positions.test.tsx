@@ -114,12 +114,18 @@ test("the profit is calculated from the largest known price change, because roun
 });
 
 test("profits in dollars and yen aren't added up, outdated sums are greyed out, and missing values are named", () => {
-  const yen = { symbol: "USDJPY", currency: "JPY", profit: -15_000 };
-  const dollars = { symbol: "XAUUSD", currency: "USD", profit: 90 };
+  const yen = { connectionId: "A", symbol: "USDJPY", currency: "JPY", profit: -15_000 };
+  const dollars = { connectionId: "B", symbol: "XAUUSD", currency: "USD", profit: 90 };
   const rows = [yen, dollars, yen, { ...dollars, symbol: "US30", profit: null }];
   const { container } = render(<ProfitSums rows={rows} missing={["Nordwind"]} old={[yen]} />);
   expect(container.textContent).toBe("−30'000.00 JPY · +90.00 USD ohne Nordwind, US30");
   expect([...container.querySelectorAll("b")].map(({ className }) => className.includes("old"))).toEqual([true, false]);
+});
+
+test("the profits of two accounts aren't added up while their currencies are unknown", () => {
+  const rows = ["A", "A", "B"].map((connectionId) => ({ connectionId, symbol: "EURUSD", currency: null, profit: 10 }));
+  const { container } = render(<ProfitSums rows={rows} missing={[]} />);
+  expect(container.textContent?.trim()).toMatch(/^\+20\.00 +· \+10\.00$/);
 });
 
 test("the rows keep their order when the accounts or positions are listed in another order", () => {
