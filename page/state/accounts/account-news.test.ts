@@ -140,6 +140,22 @@ test("the result of a command stays visible until the server's list contains it"
   expect(shown()).toEqual([["2", 1.2, 7]]);
 });
 
+test("for some seconds, an outdated list from the bridge program doesn't undo the result of a command", async () => {
+  const outdated = () => list("A", { ticket: "1" }, { ticket: "2", sl: 1.1 });
+  const shown = () => openMtPositions(news).map(({ ticket, sl }) => [ticket, sl]);
+  outdated();
+  changeMtPosition("A", "1", null);
+  changeMtPosition("A", "2", { sl: 1.2, slProfit: null });
+  outdated();
+  expect(shown()).toEqual([["2", 1.2]]);
+  await pass(4000);
+  outdated();
+  expect(shown()).toEqual([
+    ["1", null],
+    ["2", 1.1],
+  ]);
+});
+
 test("the profit at a stop stays known if only the server sends it", async () => {
   const shown = () => openMtPositions(news).map(({ sl, slProfit }) => [sl, slProfit]);
   list("A", { ticket: "1", sl: 1.1 });

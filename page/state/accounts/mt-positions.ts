@@ -1,5 +1,6 @@
 import { textOrNull } from "../numbers";
 import { type BridgeDataConnection, idOfBridgeData } from "../server/bridge-routes";
+import { LIST_LAG_MS } from "../server/list-lag";
 import { isCurrent, isPushHeld, isServed } from "./account-figures";
 import { type MoveValues, withShownMoves } from "./move-values";
 import { type MtPosition, normalizeBridgePosition } from "./mt-position";
@@ -67,12 +68,7 @@ export function withPolledPositions(
       next.set(id, { ...account, rows: withLevelProfits(last.rows, listed) });
     } else {
       const told = withList(id, account, entry.positions, now, isServed(entry) ? now : last.receivedAt);
-      const changes = new Map(
-        [...last.changes].filter(
-          ([ticket, { at, to }]) => now - at < COMMAND_SHOWN_MS && !(to && hasLevels(told.rows, ticket, to)),
-        ),
-      );
-      next.set(id, { ...told, changes, rows: changed(told.rows, changes) });
+      next.set(id, withOwnChanges(told, now, COMMAND_SHOWN_MS));
     }
   }
   return next;
@@ -86,10 +82,21 @@ export function withPushedPositions(
   currency: string | null,
 ): PositionsByAccount {
   const last = known.get(id) ?? UNHEARD;
-  const account = { ...last, currency: last.currency ?? currency, pushedAt: now, changes: new Map() };
+  const account = { ...last, currency: last.currency ?? currency, pushedAt: now };
   // The bridge program may leave out the list if the account has no positions.
   const pushed = withList(id, account, positions ?? [], now, now);
-  return new Map(known).set(id, { ...pushed, rows: withLevelProfits(pushed.rows, last.rows) });
+  const rows = withLevelProfits(pushed.rows, last.rows);
+  // MetaTrader may confirm a command before its own list of positions shows the result.
+  return new Map(known).set(id, withOwnChanges({ ...pushed, rows }, now, LIST_LAG_MS));
+}
+
+/** Shows the results of the user's own commands for `shownMs`, or until the account's new list contains them. */
+function withOwnChanges(account: AccountPositions, now: number, shownMs: number): AccountPositions {
+  const { rows } = account;
+  const changes = new Map(
+    [...account.changes].filter(([ticket, { at, to }]) => now - at < shownMs && !(to && hasLevels(rows, ticket, to))),
+  );
+  return { ...account, changes, rows: changed(rows, changes) };
 }
 
 /**
