@@ -3,6 +3,9 @@ import { setTimeout as wait } from "node:timers/promises";
 /** How often the followed data is stored, in ms. So a change appears up to this much later than wanted. */
 const EVERY_MS = 100;
 
+/** How long an answer takes, in ms. Much shorter than the lists are late, because real servers answer quickly. */
+const ANSWER_MS = 100;
+
 interface Sample {
   at: number;
   value: unknown;
@@ -16,8 +19,8 @@ interface Followed {
 
 /**
  * Makes the simulated servers and the bridge as late as real ones. Lists, accounts and positions show each change `ms`
- * later. Events report a change at once, and every second event comes twice. Answers take half of `ms`, so an event
- * arrives before the answer to its command, and the answer arrives before the change appears in the lists.
+ * later. Events report a change at once, and every second event comes twice. So an event arrives before the answer to
+ * its command, and the answer arrives before the change appears in the lists.
  */
 export class Lateness {
   private readonly followed = new Map<string, Followed>();
@@ -40,7 +43,7 @@ export class Lateness {
 
   /** Resolves when an answer that is ready now may be sent. */
   async answer(): Promise<void> {
-    if (this.ms > 0) await wait(this.ms / 2);
+    if (this.ms > 0) await wait(ANSWER_MS);
   }
 
   /** Sends an event, and every second event twice. */
