@@ -4,7 +4,7 @@ import type { Terminal } from "./terminal";
 
 const TOLD = /Hier stand vorher ein anderer Knopf/;
 /** After this time in ms, the user can have read a new button. An earlier press was meant for the button before it. */
-const READ = 400;
+const READ = 650;
 
 let terminal: Terminal;
 beforeAll(async () => {
@@ -72,14 +72,14 @@ const layAndPress = (scene: Scene, y: number) =>
     },
     { scene, clientX: X, clientY: y + 15 },
   );
-/** Presses eight more times after a first press, 0.2 s apart. */
-async function pressQuickly(): Promise<void> {
+/** Presses eight more times after a first press, `seconds` apart. */
+async function pressQuickly(seconds = 0.2): Promise<void> {
   const session = await terminal.page.context().newCDPSession(terminal.page);
   const start = Date.now() / 1000;
   // Set the time of each press, because on a busy computer, the presses would be slower.
   for (let count = 2; count < 10; count++)
     for (const type of ["mousePressed", "mouseReleased"] as const) {
-      const timestamp = start + count * 0.2;
+      const timestamp = start + count * seconds;
       await session.send("Input.dispatchMouseEvent", {
         ...{ type, timestamp, button: "left", clickCount: count },
         ...{ x: X, y: 115 },
@@ -208,7 +208,7 @@ const PLAYS: readonly Play[] = [
       await twoRows();
       await press();
       await firstRowGoes();
-      await pressQuickly();
+      await pressQuickly(0.5);
     },
     pressed: ["Close 1"],
     isTold: true,

@@ -125,7 +125,7 @@ async function pressHere({ page }: Terminal): Promise<void> {
 }
 
 const REFUSED = "Hier stand vorher ein anderer Knopf";
-const READ = 400;
+const READ = 650;
 
 test("at the broker, a click of a resting mouse only trades if the user has pointed at that button", async () => {
   const terminal = await open(DESKS.broker as Desk);

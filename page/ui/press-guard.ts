@@ -7,7 +7,7 @@ import { sayAt } from "./tooltip-layer";
  * If the user presses again within this time in ms after a refused press, the user can't have noticed yet that the
  * press was refused.
  */
-const NOTICED_MS = 400;
+const NOTICED_MS = 600;
 
 interface Click {
   button: Element;
