@@ -1,6 +1,9 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { TerminalApi } from "../../../../src/page-api/terminal";
+import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import { BrokerStore } from "../../../state/accounts/broker-store";
+import { installHost } from "../../../state/test-host";
 import type { Connection } from "../../../state/types";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
@@ -385,4 +388,72 @@ test("what a maker run has closed isn't closed again, even if the positions can'
   fromPill(true);
   await settle(3000);
   expect(account.closed).toEqual([HALF]);
+});
+
+describe("while a target reserves 0.1 of 0.3 coins", () => {
+  const entry = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 5, menge: "0.3" } as const;
+  const closeEntry = async () => {
+    await settle(500);
+    act(() => closePosition(entry, ASKER));
+    await settle(1000);
+  };
+  let free: number;
+
+  beforeEach(async () => {
+    free = 0.2;
+    const { position } = account;
+    account.position = () => ({ ...position(), available: Number((position().available - 0.1).toFixed(3)) });
+    // The exchange rejects a close of more than the free coins.
+    const { fetch } = (window.terminal as TerminalApi).api;
+    const isTooMuch = ({ method, url, body }: ApiFetchRequest) =>
+      method === "POST" && url.endsWith("/order") && Number(Object(body).size) > free;
+    const refusal = { status: 400, ok: false, data: { error: "exchange_error" } };
+    installHost({ api: { fetch: async (request) => (isTooMuch(request) ? refusal : fetch(request)) } });
+    render(<MakerToastStack />);
+    render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+    await settle(4000);
+    wakeExchange("bitget");
+  });
+
+  test("if the exchange refuses to close all of an entry, the next press closes the free coins", async () => {
+    await closeEntry();
+    expect(account.closed).toEqual([]);
+    await closeEntry();
+    expect(account.closed).toEqual(["0.2"]);
+  });
+
+  test("if the user then cancels the target, the next press closes all, although the list is late", async () => {
+    await closeEntry();
+    free = 0.3;
+    wakeExchange("bitget");
+    await closeEntry();
+    expect(account.closed).toEqual(["0.3"]);
+  });
+
+  test("the notice of a rejected close closes the free coins", async () => {
+    account.refuses = true;
+    fromPill(true);
+    await settle(500);
+    account.refuses = false;
+    press(t("makerLauf.sofort"));
+    press(t("makerLauf.jaSofort"));
+    await settle(1000);
+    expect(account.closed).toEqual(["0.2"]);
+  });
+});
+
+test("after two targets were cancelled, the whole position can be closed while only one cancel is listed", async () => {
+  const { position } = account;
+  let available = 0;
+  account.position = () => ({ ...position(), available });
+  render(<MakerToastStack />);
+  render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+  await settle(4000);
+  // Each target reserved 0.15 coins.
+  wakeExchange("bitget");
+  await settle(800);
+  available = 0.15;
+  fromPill(true);
+  await settle(1000);
+  expect(account.closed).toEqual(["0.3"]);
 });

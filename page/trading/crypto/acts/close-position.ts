@@ -18,7 +18,7 @@ import {
 import { type PositionLeft, positionLeft } from "../maker/use-position-left";
 import { MakerEntryStore } from "../maker-store";
 import { mayRunToClose, type OrderErrorKey } from "../order-rules";
-import { unsettledFor, wakeExchange } from "../pair/account-news";
+import { lastChangeAt, unsettledFor, wakeExchange } from "../pair/account-news";
 import { ruleOf, useRuleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
 import { type Closable, freeOf, noteTaken } from "../positions/free-coins";
@@ -167,8 +167,12 @@ async function termsNow(request: CloseRequest, last: Closable | undefined): Prom
     const { state } = positionLeft(told, request);
     const positions = told?.futures?.positions;
     // The list may be late, and still count the coins of an order that was just cancelled as reserved. But the coins of
-    // an active maker run are really reserved.
-    const isReleased = unsettledFor(exchange) > 0 && !isClosingAt(makerRunKey(exchange, symbol, holdSide));
+    // an active maker run are really reserved. And if a close has failed since the account last changed, another order
+    // may really reserve some coins. Then close only the free ones, or the exchange could refuse every further press.
+    const key = makerRunKey(exchange, symbol, holdSide);
+    const hasFree = positionToClose(positions, request) !== undefined;
+    const isHeld = isClosingAt(key) || (hasFree && hasFailedClose(key, lastChangeAt(exchange)));
+    const isReleased = unsettledFor(exchange) > 0 && !isHeld;
     const listed = isReleased ? positions?.map(asReleased) : positions;
     position = state === "unknown" ? asTold(request) : positionToClose(listed, request);
     if (!position) return { ok: false, fault: t(WHY_NONE[state]) };
@@ -191,6 +195,13 @@ const placeOf = ({ exchange, symbol, holdSide: side }: CloseRequest) => ({
   symbol,
   side,
 });
+
+/** Returns true if there is a notice about an attempt to close the position that has failed since `sinceMs`. */
+const hasFailedClose = (key: string, sinceMs: number): boolean =>
+  Object.values(RunsStore.getState().runs).some(({ key: of, outcome }) => {
+    const isFailure = outcome?.aktion === "close" && outcome.art === "fehler";
+    return of === key && isFailure && outcome.zeitMs >= sinceMs;
+  });
 
 const asReleased = (position: CryptoPosition) => ({ ...position, available: position.size });
 

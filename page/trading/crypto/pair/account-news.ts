@@ -69,12 +69,16 @@ const EVENTS: ReadonlyMap<unknown, Change> = new Map([
  */
 const AGAIN_MS = [2000, LIST_LAG_MS];
 
+/** Returns when the last change was made here or reported by the exchange, as a `steadyNow` time. */
+export const lastChangeAt = (exchange: string): number =>
+  accounts.sourceOf(exchange)?.changedAt() ?? Number.NEGATIVE_INFINITY;
+
 /**
  * Returns how many ms to wait until the exchange's lists certainly contain all changes that were made here or that the
  * exchange has reported. 0 if they do already.
  */
 export const unsettledFor = (exchange: string): number =>
-  Math.max(0, (accounts.sourceOf(exchange)?.changedAt() ?? Number.NEGATIVE_INFINITY) + LIST_LAG_MS - steadyNow());
+  Math.max(0, lastChangeAt(exchange) + LIST_LAG_MS - steadyNow());
 
 function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   const name = exchange?.trim() || "bitget";
@@ -125,7 +129,6 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
     void stream?.start(name);
   }
   return {
-    /** When the last change was made here or reported by the exchange, as a `steadyNow` time. */
     changedAt: () => changedAt,
     end: () => {
       for (const repeat of [...repeats.values()].flat()) clearTimeout(repeat);
