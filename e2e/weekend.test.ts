@@ -84,9 +84,7 @@ test("over a weekend, drawings stay on their candles, and all views agree whethe
   const isInPlace = async () => (await distances()).every((px, at) => Math.abs(px - (drawn[at] ?? 0)) < 8);
   const goTo = (time: string) => terminal.passTime(at(time) - world.clock.now());
 
-  // Don't go to a full hour. If the last price of Friday then arrives late, Friday's last bar looks like a running bar of
-  // an account whose clock is 12 hours slow.
-  await goTo("2026-09-19T12:30");
+  await goTo("2026-09-19T12:00");
   await expect.poll(said).toEqual(CLOSED);
   // A terminal that is started during the weekend shows the same.
   await terminal.restart();

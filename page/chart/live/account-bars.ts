@@ -37,11 +37,13 @@ export class AccountBars {
 
   /**
    * `isTrading` must return false while no prices arrive. In a closed market, the newest bar is old, so it doesn't show
-   * the time on the account's clock.
+   * the time on the account's clock. `isMoving` must return true only if the price has just changed, which proves that
+   * the market is open.
    */
   constructor(
     private readonly _source: BarSource,
     private readonly _isTrading: () => boolean,
+    private readonly _isMoving: () => boolean,
   ) {
     const { connectionId, timeframe, isElsewhere } = _source;
     this._clock = isElsewhere ? new RemoteClock(timeframe, remoteOffset(connectionId)) : new FeedClock(timeframe);
@@ -75,7 +77,9 @@ export class AccountBars {
     const clock = this._clock;
     if (this._isTrading()) clock.read(bars, timeframeSeconds(timeframe), worldTime() / 1000);
     if (clock.offset === null) return bars;
-    tellAccountClock(connectionId, clock.offset, clock.isSure);
+    // MetaTrader repeats its last price when it connects again. If this happens on the hour in a closed market, the last
+    // bar looks like the running bar of an account whose clock is hours slower.
+    tellAccountClock(connectionId, clock.offset, clock.isSure && this._isMoving());
     if (isElsewhere && clock.isSure)
       remoteOffsets.set(accountKey(connectionId), { offset: clock.offset, until: steadyNow() + REMOTE_OFFSET_MS });
     return bars;

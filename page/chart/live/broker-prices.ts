@@ -55,7 +55,11 @@ export interface BrokerPrices extends BarSource {
  */
 export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => void {
   const { connectionId, symbol, timeframe, panelId, isElsewhere } = source;
-  const account = new AccountBars(source, () => !isStopped && !isSilent());
+  const account = new AccountBars(
+    source,
+    () => !isStopped && !isSilent(),
+    () => steadyNow() - movedAt < SILENCE_MS,
+  );
   const isNews = createNewsCheck();
   let isStopped = false;
 
@@ -64,6 +68,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
    */
   let price = 0;
   let lastTickAt = Number.NEGATIVE_INFINITY;
+  /** When the price last changed. The first price after a pause doesn't count, because it can be an old one. */
+  let movedAt = Number.NEGATIVE_INFINITY;
   /** The number of prices that wait until the time zone of the account's bars has been checked. */
   let waiting = 0;
 
@@ -79,7 +85,9 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (isElsewhere && !isNews(tick)) return;
     live.markAlive();
     if (!live.newest()) return;
-    price = (tick.bid + tick.ask) / 2;
+    const last = (tick.bid + tick.ask) / 2;
+    if (last !== price && !isSilent()) movedAt = steadyNow();
+    price = last;
     const mustWait = waiting > 0 || isSilent() || mayClockHaveChanged(clockStampOf(clockReadAt), wallNow());
     lastTickAt = steadyNow();
     if (mustWait) waiting += 1;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
+import { AccountClockStore } from "../../state/accounts/account-clock";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Candle } from "../../state/types";
@@ -228,6 +229,19 @@ describe("prices of a MetaTrader account", () => {
     await price("2026-03-07T09:07");
     expect(times()).toEqual(["2026-03-06T23:45"]);
     stop();
+  });
+
+  test("a price that is repeated on the weekend doesn't change the account's clock", async () => {
+    const week: ReadBars = (timeframe, count) =>
+      allBars(2, Date.now() / 1000 < at("2026-03-06T22:00") ? {} : { until: "2026-03-06T21:59" })(timeframe, count);
+    const { price, stop } = chartOf("M15", "2026-03-06T23:45", week);
+    const clock = () => AccountClockStore.getState().ahead.c;
+    AccountClockStore.setState({ ahead: {} });
+    for (const second of [10, 20, 30]) await price(`2026-03-06T21:50:${second}`, second);
+    // On the hour, Friday's last bar looks like the running bar of an account with another clock.
+    await price("2026-03-07T10:00", 5);
+    stop();
+    expect(clock()).toBe("newYorkClose");
   });
 
   test("prices between two frames are drawn once, and invalid or other symbols' prices are ignored", async () => {
