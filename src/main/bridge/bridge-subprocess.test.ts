@@ -194,6 +194,14 @@ test("a program that can't be started fails at the deadline, and doesn't block a
   expect(manager.getState()).toBe("running");
 });
 
+test("a version that the system refuses to start counts as a failed start, so that an earlier version replaces it", async () => {
+  nextPid = () => {
+    throw new Error("spawn UNKNOWN");
+  };
+  expect(await outcome(manager.start())).toBe("spawn UNKNOWN");
+  expect(failedStarts).toEqual(["0.3.80"]);
+});
+
 test("a crash fails all open requests, and the bridge is restarted without end, first quickly and then slowly", async () => {
   await startReady();
   const pending = outcome(manager.call("history"));

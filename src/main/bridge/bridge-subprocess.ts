@@ -52,7 +52,7 @@ export interface BridgeManagerOptions {
   resolveSpawn: typeof resolveSpawn;
   killStaleBridgeProcesses: typeof killStaleBridgeProcesses;
   spawn: (command: string, args: string[], options: { env: NodeJS.ProcessEnv }) => ChildProcessWithoutNullStreams;
-  /** Called if a program of this version ended or stayed silent before it was ready. */
+  /** Called if a program of this version couldn't be started, or ended or stayed silent before it was ready. */
   noteFailedStart: (version: string) => void;
   log: BridgeLog;
 }
@@ -249,6 +249,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     try {
       this._child = this._spawn(command, args, env);
     } catch (error) {
+      // Report the version first, so that the next start uses another version.
+      if (version) this._options.noteFailedStart(version);
       this._setState("error");
       this._log.error("bridge", "spawn threw:", messageOf(error));
       this._endStart(error as Error);
