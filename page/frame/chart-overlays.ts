@@ -20,8 +20,8 @@ export const CHART_OVERLAYS: ChartOverlays = {
   headerEnd: [{ id: "countdown", load: async () => (await everyChart()).CandleCountdown }],
   headerSwitches: [
     { id: "indicatorPicker", load: async () => (await everyChart()).PickerButton },
-    { id: "footprint", load: async () => (await everyChart()).FootprintSwitch },
     { id: "volumeProfile", load: async () => (await everyChart()).ProfileSwitch },
+    { id: "footprint", load: async () => (await everyChart()).FootprintSwitch },
     { id: "zones", load: async () => (await everyChart()).ZonesSwitch },
     { id: "liqBubbles", load: async () => (await everyChart()).LiqBubblesSwitch },
     { id: "largePositions", load: async () => (await everyChart()).LargePositionsSwitch },
