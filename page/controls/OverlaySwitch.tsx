@@ -1,3 +1,4 @@
+import { X } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button, IconButton, Popover } from "../ui";
 import styles from "./OverlaySwitch.module.css";
@@ -35,6 +36,14 @@ export function OverlaySwitch({ label, icon, title, on, onToggle, menuTitle = ti
     </span>
   );
 }
+
+/** The title of an `OverlaySwitch`'s popover, with a button that closes the popover. */
+export const OverlayTitle = (props: { title: string; closeLabel: string; onClose: () => void }) => (
+  <header className={styles.title}>
+    <b>{props.title}</b>
+    <IconButton label={props.closeLabel} icon={<X />} onClick={props.onClose} />
+  </header>
+);
 
 /** A setting for the popover of an `OverlaySwitch`: the name of the setting, and its control below. */
 export const OverlaySetting = ({ name, children }: { name: string; children: ReactNode }) => (

@@ -1,6 +1,6 @@
 import { Layers } from "lucide-react";
 import type { ChartOverlayProps } from "../../chart/contract";
-import { OverlayNote, OverlaySetting, OverlaySwitch } from "../../controls/OverlaySwitch";
+import { OverlayNote, OverlaySetting, OverlaySwitch, OverlayTitle } from "../../controls/OverlaySwitch";
 import { useT } from "../../texts";
 import { Checkbox, formatUsdShort, NumberField, RadioGroup, Segmented, Select } from "../../ui";
 import { useZonesSettings, ZonesStore } from "../overlays/zones-store";
@@ -23,53 +23,58 @@ export function ZonesSwitch({ panelId }: ChartOverlayProps) {
       onToggle={() => toggle(panelId)}
       menuTitle={t("zones.settingsOpen")}
     >
-      <OverlaySetting name={t("zones.source")}>
-        <RadioGroup
-          look="row"
-          label={t("zones.source")}
-          value={source}
-          onChange={(value) => setSource(panelId, value)}
-          options={[
-            { value: "book", label: t("zones.sourceBook") },
-            { value: "liq", label: t("zones.sourceLiq") },
-            { value: "both", label: t("zones.sourceBoth") },
-          ]}
-        />
-      </OverlaySetting>
-      {source !== "liq" && <BookSettings panelId={panelId} />}
-      <OverlaySetting name={t("zones.minSize")}>
-        <Select
-          label={t("zones.minSize")}
-          hideLabel
-          value={minNotionalUsd ?? AUTOMATIC}
-          onChange={(usd) => setMinNotionalUsd(panelId, usd)}
-          options={[
-            { value: AUTOMATIC, label: t("zones.minAuto") },
-            ...LEAST_SIZES.map((usd) => ({ value: usd, label: `≥ ${formatUsdShort(usd)}` })),
-          ]}
-        />
-      </OverlaySetting>
-      <OverlaySetting name={t("zones.style")}>
-        <Segmented
-          label={t("zones.style")}
-          value={style}
-          onChange={(value) => setStyle(panelId, value)}
-          options={[
-            { value: "areas", label: t("zones.styleAreas") },
-            { value: "lines", label: t("zones.styleLines") },
-          ]}
-        />
-      </OverlaySetting>
-      <NumberField
-        layout="inline"
-        label={t("zones.maxZones")}
-        value={maxZones}
-        min={1}
-        max={MOST_ZONES}
-        decimals={0}
-        onChange={(typed) => typed.is === "number" && setMaxZones(panelId, typed.value)}
-      />
-      <OverlayNote>{t("zones.hint")}</OverlayNote>
+      {(close) => (
+        <>
+          <OverlayTitle title={t("zones.settingsTitle")} closeLabel={t("zones.settingsClose")} onClose={close} />
+          <OverlaySetting name={t("zones.source")}>
+            <RadioGroup
+              look="row"
+              label={t("zones.source")}
+              value={source}
+              onChange={(value) => setSource(panelId, value)}
+              options={[
+                { value: "book", label: t("zones.sourceBook") },
+                { value: "liq", label: t("zones.sourceLiq") },
+                { value: "both", label: t("zones.sourceBoth") },
+              ]}
+            />
+          </OverlaySetting>
+          {source !== "liq" && <BookSettings panelId={panelId} />}
+          <OverlaySetting name={t("zones.minSize")}>
+            <Select
+              label={t("zones.minSize")}
+              hideLabel
+              value={minNotionalUsd ?? AUTOMATIC}
+              onChange={(usd) => setMinNotionalUsd(panelId, usd)}
+              options={[
+                { value: AUTOMATIC, label: t("zones.minAuto") },
+                ...LEAST_SIZES.map((usd) => ({ value: usd, label: `≥ ${formatUsdShort(usd)}` })),
+              ]}
+            />
+          </OverlaySetting>
+          <OverlaySetting name={t("zones.style")}>
+            <Segmented
+              label={t("zones.style")}
+              value={style}
+              onChange={(value) => setStyle(panelId, value)}
+              options={[
+                { value: "areas", label: t("zones.styleAreas") },
+                { value: "lines", label: t("zones.styleLines") },
+              ]}
+            />
+          </OverlaySetting>
+          <NumberField
+            layout="inline"
+            label={t("zones.maxZones")}
+            value={maxZones}
+            min={1}
+            max={MOST_ZONES}
+            decimals={0}
+            onChange={(typed) => typed.is === "number" && setMaxZones(panelId, typed.value)}
+          />
+          <OverlayNote>{t("zones.hint")}</OverlayNote>
+        </>
+      )}
     </OverlaySwitch>
   );
 }
