@@ -4,7 +4,7 @@ import { SharedSources } from "../../../state/shared-sources";
 import { type Known, UNKNOWN } from "../../../state/use-answer";
 import { steadyNow } from "../../../state/when";
 import { exchangeKey } from "./account-news";
-import { POLL_MS, pollAccount } from "./poll-account";
+import { pollAccount, usualPause } from "./poll-account";
 
 export interface PairPlace {
   exchange: string;
@@ -26,8 +26,8 @@ export interface PairFact<T> {
 interface FactOptions<T> {
   about: AccountTopic;
   ask(place: PairPlace): Promise<T>;
-  /** Returns true for data that rarely changes, such as a pair's rules. Once known, it is rarely requested again. */
-  isLasting?(place: PairPlace): boolean;
+  /** Returns true for data that rarely changes, such as a pair's rules. Such data is rarely requested again. */
+  isLasting?(value: T): boolean;
   restsHidden?: boolean;
 }
 
@@ -41,8 +41,10 @@ export function pairFact<T>({ about, ask, isLasting, restsHidden = false }: Fact
       known = { ...known, ...patch };
       tell(known);
     };
+    // After a failure, the last data may be wrong, so don't wait long before the next request.
+    const isSettled = () => known.value !== null && known.fault === null && isLasting?.(known.value) === true;
     const poll = pollAccount(place.exchange, [about], {
-      ...(isLasting?.(place) && { everyMs: () => (known.value ? LASTING_MS : POLL_MS) }),
+      everyMs: (isStreaming) => (isSettled() ? LASTING_MS : usualPause(isStreaming)),
       restsHidden,
       ask: () => {
         askedAt = steadyNow();

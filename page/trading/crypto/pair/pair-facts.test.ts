@@ -5,7 +5,9 @@ import { installHost, later, pushChannel, serverOf } from "../../../state/test-h
 import type { Known } from "../../../state/use-answer";
 import { createFuturesMakerBoerse } from "../maker/futures-orders";
 import type { MakerRunRequest } from "../maker/run-types";
+import { restFault } from "../order-rules";
 import { computeSpotFillPosition } from "../positions/spot-fills";
+import { ruleOf } from "./kept-rules";
 import { openOrders, ordersOf, pairTerms, planOrders, spotFills } from "./pair-facts";
 
 const PAIR = { exchange: "bitget", market: "futures", symbol: "BTCUSDT" } as const;
@@ -153,6 +155,25 @@ test("a pair's rules and leverage are read even if their numbers are strings", a
     rule: { pricePrecision: 1, quantityPrecision: 4, maxLeverage: 125 },
     futures: { leverage: { long: 20, short: 10 }, availableUsdt: 500 },
   });
+});
+
+test.each([
+  ["that trading in the pair is suspended", { rule: { pricePrecision: 1, quantityPrecision: 4, online: false } }],
+  ["that the pair doesn't exist", { ok: false, error: "unknown_symbol" }],
+])("coins can be bought again soon after the server has said %s", async (_, refusal) => {
+  const spot = { ...PAIR, market: "spot" } as const;
+  const open = () => ({ ...spot, rule: { pricePrecision: 1, quantityPrecision: 4, online: true } });
+  const fault = () => restFault(ruleOf("bitget", "BTCUSDT", "spot"), false);
+  meta = open;
+  ends.push(pairTerms.subscribe(spot, () => {}));
+  await pass(0);
+  meta = () => ({ ...spot, ...refusal });
+  pairTerms.refresh(spot);
+  await pass(0);
+  expect(fault()).toBe("symbolNotTradeable");
+  meta = open;
+  await pass(10_000);
+  expect(fault()).toBe(null);
 });
 
 test.each([

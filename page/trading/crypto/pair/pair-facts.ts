@@ -20,7 +20,8 @@ export const pairTerms = pairFact({
   about: "terms",
   ask: ({ exchange, market, symbol = "" }) => readMeta(exchange, symbol, market),
   // On the spot market, the answer contains only the pair's rules and nothing about the account, so it rarely changes.
-  isLasting: ({ market }) => market === "spot",
+  // Exception: while the pair can't be traded, the user waits for the end of that.
+  isLasting: ({ market, rule }) => market === "spot" && rule.online === true,
 });
 
 /** The exchange's answer to a request for the open orders. It is unchecked, so each view must check it. */

@@ -3,7 +3,7 @@ import type { AccountTopic } from "../../../state/server/exchange-writes";
 import { steadyNow } from "../../../state/when";
 import { type Exchange, followAccount } from "./account-news";
 
-export const POLL_MS = 6000;
+const POLL_MS = 6000;
 /** While the server reports changes by itself, polling is only a fallback. */
 const POLL_BESIDE_STREAM_MS = 10_000;
 const SLOWEST_MS = 10_000;
@@ -18,7 +18,7 @@ interface Source<T> extends Omit<PollSource<T>, "everyMs" | "worksOffline"> {
   everyMs?(isStreaming: boolean): number;
 }
 
-const usualPause = (isStreaming: boolean) => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS);
+export const usualPause = (isStreaming: boolean) => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS);
 
 /**
  * Requests data of an exchange account regularly, and also right after each command from this terminal and each change
