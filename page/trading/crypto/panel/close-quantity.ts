@@ -1,6 +1,7 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { closeTerms } from "../acts/close-position";
 import { freeOf } from "../positions/free-coins";
+import { partRules } from "../typed-amount";
 
 /** The close that the user is being asked about. */
 export interface AskedClose {
@@ -21,8 +22,12 @@ export function typedQuantity(
   position: CryptoPosition,
   { text, unit, price }: TypedQuantity,
 ): string | null {
-  const coins = unit === "coin" ? Number(text) : price ? Number(text) / price : 0;
-  if (!(coins > 0 && coins <= freeOf(exchange, position))) return null;
+  const free = freeOf(exchange, position);
+  const { max = 0 } = partRules(unit, free, price);
+  const typed = Number(text);
+  if (!(typed > 0 && typed <= max)) return null;
+  // The largest amount in USD is rounded to cents, so converted into coins, it could be more than there are.
+  const coins = typed === max ? free : unit === "coin" ? typed : typed / (price ?? 0);
   const terms = closeTerms(position, { exchange, menge: String(coins) });
   return terms.ok ? terms.body.size : null;
 }

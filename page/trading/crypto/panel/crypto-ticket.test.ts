@@ -126,4 +126,6 @@ test("a typed part is rounded to the exchange's step, and can't be larger than t
   expect([typed("0.03", "coin"), typed("1001", "usd"), typed("500", "usd", null), typed("", "coin")]).toEqual(
     Array(4).fill(null),
   );
+  // The whole position is worth 1000.1262 or 1000.1238 USD. The field accepts up to 1000.13 or 1000.12.
+  expect([typed("1000.13", "usd", 50_006.31), typed("1000.12", "usd", 50_006.19)]).toEqual(["0.02", "0.02"]);
 });
