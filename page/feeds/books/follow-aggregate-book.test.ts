@@ -29,7 +29,7 @@ beforeEach(() => {
     const { pathname, searchParams } = new URL(url);
     const symbol = searchParams.get("symbol") ?? "";
     const isLive = pathname.endsWith("gesamtbuch");
-    asked.push(isLive ? "live" : symbol);
+    asked.push(isLive ? `live ${symbol}` : symbol);
     return isLive ? answers.live() : answers.bands(symbol);
   };
   vi.stubGlobal("terminal", { api: { fetch } });
@@ -45,9 +45,9 @@ test("while the live book fails, the last recorded book is used, under the name 
     live: () => GATEWAY_PAGE,
     bands: (symbol) => (symbol === "BTCUSDT" ? failed(400) : good({ ok: true, frames })),
   };
-  const stop = followAggregateBook("BTCUSD", (next) => books.push(next));
+  const stop = followAggregateBook("BTCUSD.m", (next) => books.push(next));
   await pass(19_000);
-  expect(asked).toEqual(["live", "BTCUSDT", "BTCUSD"]);
+  expect(asked).toEqual(["live BTCUSD", "BTCUSDT", "BTCUSD"]);
   expect(books).toEqual([{ maps: expect.anything(), ts: 2, mid: 10, maxAgeMs: 240_000 }]);
   expect([...(books[0]?.maps.bids ?? [])]).toEqual([[9, 3]]);
 
@@ -77,7 +77,7 @@ test("a 403 response ends the requests, a lost connection doesn't", async () => 
   answers = { live: () => failed(0), bands: () => failed(500) };
   followAggregateBook("BTCUSD", (next) => books.push(next));
   await pass(5000);
-  expect(asked).toEqual(["live", "live", "live"]);
+  expect(asked).toEqual(["live BTCUSD", "live BTCUSD", "live BTCUSD"]);
   answers.live = () => failed(403);
   await pass(60_000);
   expect(asked).toHaveLength(4);

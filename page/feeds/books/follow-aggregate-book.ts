@@ -5,6 +5,7 @@ import { startPoll } from "../../state/poll";
 import { statusOf } from "../../state/server/api-client";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { steadyNow, worldTime } from "../../state/when";
+import { recordedNameOf } from "../base-coin";
 import { historySymbolCandidates } from "../catalogue";
 import { numberOf } from "../numbers";
 import { BOOK_FRAME_MAX_AGE_MS, gesamtbuchStatusAction, parseGesamtbuch } from "./aggregate-book";
@@ -58,7 +59,7 @@ export function followAggregateBook(symbol: string, onBook: (book: AggregateBook
 
 async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | "elsewhere"> {
   try {
-    const answer = await marketHistoryApi.gesamtbuchLive(symbol, signal);
+    const answer = await marketHistoryApi.gesamtbuchLive(recordedNameOf(symbol), signal);
     return isRecord(answer) && answer.ok === true ? bookOf(answer, GESAMTBUCH_LIVE_MAX_AGE_MS) : "elsewhere";
   } catch (error) {
     const action = gesamtbuchStatusAction(statusOf(error) ?? 0);
