@@ -1,3 +1,4 @@
+import { recordedNameOf } from "../../../feeds/base-coin";
 import { marketDigits } from "../../../feeds/use-known-accounts";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { steadyNow, worldTime } from "../../../state/when";
@@ -158,7 +159,7 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
       load: (range, signal) =>
         readPages(range, {
           list: "frames",
-          ask: (from, to) => marketHistoryApi.orderbook(this.symbol, SOURCE, from, to, signal),
+          ask: (from, to) => marketHistoryApi.orderbook(recordedNameOf(this.symbol), SOURCE, from, to, signal),
           parse: parseServerBookFrame,
           mostPages: MOST_PAGES,
           chunkSize: CHUNK,
