@@ -17,15 +17,16 @@ export function LoginScreen() {
         <img className={styles.wordmark} src="./logo-wordmark.png" alt="Kestrova" draggable={false} />
         <h1 className={styles.title}>{t("app.title")}</h1>
         <p className={styles.prompt}>{t(isUnconfirmed ? "auth.serverSilent" : "auth.loginPrompt")}</p>
-        <Button variant="primary" size="large" fill busy={loading} onClick={() => void login()}>
-          {loading ? (
-            t("app.loading")
-          ) : (
-            <>
-              {t("auth.loginButton")}
-              <ArrowRight />
-            </>
-          )}
+        <Button
+          variant="primary"
+          size="large"
+          fill
+          busy={loading}
+          busyText={t("app.loading")}
+          onClick={() => void login()}
+        >
+          {t("auth.loginButton")}
+          <ArrowRight />
         </Button>
         <p className={styles.footer}>{version && `v${version} · `}Trading-Cockpit für Profis</p>
       </section>

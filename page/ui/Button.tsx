@@ -13,6 +13,8 @@ export interface ButtonProps extends Native {
   icon?: ReactNode;
   /** True while the button's action is running. The button is then disabled and shows a spinner. */
   busy?: boolean;
+  /** The button's text while `busy` is true. Default: the spinner covers the usual text. */
+  busyText?: string;
   /** True if the button is switched on. Leave this out for a button that can't be switched on and off. */
   pressed?: boolean;
   fill?: boolean;
@@ -29,6 +31,7 @@ export function Button(props: ButtonProps) {
     size = "normal",
     icon,
     busy,
+    busyText,
     pressed,
     fill,
     title,
@@ -48,9 +51,18 @@ export function Button(props: ButtonProps) {
       aria-pressed={pressed}
       data-tooltip={title}
     >
-      {icon}
-      {children}
-      {busy && <BusyMark />}
+      {busy && busyText ? (
+        <>
+          <Spinner />
+          {busyText}
+        </>
+      ) : (
+        <>
+          {icon}
+          {children}
+          {busy && <BusyMark />}
+        </>
+      )}
     </button>
   );
 }

@@ -44,7 +44,7 @@ export function UnlinkButton({ name, label, busy, onUnlink, ...look }: UnlinkBut
   return (
     <>
       <Button {...look} busy={busy} onClick={() => setAsking(true)}>
-        {busy ? t("connectDialog.submitting") : label}
+        {label}
       </Button>
       <ConfirmDialog
         open={isAsking}

@@ -44,12 +44,13 @@ export function ConfirmationPreview({ client, preview, outcome }: Props) {
         <Button
           variant="primary"
           busy={isSending}
+          busyText={t("whale.sendet")}
           disabled={!hasRoom}
           {...(!hasRoom && { title: t("trade.panelTooSmall") })}
           onClick={() => void sendConfirmation(client)}
           {...MONEY}
         >
-          {t(isSending ? "whale.sendet" : "whale.signierenSenden")}
+          {t("whale.signierenSenden")}
         </Button>
         <Button disabled={isSending} onClick={cancelConfirmation}>
           {t("whale.abbrechen")}

@@ -55,8 +55,8 @@ export function WhaleAutomation() {
           ))}
         </div>
         <div className={styles.line}>
-          <Button type="submit" busy={isBusy} disabled={isOld}>
-            {t(isBusy ? "walAuto.speichert" : "walAuto.speichern")}
+          <Button type="submit" busy={isBusy} busyText={t("walAuto.speichert")} disabled={isOld}>
+            {t("walAuto.speichern")}
           </Button>
           <span className={styles.note}>{t("walAuto.positionsHinweis")}</span>
         </div>

@@ -23,8 +23,8 @@ export function WhaleBacktest() {
             if (result || isRunning) void run(value);
           }}
         />
-        <Button busy={isRunning} onClick={() => void run(days)}>
-          {t(isRunning ? "walAuto.backtestLaeuft" : "walAuto.backtestStart")}
+        <Button busy={isRunning} busyText={t("walAuto.backtestLaeuft")} onClick={() => void run(days)}>
+          {t("walAuto.backtestStart")}
         </Button>
       </div>
       {hasFailed && <Notice tone="danger">{t("walAuto.backtestFehler")}</Notice>}
