@@ -55,6 +55,7 @@ test("only accounts on this computer are copied, in parts that the server accept
     [1, 2, 401, 400],
     [2, 2, 401, 1],
   ]);
+  expect(parts.flatMap((part) => part.deals)).toEqual(deals);
   expect(asked).toEqual([["A", 90]]);
 });
 

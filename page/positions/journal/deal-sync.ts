@@ -78,8 +78,10 @@ async function syncAccount({ id, platform }: Connection, report: JournalSyncRepo
   // After a long pause, read everything again: the computer may have slept over the weekend.
   const isRecent = began - (cleanSince.get(account) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
   const tage = isRecent ? DEAL_SYNC_RECENT_DAYS : DEAL_SYNC_FULL_DAYS;
-  const { rows: deals, missing, error } = await loadHistoryDeals(id, tage);
+  const { rows, missing, error } = await loadHistoryDeals(id, tage);
   if (error !== null) throw new Error(error);
+  // Upload the oldest deals first. If the upload breaks off, the server then has no closed trade without its opening.
+  const deals = [...rows].reverse();
   report.deals += deals.length;
 
   const teile = Math.max(1, Math.ceil(deals.length / DEAL_SYNC_PART_SIZE));
