@@ -35,10 +35,16 @@ const DEFAULT_SIZE = [420, 320] as const;
 
 export function floatWindowSize(component: string, step?: Pick<LayoutBuildStep, "initialWidth" | "initialHeight">) {
   const [width, height] = (isPanelId(component) && PANELS[component].size) || DEFAULT_SIZE;
-  return {
-    width: Math.max(FLOAT_MIN_WIDTH, positive(step?.initialWidth) ?? width),
-    height: Math.max(FLOAT_MIN_HEIGHT, positive(step?.initialHeight) ?? height),
-  };
+  return atLeastUsable(component, {
+    width: positive(step?.initialWidth) ?? width,
+    height: positive(step?.initialHeight) ?? height,
+  });
+}
+
+/** Enlarges a new window if its panel would be too small for trading. The panel's trading buttons are disabled then. */
+function atLeastUsable<S extends Area>(component: string, size: S): S {
+  const least = leastFrame(component);
+  return { ...size, width: Math.max(size.width, least.width), height: Math.max(size.height, least.height) };
 }
 
 const positive = (value: unknown) => (typeof value === "number" && value > 0 ? value : undefined);
@@ -86,12 +92,17 @@ function inRoom(panels: FloatPanel[], area: Area): FloatPanel[] {
 }
 
 function placedWindow(component: string, { x, y, width, height }: Rect): PlacedWindow {
-  const { least, role } = panelNeeds(component);
-  const frame = {
+  const isTicket = panelNeeds(component).role === "last";
+  return { x, y, width, height, least: leastFrame(component), isTicket, isChart: component === "chart" };
+}
+
+/** Returns the smallest size of a window in which the panel can show everything important. */
+function leastFrame(component: string): Area {
+  const { least } = panelNeeds(component);
+  return {
     width: Math.max(FLOAT_MIN_WIDTH, least.width + BORDERS),
     height: Math.max(FLOAT_MIN_HEIGHT, least.height + FLOAT_TITLE_BAR_HEIGHT + BORDERS),
   };
-  return { x, y, width, height, least: frame, isTicket: role === "last", isChart: component === "chart" };
 }
 
 const BORDERS = 2;
@@ -144,7 +155,7 @@ export function addNewPanel(model: FloatModel, kind: NewPanelKind, area?: Area):
 
 function addPanel(model: FloatModel, panel: PanelRecord, place: Rect, area?: Area): FloatModel {
   const offset = (model.panels.length % 8) * 28;
-  const wanted = within({ ...place, x: place.x + offset, y: place.y + offset }, area);
+  const wanted = within(atLeastUsable(panel.component, { ...place, x: place.x + offset, y: place.y + offset }), area);
   const others = area ? model.panels.map((other) => placedWindow(other.component, visibleRect(other, area))) : [];
   const rect =
     area && hidesTicketOrChart(wanted, others)

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import {
   addNewPanel,
   type FloatModel,
@@ -8,9 +8,11 @@ import {
   openPanel,
   placePanel,
   raisePanel,
+  removePanel,
   repairFloatModel,
   shownRect,
 } from "./float-layout";
+import { panelNeeds } from "./panel-needs";
 import { newPanel, panelsFromDockModel } from "./panel-records";
 import { legacyTitleReplacement } from "./panel-titles";
 import { clampRect, isInside, type Rect, resizeRect } from "./window-rect";
@@ -19,6 +21,9 @@ import { parseWorkspaceFile, workspaceFileName } from "./workspace-files";
 const AREA = { width: 1480, height: 800 };
 const SMALL = { width: 1024, height: 540 };
 const panel = (id: string, component = id) => ({ id, component, title: id });
+const setTextSize = (size: string) => document.documentElement.style.setProperty("font-size", size);
+
+beforeEach(() => setTextSize("13px"));
 
 test("docked panels become windows: charts diagonally, all others in columns", () => {
   const { panels, nextZ } = floatLayoutFromPanels([panel("chart-main", "chart"), panel("watchlist"), panel("trade")]);
@@ -65,6 +70,18 @@ test("if there is enough space, windows that are opened later don't cover the ch
   let model = floatLayoutFromPreset("scalper", AREA);
   for (const id of ["liquidityHeatmap", "dom"] as const) model = openPanel(model, id, AREA);
   expect(overlapsIn(model)).toEqual([]);
+});
+
+test.each(["13px", "17px"])("a new window is large enough for its trading buttons, with text of %s", (size) => {
+  setTextSize(size);
+  let model = floatLayoutFromPreset("scalper", AREA);
+  for (const id of ["positions", "whale"]) model = openPanel(model, id, AREA);
+  model = openPanel(removePanel(model, "trade"), "trade", AREA);
+  const tooSmall = [...model.panels, ...floatLayoutFromPreset("scalper", AREA).panels].filter((window) => {
+    const { least } = panelNeeds(window.component);
+    return window.width - 2 < least.width || window.height - 32 < least.height;
+  });
+  expect(tooSmall).toEqual([]);
 });
 
 test("a part of a window always stays inside the workspace", () => {
