@@ -381,9 +381,11 @@ test("the AI trader's positions in the symbol are shown with their profits, and 
     entryPreis: 2020,
     sl: 2080,
     tp: 1900,
+    modus: "papier",
   } as const;
   const positionen = [held, { ...held, id: "8", symbol: "BTCUSD" }, { ...held, id: "9", entryPreis: null }];
-  KiTerminalStore.setState({ stand: { ...EMPTY_KI_STAND, konto: { modus: "papier" }, positionen } });
+  // The account trades with real money by now, but the position was opened on paper.
+  KiTerminalStore.setState({ stand: { ...EMPTY_KI_STAND, konto: { modus: "live" }, positionen } });
   await show();
   const texts = [...document.querySelectorAll('[data-price-line^="ki-"]')].map((each) => each.textContent);
   expect(texts).toEqual([

@@ -21,7 +21,7 @@ export function AiWhyDialog() {
 
 function Reasons({ position }: { position: KiPosition }) {
   const t = useT();
-  const modus = KiTerminalStore(({ stand }) => stand.konto?.modus);
+  const modus = KiTerminalStore(({ stand }) => position.modus ?? stand.konto?.modus);
   const entscheidungen = KiTerminalStore(({ stand }) => stand.entscheidungen);
   const { symbol, richtung, warum, begruendung, eroeffnetIso } = position;
   const decisions = recentDecisionsForSymbol(entscheidungen, symbol);

@@ -18,10 +18,10 @@ export function KiLines({ symbol, digits, exchangeRecord }: ChartOverlayProps): 
   const { positionen, konto } = KiTerminalStore((state) => state.stand);
   const isOld = KiTerminalStore((state) => state.ladeFehler);
   const held = positionen.filter((position) => isSameMarket(position.symbol, symbol));
-  const name = konto?.modus === "live" ? "KI Live" : "KI Papier";
-  const ki = held.flatMap((position) =>
-    kiLines(position, name, digits, t("kiWarum.knopfHinweis"), isOld ? t("positions.kiStale") : null),
-  );
+  const ki = held.flatMap((position) => {
+    const name = (position.modus ?? konto?.modus) === "live" ? "KI Live" : "KI Papier";
+    return kiLines(position, name, digits, t("kiWarum.knopfHinweis"), isOld ? t("positions.kiStale") : null);
+  });
   useShownLines(exchangeRecord, "ki", { lines: { ki } });
   return null;
 }

@@ -60,7 +60,7 @@ function readPosition(raw: Raw): KiPosition[] {
     id,
     ...trade,
     ...numbersOf(raw, ["entryPreis"]),
-    ...textsOf(raw, ["begruendung", "eroeffnetIso", "datenQuelle"]),
+    ...textsOf(raw, ["begruendung", "eroeffnetIso", "datenQuelle", "modus"]),
     warum: isRecord(raw.warum) ? readReasons(raw.warum) : null,
   }));
 }
