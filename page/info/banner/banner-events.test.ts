@@ -53,6 +53,7 @@ test("the event's markets come before the user's markets, without duplicates and
     "US30",
     "DAX40",
   ]);
+  expect(reactionSymbols({ markets: ["US500", "GER40"] }, ["SPX500", "DAX.cash"])).toEqual(["US500", "GER40"]);
   expect(reactionSymbols({ markets: [] }, ["AA1", "AA2", "AA3", "AA4", "AA5", "AA6", "AA7"])).toHaveLength(6);
 });
 

@@ -21,11 +21,19 @@ export interface MarketReaction {
 export const MARKET_REACTION_POLL_MS = 15_000;
 const REACTION_SYMBOL_LIMIT = 6;
 
-/** Returns the markets whose reaction is shown: first the event's markets, then the user's favourites. */
+/**
+ * Returns the markets whose reaction is shown: first the event's markets, then the user's favourites. The event's
+ * markets keep the names that the server gave them, because the server may not know the terminal's names.
+ */
 export function reactionSymbols(event: Pick<BannerEvent, "markets">, favourites: readonly string[]): string[] {
-  const names = [...event.markets, ...favourites].map((symbol) => instrumentOf(symbol).own);
-  return [...new Set(names)].filter((name) => /^[A-Z0-9]{3,12}$/.test(name)).slice(0, REACTION_SYMBOL_LIMIT);
+  const ownName = (symbol: string) => instrumentOf(symbol).own;
+  const markets = event.markets.map((market) => (isPlain(market) ? market : ownName(market)));
+  const affected = new Set(markets.map(ownName));
+  const others = favourites.map(ownName).filter((name) => !affected.has(name));
+  return [...new Set([...markets, ...others])].filter(isPlain).slice(0, REACTION_SYMBOL_LIMIT);
 }
+
+const isPlain = (name: string) => /^[A-Z0-9]{3,12}$/.test(name);
 
 export async function fetchMarketReaction(releaseMs: number, symbols: readonly string[]): Promise<MarketReaction[]> {
   const query = `seit=${Math.round(releaseMs)}&symbole=${encodeURIComponent(symbols.join(","))}`;
