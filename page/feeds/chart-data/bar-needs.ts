@@ -38,7 +38,7 @@ export class BarNeeds {
   /** True if the market never closes, so the number of bars between two times is known. */
   neverRests = false;
   onNeed: (() => void) | null = null;
-  private readonly _reaches = new Map<string, Reach>();
+  private readonly _reaches = new Map<string, { name: string; reach: Reach }>();
 
   constructor(private readonly _barsRef: RefObject<readonly Candle[]>) {}
 
@@ -47,14 +47,15 @@ export class BarNeeds {
     return (this._barsRef.current[0]?.time ?? Number.POSITIVE_INFINITY) <= this.historyStart;
   }
 
-  readonly need = (name: string, reach: Reach | null): Wholeness => {
-    if (reach) this._reaches.set(name, reach);
-    else this._reaches.delete(name);
+  /** Pass an `id` if something else on the chart can have the same name. */
+  readonly need = (name: string, reach: Reach | null, id = name): Wholeness => {
+    if (reach) this._reaches.set(id, { name, reach });
+    else this._reaches.delete(id);
     const lacking: Record<string, Exclude<Wholeness, "whole">> = {};
     // While a chart is empty, it shows other messages, so don't report any indicator as incomplete.
-    for (const [told, its] of this._barsRef.current.length > 0 ? this._reaches : []) {
-      const answer = this._wholenessOf(its);
-      if (answer !== "whole") lacking[told] = answer;
+    for (const told of this._barsRef.current.length > 0 ? this._reaches.values() : []) {
+      const answer = this._wholenessOf(told.reach);
+      if (answer !== "whole") lacking[told.name] = answer;
     }
     if (!shallow(lacking, this.lacking.getState())) this.lacking.setState(lacking, true);
     this.onNeed?.();
@@ -63,7 +64,7 @@ export class BarNeeds {
 
   /** Returns how many bars the chart loads first: enough to draw its indicators at once, but at most `MOST_FIRST`. */
   get firstCount(): number {
-    const counts = [...this._reaches.values()].map(({ bars = 0 }) => bars);
+    const counts = [...this._reaches.values()].map(({ reach: { bars = 0 } }) => bars);
     return Math.min(MOST_FIRST, Math.max(LEAST_FIRST, ...counts));
   }
 
@@ -72,8 +73,8 @@ export class BarNeeds {
    * market closes at times, fewer bars may already reach back far enough.
    */
   get wanted(): number {
-    const coming = [...this._reaches.values()].filter((reach) => this._wholenessOf(reach) === "coming");
-    const lack = Math.max(0, ...coming.map((reach) => this._lackOf(reach)));
+    const coming = [...this._reaches.values()].filter(({ reach }) => this._wholenessOf(reach) === "coming");
+    const lack = Math.max(0, ...coming.map(({ reach }) => this._lackOf(reach)));
     return Math.min(lack, MOST_UNASKED - this._barsRef.current.length);
   }
 

@@ -45,8 +45,6 @@ export class DrawnIndicator {
   private _list: readonly Candle[] = [];
   private _context: IndicatorContext | null = null;
   private _moves = -1;
-  /** The indicator's label in the legend. `_need` stores under this name how many bars the indicator needs. */
-  private _name = "";
   private _isWhole = true;
   private _host: HostSeries | null = null;
   private readonly _layer: SeriesLayer<IndicatorInstance>;
@@ -103,7 +101,7 @@ export class DrawnIndicator {
   }
 
   detach(): void {
-    this._need(this._name, null);
+    this._need("", null, this._instance.id);
     const host = this._host;
     quietly(() => host?.detachPrimitive(this._layer));
     this._host = null;
@@ -178,13 +176,11 @@ export class DrawnIndicator {
   }
 
   private _tellReach(name: string, reach: Reach): void {
-    if (name !== this._name) this._need(this._name, null);
-    this._name = name;
     const { bars = 0 } = reach;
     // If the chart has fewer bars than an average needs (`reach.bars`), don't draw the indicator, because its values
     // would be wrong. If there are enough bars, but they begin after `reach.since`, draw the indicator, because it
     // leaves out incomplete periods by itself.
-    this._isWhole = this._need(name, reach) === "whole" || bars <= this._bars.list.length;
+    this._isWhole = this._need(name, reach, this._instance.id) === "whole" || bars <= this._bars.list.length;
   }
 
   /**

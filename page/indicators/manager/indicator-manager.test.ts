@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChartFrames } from "../../chart/price-chart/chart-frames";
 import type { PriceChart } from "../../chart/price-chart/price-chart";
 import { letChartsRun, openTestChart } from "../../chart/price-chart/test-kit";
+import { BarNeeds } from "../../feeds/chart-data/bar-needs";
 import type { Candle } from "../../state/types";
 import type { IndicatorInstance } from "../indicator-store";
 import { IndicatorManager } from "./indicator-manager";
@@ -112,6 +113,16 @@ test("an error in one indicator doesn't stop the others from being drawn", async
   const [, atr] = chart.kit.panes();
   expect(atr?.getSeries()[0]?.priceScale().getVisibleRange()?.to).toBeGreaterThan(1);
   expect(error).toHaveBeenCalledOnce();
+});
+
+test("the chart loads the bars of every indicator, also if another one has the same label", () => {
+  const needs = new BarNeeds({ current: bars });
+  const other = new IndicatorManager(chart.kit, chart.candles, needs.need);
+  const long = { ...make("rsi", { maLength: 200 }), id: "long" };
+  other.sync([long, make("rsi")], bars);
+  expect(needs.wanted).toBeGreaterThan(0);
+  other.sync([make("rsi")], bars);
+  expect(needs.wanted).toBe(0);
 });
 
 test("a long history is calculated in steps, and the old values stay visible until then", async () => {
