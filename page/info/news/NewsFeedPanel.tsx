@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useNow } from "../../state/use-now";
 import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
-import { IconButton, Panel, PanelToolbar, Select, ToolbarSpace } from "../../ui";
+import { IconButton, Panel, PanelToolbar, Segmented, ToolbarSpace } from "../../ui";
 import { EventPanelBody } from "../events/EventPanelBody";
 import { fetchNewsWindow } from "../events/event-client";
 import { isRateLimited, useEventWindow } from "../events/use-event-window";
@@ -35,8 +35,8 @@ export function NewsFeedPanel() {
   return (
     <Panel>
       <PanelToolbar label={t("newsFeed.title")}>
-        <Select
-          hideLabel
+        <Segmented
+          size="small"
           label={t("newsFeed.title")}
           value={days}
           disabled={isOff}
