@@ -1,7 +1,9 @@
 import { ChevronLeft, ChevronRight, RotateCw } from "lucide-react";
 import { useT } from "../../texts";
 import { Button, IconButton, PanelToolbar, Segmented, Select } from "../../ui";
+import list from "../events/EventList.module.css";
 import { IMPACT_LABEL_KEYS } from "../events/EventParts";
+import { systemZone } from "../events/event-time";
 import { IMPACTS, type Impact } from "../events/event-window";
 import { addDays } from "../events/local-dates";
 import styles from "./Calendar.module.css";
@@ -74,6 +76,7 @@ export function CalendarToolbar(props: Props) {
           ...IMPACTS.map((value) => ({ value, label: t(IMPACT_LABEL_KEYS[value]) })),
         ]}
       />
+      <span className={list.note}>{`UTC · ${systemZone()}`}</span>
     </PanelToolbar>
   );
 }
