@@ -61,6 +61,9 @@ test("the panels show liquidations and the server's estimates, and say when the 
   world.server.fail("/api/public/daten/liquidationszonen", { status: 503 });
   await page.getByRole("button", { name: "Nahbereich" }).click();
   await page.getByText("Server nicht erreichbar").waitFor();
+  world.server.fail("/api/public/daten/liquidationszonen", { status: 404, body: { ok: false } });
+  await page.getByRole("button", { name: "Nahbereich" }).click();
+  await page.getByText("Für BTC liegen noch nicht genug Stunden").waitFor();
 
   await page.getByRole("radio", { name: "Liste" }).click();
   await page
