@@ -66,6 +66,12 @@ export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props
           <Hour label={t("profil.bis")} value={to} least={1} onChange={(hour) => onChoice({ ...choice, to: hour })} />
         </span>
       )}
+      <IconButton
+        label={t("profil.zuruecksetzen")}
+        icon={<RotateCcw />}
+        disabled={!onReset}
+        onClick={() => onReset?.()}
+      />
       <ToolbarSeparator />
       {tools.map(({ name, icon, label, title }) => (
         <Button
@@ -80,12 +86,6 @@ export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props
           <span className={styles.word}>{t(label)}</span>
         </Button>
       ))}
-      <IconButton
-        label={t("profil.zuruecksetzen")}
-        icon={<RotateCcw />}
-        disabled={!onReset}
-        onClick={() => onReset?.()}
-      />
     </PanelToolbar>
   );
 }
