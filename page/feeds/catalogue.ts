@@ -43,7 +43,7 @@ export const binanceDepthSymbolOf = (symbol: string) => venueIdOf(BINANCE_STREAM
 export function historySymbolCandidates(symbol: string): string[] {
   const { own } = instrumentOf(symbol);
   const id = binanceDepthSymbolOf(symbol)?.toUpperCase();
-  return id ? [id, own] : [own];
+  return id ? [own, id] : [own];
 }
 
 export const okxInstId = (symbol: string, market: CryptoMarket) =>

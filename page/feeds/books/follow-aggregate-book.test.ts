@@ -43,11 +43,11 @@ test("while the live book fails, the last recorded book is used, under the name 
   const frames = [book(1), book(2)];
   answers = {
     live: () => GATEWAY_PAGE,
-    bands: (symbol) => (symbol === "BTCUSDT" ? failed(400) : good({ ok: true, frames })),
+    bands: (symbol) => (symbol === "BTCUSD" ? failed(400) : good({ ok: true, frames })),
   };
   const stop = followAggregateBook("BTCUSD.m", (next) => books.push(next));
   await pass(19_000);
-  expect(asked).toEqual(["live BTCUSD", "BTCUSDT", "BTCUSD"]);
+  expect(asked).toEqual(["live BTCUSD", "BTCUSD", "BTCUSDT"]);
   expect(books).toEqual([{ maps: expect.anything(), ts: 2, mid: 10, maxAgeMs: 240_000 }]);
   expect([...(books[0]?.maps.bids ?? [])]).toEqual([[9, 3]]);
 
