@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { recordedNameOf } from "../../feeds/base-coin";
 import { bitgetSymbolOf } from "../../feeds/catalogue";
 import { BITGET_REST_BASE } from "../../feeds/endpoints";
 import { numberOf } from "../../feeds/numbers";
@@ -50,7 +51,8 @@ async function recordedTrades(
   signal: AbortSignal,
 ): Promise<TradeRecords> {
   const end = Number.isFinite(to) ? (to + BEHIND) * 1000 - 1 : worldTime();
-  const answer = await marketHistoryApi.trades(symbol, source, (from - BEFORE) * 1000, end, PAGE, signal);
+  const name = recordedNameOf(symbol);
+  const answer = await marketHistoryApi.trades(name, source, (from - BEFORE) * 1000, end, PAGE, signal);
   if (answer?.ok !== true || !Array.isArray(answer.trades)) throw new Error("The server has no records");
   const rows = answer.trades.filter(isRecord);
   return recordsOf(
