@@ -25,12 +25,12 @@ export function LiqBubbles(chart: ChartOverlayProps) {
   const raw = answer.state === "known" ? answer.data : null;
 
   // The bars change in place, so `barsTick` tells when to calculate the bubbles again.
-  const bubbles = useMemo(() => {
+  const all = useMemo(() => {
     const since = worldTime() / 1000 - liqBubblesHours(timeframe) * 3600;
-    const found =
-      raw && barsAhead !== null ? aggregateLiqBubbles(raw, barsRef.current, { minUsd, barsAhead, since }) : [];
+    const found = raw && barsAhead !== null ? aggregateLiqBubbles(raw, barsRef.current, { barsAhead, since }) : [];
     return found.map((bubble) => ({ ...bubble, price: bubble.price * coinsPerUnit(symbol) }));
-  }, [raw, barsRef, barsTick, minUsd, barsAhead, symbol, timeframe]);
+  }, [raw, barsRef, barsTick, barsAhead, symbol, timeframe]);
+  const bubbles = useMemo(() => all.filter(({ usd }) => usd >= minUsd), [all, minUsd]);
   const { text } = look.colours;
   const { background } = look.design;
   const shown = useMemo<ShownBubbles>(
@@ -46,7 +46,7 @@ export function LiqBubbles(chart: ChartOverlayProps) {
   if (answer.state === "failed") return <ChartNotice tone="neutral">{t("liqBlasen.unavailable")}</ChartNotice>;
   if (raw?.length === 0) return <ChartNotice tone="neutral">{t("liqBlasen.empty", { coin })}</ChartNotice>;
   if (raw && barsAhead === null) return <ClockNotice overlay={t("liqBlasen.toggleLabel")} />;
-  if (raw && bubbles.length === 0 && minUsd > 0)
+  if (all.length > 0 && bubbles.length === 0)
     return <ChartNotice tone="neutral">{t("liqBlasen.filtered")}</ChartNotice>;
   return null;
 }

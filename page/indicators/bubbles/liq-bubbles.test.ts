@@ -18,7 +18,6 @@ test("the liquidations of each side within a candle are added up, at their mean 
     { time: 100, seite: "short", usd: 7, price: 70 },
     { time: 300, seite: "short", usd: 5, price: 50 },
   ]);
-  expect(aggregateLiqBubbles(bubbles, bars, { minUsd: 4000 })).toHaveLength(1);
   expect(aggregateLiqBubbles([bubble(110, 1, 1)], bars, { barsAhead: 100 })).toMatchObject([{ time: 200 }]);
   // A candle that began before `since` is incomplete, so it gets no bubble.
   expect(aggregateLiqBubbles(bubbles, bars, { since: 101 })).toMatchObject([{ time: 300 }]);

@@ -60,7 +60,6 @@ const isBubble = (value: unknown): value is LiqBubble =>
   (value.seite === "long" || value.seite === "short");
 
 interface BubblesWanted {
-  minUsd?: number;
   /** How far the bars' times are ahead of UTC: in seconds, or the name of a clock with summer time. */
   barsAhead?: BarsAhead;
   /** The start of the requested time, in UTC seconds. Candles that began earlier lack some of their liquidations. */
@@ -71,7 +70,7 @@ interface BubblesWanted {
 export function aggregateLiqBubbles(
   bubbles: readonly LiqBubble[],
   bars: readonly { time: number }[],
-  { minUsd = 0, barsAhead = 0, since = 0 }: BubblesWanted = {},
+  { barsAhead = 0, since = 0 }: BubblesWanted = {},
 ): LiqBubbleAggregate[] {
   const first = barTimeOf(since, barsAhead);
   const sums = new Map<string, LiqBubbleAggregate>();
@@ -86,7 +85,5 @@ export function aggregateLiqBubbles(
       sum.usd += usd;
     }
   }
-  return [...sums.values()]
-    .filter(({ usd }) => usd >= minUsd)
-    .sort((a, b) => a.time - b.time || a.seite.localeCompare(b.seite));
+  return [...sums.values()].sort((a, b) => a.time - b.time || a.seite.localeCompare(b.seite));
 }

@@ -13,11 +13,13 @@ import { BitcoinCycle } from "../cycle/BitcoinCycle";
 import { LargePositions } from "../positions/LargePositions";
 import { PressureCandles } from "../pressure/PressureCandles";
 import { Zones } from "../zones/Zones";
+import { LiqBlasenStore } from "./liq-blasen-store";
 import { ZonesStore } from "./zones-store";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();
+  LiqBlasenStore.getState().setMinUsd("p", 0);
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -103,6 +105,17 @@ test("a failure is shown until a request succeeds, and the server is asked for t
   expect(notice()).toBeNull();
   expect(asked).toHaveLength(2);
   expect(asked[0]).toContain("?symbol=XRP&");
+});
+
+test.each([
+  ["as large as the minimum", 10, 5000, null],
+  ["smaller than the minimum", 11, 5000, "liqBlasen.filtered"],
+  ["from before the first candle", 11, 30, null],
+])("a liquidation %s: the chart says whether the minimum hides it", async (_, minUsd, time, key) => {
+  vi.setSystemTime(6_000_000);
+  LiqBlasenStore.getState().setMinUsd("p", minUsd);
+  await show(LiqBubbles, BUBBLES, () => ({ ok: true, daten: { blasen: [{ ...bubble, t: time }] } }));
+  expect(notice()).toBe(key && t(key));
 });
 
 test("the cycle is shown only on Bitcoin charts", async () => {
