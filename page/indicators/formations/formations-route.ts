@@ -31,6 +31,6 @@ export function formationSourceOf({ dataSource, brokerBinding, marketType, crypt
   const { exchangeId } = crypto;
   if (exchangeId !== null && (!isBitgetExchange(exchangeId) || marketType !== "usdt-futures")) return null;
   if (dataSource === "bitget") return { source: "bitget" };
-  if (dataSource !== "broker" || !brokerBinding) return null;
+  if (!brokerBinding || brokerBinding.platform === "crypto") return null;
   return { source: "terminal", broker: brokerSourceSlug(brokerBinding.broker, brokerBinding.platform) };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ChartCrypto } from "../../chart/contract";
 import { chartOf } from "../../chart/drawings/test-chart";
 import { TextRoom } from "../../chart/texts/text-room";
 import { t } from "../../texts";
@@ -15,7 +16,7 @@ import {
 import { mergeFormationTargets, targetTitle } from "./formation-targets";
 import { lineText } from "./formation-texts";
 import type { FormationEntry, FormationLine, FormationTarget } from "./formation-types";
-import { brokerSourceSlug } from "./formations-route";
+import { brokerSourceSlug, formationSourceOf } from "./formations-route";
 
 const boundary = (from: number, price: number, to: number, end: number) => ({
   punkte: { start: { zeit: from, preis: price }, ende: { zeit: to, preis: end } },
@@ -200,6 +201,18 @@ test.each([
   ["(Süd)", "", "s-d"],
 ])("the server's name for the broker %j on %j is %s", (broker, platform, slug) => {
   expect(brokerSourceSlug(broker, platform)).toBe(slug);
+});
+
+test.each([
+  ["an account on this computer", "broker", null, { source: "terminal", broker: "demo-broker-mt5" }],
+  ["an account on another computer", "server", null, { source: "terminal", broker: "demo-broker-mt5" }],
+  ["an account whose candles are still loading", null, null, { source: "terminal", broker: "demo-broker-mt5" }],
+  ["Bitget's futures", "bitget", "usdt-futures", { source: "bitget" }],
+  ["Bitget's spot market", "bitget", "spot", null],
+] as const)("the server is asked for the patterns of %s", (_, dataSource, marketType, source) => {
+  const brokerBinding = { connectionId: "a", broker: "Demo Broker", platform: "mt5" };
+  const crypto = { exchangeId: marketType && "bitget" } as ChartCrypto;
+  expect(formationSourceOf({ dataSource, brokerBinding, marketType, crypto })).toEqual(source);
 });
 
 test("a text beside a pattern avoids candles, and otherwise keeps its place", () => {
