@@ -67,11 +67,13 @@ interface KeyState {
   issuedAt: number;
   /** The number of requests since `issuedAt` that returned no key, although the server may have issued a key. */
   lostKeys: number;
+  /** The end of the last of these requests, by `steadyNow`, and its result. Null if the bridge has ended since. */
+  lastLoss: { at: number; result: LifecycleResult } | null;
   /** The signed-in user. Null until the server has named the user. */
   userId: string | null;
 }
 
-const WITHOUT_KEY = { cached: null, issuedAt: Number.NEGATIVE_INFINITY, lostKeys: 0 };
+const WITHOUT_KEY = { cached: null, issuedAt: Number.NEGATIVE_INFINITY, lostKeys: 0, lastLoss: null };
 const UNANSWERED: LifecycleResult = { ok: false, reason: "key_unanswered" };
 
 type Step =
@@ -85,7 +87,7 @@ type Step =
  * key.
  */
 function nextStep(state: KeyState, known: BridgeKey | null, { forceFresh, again }: PushOptions, now: number): Step {
-  const { cached, handed, issuedAt, lostKeys } = state;
+  const { cached, handed, issuedAt, lostKeys, lastLoss } = state;
   if (known) {
     // The page asks to send the key each time it loads. If the bridge already has the key, don't send it again, because
     // the bridge would reload its accounts.
@@ -95,6 +97,10 @@ function nextStep(state: KeyState, known: BridgeKey | null, { forceFresh, again 
   // If the last key was issued only seconds ago, send that key again instead of requesting another one.
   if (cached && now - issuedAt < ISSUE_THROTTLE_MS) return { act: "resend", key: cached };
   if (lostKeys >= MOST_LOST && !forceFresh) return { act: "return", result: UNANSWERED };
+  // Each page that loads asks for a key, too. Leave the next request to the retry, which waits longer. Otherwise, a
+  // server that fails for only a second would use up all requests.
+  const isTooSoon = lastLoss && now - lastLoss.at < ISSUE_THROTTLE_MS;
+  if (isTooSoon && !forceFresh) return { act: "return", result: lastLoss.result };
   return { act: "issue" };
 }
 
@@ -158,7 +164,10 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     const issued = await Promise.race([issueKey(), givenUp]);
     if (!issued.ok) {
       const { mayHaveRun, ...failure } = issued;
-      if (mayHaveRun) state.lostKeys += 1;
+      if (mayHaveRun) {
+        state.lostKeys += 1;
+        state.lastLoss = { at: steadyNow(), result: failure };
+      }
       return mayHaveRun && state.lostKeys >= MOST_LOST && !state.cached ? UNANSWERED : failure;
     }
     const standing = state.cached ? "renewed" : "new";
@@ -248,6 +257,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     },
     noteEnd() {
       state.handed = null;
+      state.lastLoss = null;
     },
     giveUp: () => giveUp(),
     async settled() {

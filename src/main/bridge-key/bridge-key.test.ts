@@ -360,6 +360,16 @@ test.each([
   expect(reason()).toBeNull();
 });
 
+test("after a short failure of the server, the key is requested again without the user", async () => {
+  fixture.server.answer = { status: 503, ok: false };
+  await keys.handOver();
+  // The page has loaded, and asks for a key, too.
+  expect(await keys.handOver()).toMatchObject({ reason: "server_error" });
+  fixture.server.answer = null;
+  await wait(45_000);
+  expect(reason()).toBeNull();
+});
+
 test("without the system's encryption, the key is never written to the disk", async () => {
   fixture.encryption.available = false;
   await keys.handOver();
