@@ -43,7 +43,12 @@ export async function accountCandles(
   timeframe: string,
   count: number,
 ): Promise<Candle[]> {
-  const ahead = aheadOfNames(AccountClockStore.getState().ahead[connectionId] ?? null, timeframe);
   const { bars } = await fetchHistoryPage(connectionId, name, timeframe, 0, count);
+  return barsInUtc(bars, connectionId, timeframe);
+}
+
+/** Converts the times of an account's bars to UTC. */
+export function barsInUtc(bars: readonly Candle[], connectionId: string | null, timeframe: string): Candle[] {
+  const ahead = aheadOfNames(AccountClockStore.getState().ahead[connectionId ?? ""] ?? null, timeframe);
   return bars.map((bar) => ({ ...bar, time: utcOfBarTime(bar.time, ahead) }));
 }

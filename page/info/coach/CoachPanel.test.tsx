@@ -2,7 +2,10 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeAccountEvent } from "../../../src/page-api/types";
 import { DrawingsStore } from "../../chart/drawings/drawings-store";
+import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { AccountClockStore } from "../../state/accounts/account-clock";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { AuthStore } from "../../state/server/auth-store";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import { forgetPanel } from "../../state/trade-route/forget-panel";
@@ -39,6 +42,9 @@ const plan = (symbol: string, planType: string, triggerPrice: number, more = {})
   ...more,
 });
 
+const FIRST_BAR = 1_700_002_800;
+const PRICES = { open: 5, high: 5, low: 5, close: 5 };
+
 let reply: () => unknown;
 let plans: () => unknown;
 let questions: Record<string, unknown>[];
@@ -66,6 +72,11 @@ beforeEach(() => {
       futures: { positions: positions() },
       konto: { guthabenUsdt: 500 },
     }),
+    // The bars of an account on another computer.
+    "/api/market/history": ({ url }) =>
+      url.includes("symbol=GOLD.m&tf=H1") && {
+        bars: Array.from({ length: 30 }, (_, at) => ({ ...PRICES, time: FIRST_BAR + at * 3600 })),
+      },
   });
   installHost({
     api: server,
@@ -218,12 +229,18 @@ test("if an exchange doesn't answer, the coach gets no other account's balance, 
   expect(screen.getByRole("log").textContent).toContain("Coach ohne Bitget:Gut.");
 });
 
-test("a question about gold is sent with the balance of the account that trades gold", async () => {
+test("a question about gold is sent with the balance and the candles of the account that trades gold", async () => {
   const symbolNameSet = new Set(["XAUUSD"]);
   act(() => BrokerStore.setState({ connections: [EXCHANGE, ACCOUNT], activeBroker: ACCOUNT, symbolNameSet }));
   act(() => figures.send({ connection_id: "mt-1", balance: 50_000, equity: 50_000 } as BridgeAccountEvent));
+  const gold = { connectionId: "mt-1", broker: "Nordwind", platform: "mt5", state: "connected", complete: true };
+  BrokerSymbolListsStore.setState({ lists: [{ ...gold, symbols: [placeholderSymbol("GOLD.m")] }] });
+  AccountClockStore.setState({ ahead: { "mt-1": 7200 } });
   await ask("Wie viel darf ich wagen?");
   expect(lastContext()).toMatchObject({ account: { balance: 50_000 }, positions: [{}, {}, {}] });
+  expect(lastContext()).toMatchObject({
+    charts: [{ timeframe: "H1", candles: { 0: [FIRST_BAR - 7200, 5, 5, 5, 5, 0] } }],
+  });
 });
 
 test("the health check sends the program's log, and a scan repeats the last question", async () => {

@@ -1,4 +1,4 @@
-import { accountCandles } from "../../chart/symbol-candles";
+import { accountCandles, barsInUtc } from "../../chart/symbol-candles";
 import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
 import { matchBrokerSymbol } from "../../feeds/chart-data/broker-symbols";
 import { fetchCandles } from "../../feeds/rest/candles";
@@ -67,10 +67,12 @@ async function loadCharts(symbol: string, timeframe: string, connectionId: strin
 
 /** Loads candles from the account that trades the symbol, or from the next source that has enough of them. */
 async function loadBars(symbol: string, timeframe: string, connectionId: string | null, count: number) {
+  const name = connectionId ? nameAt(connectionId, symbol) : symbol;
   const sources = [
-    async () => (connectionId ? accountCandles(connectionId, nameAt(connectionId, symbol), timeframe, count) : []),
+    async () => (connectionId ? accountCandles(connectionId, name, timeframe, count) : []),
     () => fetchCandles(symbol, timeframe, count),
-    () => fetchServerHistory(symbol, timeframe, count),
+    // The server stores the bars of an account on another computer with the account's own names and times.
+    async () => barsInUtc(await fetchServerHistory(name, timeframe, count), connectionId, timeframe),
   ];
   for (const load of sources) {
     const bars = await inTime(load());
