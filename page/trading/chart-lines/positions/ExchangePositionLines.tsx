@@ -78,7 +78,9 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
     if (isClosingAt(makerRunKey(exchangeId ?? "", pair ?? "", tranche.seite)))
       return tellFault(chart.panelId, t("maker.schliesstSchon"));
     const position = positions.find(({ holdSide }) => holdSide === tranche.seite);
-    if (position) close(position, plainNumber(tranche.menge));
+    // The entries can be known while the positions can't be read.
+    if (!position) return tellFault(chart.panelId, t("chart.positionCloseNoPanel"));
+    close(position, plainNumber(tranche.menge));
   };
   const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
   const { lines, chips } = positionLines(input);

@@ -337,21 +337,33 @@ test("if an order of the user is to close the whole position, a rejected close s
   expect(screen.getByText(t("chart.positionHeld"))).toBeTruthy();
 });
 
+const pressXOfEntry = () => {
+  const lines = Object.values(record.getState().lines).flatMap((shown) => shown.lines.tranches ?? []);
+  act(() => lines.find(({ id }) => id === "tranche-a")?.onRemove?.());
+};
+
 test("an entry that a run is closing can't be closed a second time", async () => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
   TranchenStore.getState().setzeAktiv(true);
   render(<ChartTrading {...chart} />);
   render(<ExchangePositionLines {...chart} />);
   await settle(2000);
-  const pressX = () => {
-    const lines = Object.values(record.getState().lines).flatMap((shown) => shown.lines.tranches ?? []);
-    act(() => lines.find(({ id }) => id === "tranche-a")?.onRemove?.());
-  };
-  pressX();
+  pressXOfEntry();
   await settle(3000);
-  pressX();
+  pressXOfEntry();
   await settle(3000);
   expect([account.closed, account.run()]).toEqual([[], expect.objectContaining({ menge: 0.1, laeuft: true })]);
+});
+
+test("an entry whose position can't be read isn't closed, and the chart says so", async () => {
+  TranchenStore.getState().setzeAktiv(true);
+  account.isRead = false;
+  record.setState({ positions: null });
+  render(<ExchangePositionLines {...chart} />);
+  await settle(2000);
+  pressXOfEntry();
+  await settle(3000);
+  expect([account.closed, toast.list()]).toMatchObject([[], [{ text: t("chart.positionCloseNoPanel") }]]);
 });
 
 test("a half isn't closed while a maker run is closing the whole position", async () => {
