@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BrokerSymbolListsStore } from "../feeds/chart-data/broker-symbol-lists-store";
 import { ServerAccountsStore } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
 import { AuthStore } from "../state/server/auth-store";
 import { SettingsStore } from "../state/settings-store";
 import { QuickOrderStore } from "../state/trade-route/quick-order";
@@ -90,4 +92,11 @@ test("the coach can open a chart, but can neither trade nor sign out", () => {
     groupSymbols: { blue: "BTCUSD" },
     groupTimeframes: { blue: "H4" },
   });
+});
+
+test("a symbol that the coach opens has the name that its account uses", () => {
+  const list = { ...MT, state: "connected", complete: true, symbols: [placeholderSymbol("EURUSD.m")] };
+  BrokerSymbolListsStore.setState({ lists: [list] });
+  runCoachAction("chart.open:EURUSD.M");
+  expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("EURUSD.m");
 });
