@@ -34,6 +34,8 @@ export const followMarkets = (redraw: () => void): (() => void) =>
   endOfAll([followFreshness(redraw), addTickListener(hear)]);
 
 function hear({ connection_id, symbol, bid, ask }: Tick): void {
+  // MetaTrader sends zeros until it has a price. The price after them would count as a change.
+  if (!(bid > 0 && ask > 0)) return;
   const state = stateOf(connection_id, symbol);
   const key = quoteKey(connection_id, symbol);
   const last = closed.get(key);

@@ -1,6 +1,9 @@
 import { expect, test, vi } from "vitest";
-import type { BridgeDataSnapshot } from "../accounts/bridge-data";
+import type { Tick } from "../../../src/page-api/types";
+import { type BridgeDataSnapshot, setBridgeDataEnabled } from "../accounts/bridge-data";
+import { installHost, pushChannel, serverOf } from "../test-host";
 import { ForeignClock, serverClock } from "../when";
+import { followMarkets, isMarketClosed } from "./market-rests";
 import { computePriceFreshness } from "./price-freshness";
 import { freshnessTexts } from "./price-freshness-texts";
 
@@ -116,4 +119,23 @@ test("the text for an outdated check says nothing about the prices", () => {
   const old = { zustand: "unbekannt", alterS: null, grund: "alter_stand", standS: 16 } as const;
   expect(freshnessTexts(old, false).kurz).toBe("Kursprüfung nicht aktuell");
   expect(freshnessTexts({ ...old, zustand: "still", alterS: 130.9, grund: "" }, true).detail).toMatch(/for 130 s,/);
+});
+
+test("a closed market counts as open while its price changes, but not after an empty price", async () => {
+  vi.useFakeTimers({ now: NOW });
+  const kursfrischeServer = { ...check, zustand: "markt_zu", alterS: null, symbole: [closed] };
+  const { fetch } = serverOf({ "/api/bridge/data": () => ({ connections: [{ ...entry, kursfrischeServer }] }) });
+  const ticks = pushChannel<Tick>();
+  installHost({ api: { fetch }, bridge: { onTick: ticks.on } });
+  setBridgeDataEnabled(true);
+  const leave = followMarkets(() => {});
+  await vi.advanceTimersByTimeAsync(0);
+  const isClosedAfter = (price: number) => {
+    ticks.send({ connection_id: "c1", symbol: "DAX40", bid: price, ask: price, time: null });
+    return isMarketClosed("c1", "DAX40");
+  };
+  expect([0, 24_000, 0, 24_000, 24_001].map(isClosedAfter)).toEqual([true, true, true, true, false]);
+  leave();
+  setBridgeDataEnabled(false);
+  vi.useRealTimers();
 });
