@@ -36,8 +36,13 @@ test("a new user sees the tour once, and again on request", async () => {
   expect(await next.count()).toBe(0);
   await shell.clickMenu("help.tour");
   await next.waitFor();
+  // The tour asks the user to open this dialog. It must then go on, although it isn't part of the dialog.
+  await shell.clickMenu("broker.connect");
+  await page.getByRole("dialog").waitFor();
+  await page.getByText(/^Weiter \(1/).click();
+  await page.getByText(/^Weiter \(2/).waitFor();
   await page.keyboard.press("Escape");
-  await next.waitFor({ state: "detached" });
+  await page.getByText(/^Weiter \(/).waitFor({ state: "detached" });
 
   // On another computer, only the server's copy of the settings says that the user has seen the tour.
   const copies = () => JSON.stringify(world.server.users.all.map(({ workspaces }) => workspaces));
