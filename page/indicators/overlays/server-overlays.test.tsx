@@ -136,6 +136,19 @@ test.each([
   expect(notice()).toBeNull();
 });
 
+test.each([
+  ["doesn't trade the market", 400, "druckKerzen.keineDaten"],
+  ["can't answer", 503, "druckKerzen.binanceStill"],
+])("without pressure candles, the chart says that the exchange %s", async (_, status, key) => {
+  vi.stubGlobal("fetch", async () => {
+    await new Promise((answer) => setTimeout(answer, 100));
+    return new Response("{}", { status });
+  });
+  await show(PressureCandles, BUBBLES, refused, `X${status}USD`);
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  expect(notice()).toBe(t(key));
+});
+
 test("zones are calculated only while the chart is in view", async () => {
   vi.stubGlobal("fetch", () => later().promise);
   ZonesStore.getState().setSource("p", "liq");

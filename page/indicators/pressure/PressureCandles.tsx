@@ -18,10 +18,12 @@ const PATIENCE_MS = 20_000;
 
 interface Found {
   marks: ReadonlyMap<number, Pressure>;
-  hasData: boolean;
+  /** Why there is no data, as the key of a text. Null if there is data. */
+  lack: "druckKerzen.keineDaten" | "druckKerzen.binanceStill" | null;
 }
 
-const NONE: Found = { marks: new Map(), hasData: false };
+const SILENT: Found = { marks: new Map(), lack: "druckKerzen.binanceStill" };
+const UNTRADED: Found = { marks: new Map(), lack: "druckKerzen.keineDaten" };
 
 /** Colours the candles in which buyers or sellers were unusually strong. */
 export function PressureCandles(chart: ChartOverlayProps) {
@@ -39,8 +41,8 @@ export function PressureCandles(chart: ChartOverlayProps) {
       const bars = barsRef.current;
       if (!isCandleChart || bars.length === 0 || barsAhead === null) return setFound(null);
       const taker = getTakerBuyData(symbol, timeframe, bars, barsAhead);
-      if (!taker) setFound(NONE);
-      else if (taker !== read) setFound({ marks: classifyPressureBars(bars, taker), hasData: true });
+      if (!taker) setFound(isUntraded(symbol, timeframe) ? UNTRADED : SILENT);
+      else if (taker !== read) setFound({ marks: classifyPressureBars(bars, taker), lack: null });
       read = taker;
       const isFirstLoad = !taker && awakeNow() - since < PATIENCE_MS;
       timer = setTimeout(look, isFirstLoad ? WAIT_MS : LOOK_EVERY_MS);
@@ -58,10 +60,10 @@ export function PressureCandles(chart: ChartOverlayProps) {
 
   if (!isCandleChart) return <ChartNotice tone="neutral">{t("druckKerzen.nurKerzen")}</ChartNotice>;
   if (barsAhead === null) return <ClockNotice overlay={t("druckKerzen.toggleLabel")} />;
-  if (found?.hasData !== false) return null;
+  if (!found?.lack) return null;
   return (
     <LateNotice key={`${symbol} ${timeframe}`} afterMs={PATIENCE_MS}>
-      {t(isUntraded(symbol, timeframe) ? "druckKerzen.keineDaten" : "druckKerzen.binanceStill")}
+      {t(found.lack)}
     </LateNotice>
   );
 }
