@@ -45,13 +45,15 @@ export function Formations(chart: ChartOverlayProps) {
 }
 
 function selectionOptions(selection: string, entries: readonly FormationEntry[], t: ReturnType<typeof useT>) {
-  const several = selection.startsWith("wahl:") ? (parseFormationSelection(selection)?.size ?? 0) : 0;
+  // A single pattern has its own entry below, unless this market's patterns aren't loaded yet.
+  const isListed = entries.some(({ key }) => selection === `f:${key}`);
+  const chosen = isListed ? 0 : (parseFormationSelection(selection)?.size ?? 0);
   return [
     { value: "aus", label: t("formationen.aus") },
-    ...(several ? [{ value: selection, label: t("formationen.wahl", { n: several }) }] : []),
+    ...(chosen ? [{ value: selection, label: t("formationen.wahl", { n: chosen }) }] : []),
     ...FORMATION_TIMEFRAMES.flatMap((tf) => {
       const own = entries.filter((entry) => entry.tf === tf);
-      if (own.length === 0) return [];
+      if (own.length === 0 && selection !== `alle:${tf}`) return [];
       return [
         { value: `alle:${tf}`, label: t("formationen.alleTf", { tf }), group: tf },
         ...own.map((entry) => ({ value: `f:${entry.key}`, label: `${tf}: ${formationName(entry, t)}`, group: tf })),
