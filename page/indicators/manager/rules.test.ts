@@ -102,6 +102,8 @@ test.each([
   [48.2149, 60, "48.21"],
   [0.000523, 0.0003, "0.00052"],
   [-1_234_000, 20_000, "−1.234M"],
+  [-50_000, 200_000, "−50k"],
+  [0, 200_000, "0"],
 ])("%d on an axis that spans %d becomes %s", (value, span, text) => expect(valueText(value, span)).toBe(text));
 
 // The bars are 10 px apart. A value of 1 is 1 px high, counted from the bottom.

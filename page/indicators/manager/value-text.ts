@@ -5,15 +5,15 @@ const UNITS = [
   [1e6, "M"],
   [1e3, "k"],
 ] as const;
-/** From this size on, numbers are written in thousands, millions or billions, because the axis is narrow. */
+/** If an axis has numbers of this size, they are written in thousands, millions or billions, because it is narrow. */
 const LONG = 1e5;
 const MOST_DECIMALS = 8;
 
 /** Formats a value with enough decimals for an axis that covers `span`, for example 48.21, 0.00052 or 1.234M. */
 export function valueText(value: number, span: number): string {
   const size = Math.abs(value);
-  const [unit, letter] = (size >= LONG && UNITS.find(([least]) => size >= least)) || [1, ""];
+  const [unit, letter] = (Math.max(size, span) >= LONG && UNITS.find(([least]) => size >= least)) || [1, ""];
   const needed = span > 0 ? 1 - Math.floor(Math.log10(span / unit)) : 2;
-  const decimals = Math.min(MOST_DECIMALS, Math.max(unit === 1 ? 2 : 0, needed));
+  const decimals = Math.min(MOST_DECIMALS, Math.max(unit === 1 && span < LONG ? 2 : 0, needed));
   return formatPrice(value / unit, decimals) + letter;
 }
