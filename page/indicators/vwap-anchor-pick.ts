@@ -1,4 +1,5 @@
 import { createStore } from "../state/storage/create-store";
+import { ChartToolsStore } from "../state/workspace/chart-tools-store";
 
 interface Target {
   panelId: string;
@@ -16,6 +17,10 @@ interface AnchorPick {
 /** Tells the chart that the user is choosing a VWAP's first candle. The settings dialog closes for this click. */
 export const VwapAnchorPickStore = createStore<AnchorPick>((set) => ({
   aktiv: null,
-  starten: (aktiv) => set({ aktiv }),
+  starten: (aktiv) => {
+    // Otherwise, the click on the candle would draw a line.
+    ChartToolsStore.getState().setDrawingTool("none");
+    set({ aktiv });
+  },
   beenden: () => set({ aktiv: null }),
 }));

@@ -3,6 +3,7 @@ import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { ChartNoticeContext } from "../../controls/chart-notice-context";
+import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { findIndicatorDef, type IndicatorValue } from "../catalogue";
 import { IndicatorStore } from "../indicator-store";
 import { VwapAnchorPick } from "../manager/VwapAnchorPick";
@@ -77,7 +78,9 @@ test("the dialog closes while the user picks the start of a VWAP in the chart", 
   open("vwap");
   type("Ab wann", "5");
   expect(screen.getByText(/noch nicht gesetzt/)).toBeDefined();
+  ChartToolsStore.getState().setDrawingTool("horizontal");
   press("Im Chart setzen");
+  expect(ChartToolsStore.getState().drawingTool).toBe("none");
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(stored()?.params.anker).toBe("manuell");
   expect(VwapAnchorPickStore.getState().aktiv).toEqual({ panelId: PANEL, instanceId: stored()?.id });
