@@ -63,7 +63,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
       <PanelBody className={styles.body}>
         {isEmpty ? (
           <NoPositions
-            isUnknown={hasExchanges || known !== "known"}
+            isUnknown={known !== "known"}
             hasExchanges={hasExchanges}
             hidden={hidden}
             group={group}
@@ -107,11 +107,9 @@ function Summary({ rows, silent, nameOf }: SummaryProps) {
 }
 
 interface NoPositionsProps {
-  /**
-   * True if this list can't say "no positions": there may be positions at an exchange, which are shown in a section of
-   * their own, or in accounts that the server hasn't reported.
-   */
+  /** True if there may be positions in accounts that the server hasn't reported. */
   isUnknown: boolean;
+  /** True if there may be positions at an exchange, which are shown in a section of their own. */
   hasExchanges: boolean;
   hidden: HiddenConnections;
   group: LinkGroup;
@@ -127,10 +125,13 @@ function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }:
   const t = useT();
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;
   const ofGroup = group === "none" ? "" : ` (${LINK_GROUP_LABELS[group]})`;
-  if (hasExchanges && silent.size === 0 && n === 0) return null;
+  const filtered = n > 0 && t("positions.gefiltertHinweis", { n }) + ofGroup;
+  if (hasExchanges && silent.size === 0 && !filtered) return null;
+  const known = hasExchanges ? filtered : t("positions.empty");
+  const title = silent.size > 0 || isUnknown ? t("positions.unknown") : known;
   return (
     <EmptyState
-      title={t(silent.size > 0 || isUnknown ? "positions.unknown" : "positions.empty")}
+      title={title}
       hint={
         <>
           {[...silent].map(([id, age]) => (
@@ -138,7 +139,7 @@ function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }:
               {nameOf(id)}: {lastSeen(t, age)}
             </div>
           ))}
-          {n > 0 && t("positions.gefiltertHinweis", { n }) + ofGroup}
+          {title !== filtered && filtered}
         </>
       }
       action={

@@ -701,6 +701,10 @@ test("the panel says how many accounts are hidden, and a button shows them again
   render(<PositionsPanel />);
   await settle();
   expect(screen.getByText("1 Konto/Konten sind hier ausgeblendet (Blau)")).toBeTruthy();
+  const { connections, setConnections } = BrokerStore.getState();
+  const [own] = connections as [Connection];
+  act(() => setConnections([own, { ...own, id: "crypto-okx", platform: "crypto" }]));
+  expect(screen.queryByText("Positionen unbekannt")).toBeNull();
   press("alle einblenden");
   expect(screen.getByText("EURUSD")).toBeTruthy();
 });
