@@ -49,7 +49,8 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
     {
       id: "symbol",
       header: t("positions.symbol"),
-      width: 126,
+      // Leave room for the beginning of a warning (see `SourceMark`).
+      width: Object.keys(quellen).length > 0 ? 230 : 126,
       cell: ({ symbol, datenQuelle }) => (
         <>
           <Button
