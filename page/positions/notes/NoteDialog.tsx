@@ -111,6 +111,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
     try {
       await journalApi.deleteNote(id).catch(unlessGone);
       changeNotes((list) => list.filter((note) => note.id !== id));
+      setMessage(null);
     } catch {
       setMessage({ ok: false, text: t("positions.notizFehler") });
     }
