@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
+import { isBitgetExchange } from "../../../feeds/catalogue";
 import { useAccountName } from "../../../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../../../state/accounts/broker-store";
 import { bindingForConnection } from "../../../state/accounts/connection-rules";
@@ -133,7 +134,9 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
               ]}
             />
           </div>
-          <p className={classes(ticket.hint, styles.spare)}>{t("cryptoTrade.sourceNote", { name: exchangeName })}</p>
+          {isBitgetExchange(exchange) && (
+            <p className={classes(ticket.hint, styles.spare)}>{t("cryptoTrade.sourceNote", { name: exchangeName })}</p>
+          )}
           {content()}
         </div>
         {/* Show this below the form, so that no field moves when the hint appears or disappears. */}
