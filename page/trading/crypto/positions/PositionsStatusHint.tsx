@@ -1,8 +1,10 @@
 import { useEffect, useState } from "react";
+import { useAccountName } from "../../../state/accounts/account-name";
 import { useLasting } from "../../../state/use-lasting";
 import { useToday } from "../../../state/use-now";
 import { useT } from "../../../texts";
 import { formatClockTime } from "../../../texts/times";
+import { accountOf } from "../sending/exchange-commands";
 import styles from "./PositionsStatusHint.module.css";
 import { type PositionsFeedState, type PositionsFeedStatus, subscribePositionsFeedStatus } from "./positions-feed";
 
@@ -28,11 +30,12 @@ export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DE
 function LateHint({ exchange, status, delay }: { exchange: string; status: PositionsFeedStatus; delay: number }) {
   const t = useT();
   const today = useToday();
+  const nameOf = useAccountName();
   if (!useLasting(delay)) return null;
   const { state, lastSuccessAt } = status;
   return (
     <div role="status" className={styles.hint}>
-      {t(`positionStatus.${state}`, { exchange })}
+      {t(`positionStatus.${state}`, { exchange: nameOf({ id: accountOf(exchange), broker: exchange }) })}
       {state === "stale" && lastSuccessAt !== null && (
         <> {t("positionStatus.lastSuccess", { time: formatClockTime(lastSuccessAt, today) })}</>
       )}
