@@ -129,8 +129,9 @@ function titleOf(
   const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
   if (art === "teilgefuellt") return t("makerLauf.ausTeilweise", { ...values, gefuellt: gefuellt ?? "—" });
   if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
-  // Only say that nothing was opened or closed if that is certain. Otherwise, use a neutral title.
-  if (isUnknownEnd(outcome) || (isClose && left?.state !== "held"))
+  // Only say that nothing was opened or closed if that is certain. Otherwise, use a neutral title. An order that is
+  // still in the market can be filled while the notice is shown.
+  if (isUnknownEnd(outcome) || (isClose ? left?.state !== "held" : outcome.orderOffen))
     return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
   return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);
 }
