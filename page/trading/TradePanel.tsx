@@ -2,11 +2,13 @@ import type { ReactNode } from "react";
 import { LinkGroupDot } from "../controls/LinkGroupDot";
 import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
 import { useKnownAccounts } from "../feeds/use-known-accounts";
+import { useAccountName } from "../state/accounts/account-name";
 import { noAccountText, useAccountsKnown } from "../state/accounts/accounts-known";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { useAccountKey } from "../state/accounts/identity";
 import { AuthStore } from "../state/server/auth-store";
 import { useHasSessionEnded } from "../state/server/use-server-status";
+import type { TradeConnectionEntry } from "../state/trade-route/which-account";
 import { type LinkedSymbol, useLinkedSymbol } from "../state/workspace/panel-links";
 import { notePanelUsed } from "../state/workspace/used-panels";
 import { useT } from "../texts";
@@ -50,7 +52,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
         {hasSessionEnded && !connection ? (
           <SessionEnded />
         ) : hasNone ? (
-          <NoConnection link={link} isSure={choice.art === "keine"} />
+          <NoConnection link={link} isSure={choice.art === "keine"} checked={choice.geprueft} />
         ) : (
           <LoadingState title={t("trade.checkingConnections")} />
         )}
@@ -101,22 +103,30 @@ interface NoConnectionProps {
   link: LinkedSymbol;
   /** True if it is certain that no connected account offers the symbol. */
   isSure: boolean;
+  checked: readonly TradeConnectionEntry[];
 }
 
 /**
  * Tells the user that no account offers the symbol. If an account has the symbol under another name, such as XAUUSD.m,
  * a button switches the panel to that name, because orders need the account's own name.
  */
-function NoConnection({ link: { symbol, setSymbol }, isSure }: NoConnectionProps) {
+function NoConnection({ link: { symbol, setSymbol }, isSure, checked }: NoConnectionProps) {
   const t = useT();
   const known = useAccountsKnown();
   const isPending = known === "coming";
-  const { lists, active } = useKnownAccounts();
+  const { lists, active, connections } = useKnownAccounts();
+  const nameOf = useAccountName();
   const sym = findBrokerSymbolMatch(symbol, lists, active?.id)?.brokerSymbol;
   if (!isPending && sym && sym !== symbol) {
     const change = <Button onClick={() => setSymbol(sym)}>{sym}</Button>;
     return <EmptyState title={t("chart.accountSymbolHintTitle", { sym })} action={change} />;
   }
+  const open = connections.filter(({ id }) =>
+    checked.some(({ connectionId, handelbar }) => connectionId === id && handelbar === "unbekannt"),
+  );
+  // Don't search forever while the only accounts that might offer the symbol are disconnected.
+  if (!isPending && open.length > 0 && open.every(({ state }) => state !== "connected"))
+    return <EmptyState title={t("status.offline")} hint={open.map(nameOf).join(", ")} />;
   if (isPending || !isSure) return <LoadingState title={t("trade.checkingConnections")} />;
   return <EmptyState title={t(noAccountText(known, "trade.noConnectionForSymbol"), { symbol })} />;
 }

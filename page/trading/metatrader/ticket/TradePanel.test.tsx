@@ -1032,7 +1032,7 @@ test("choosing another account for a symbol that has its own account is undone, 
   expect(toast.list()[0]?.text).toContain("EURUSD wird auf Broker A");
 });
 
-test("says that no account trades the symbol only after the bridge has started", async () => {
+test("says that no account trades the symbol or is connected only after the bridge has started", async () => {
   const states = pushChannel<BridgeLifecycleState>();
   const { bridge } = window.terminal ?? {};
   Object.assign(bridge ?? {}, { getState: async () => ({ state: "starting" }), onState: states.on });
@@ -1042,6 +1042,10 @@ test("says that no account trades the symbol only after the bridge has started",
   act(() => states.send("running"));
   await settle(10_000);
   expect(screen.getByText(/^Keine deiner Verbindungen handelt XAUUSD/)).toBeTruthy();
+  act(() => BrokerStore.getState().setConnections([{ ...account("A"), label: "Büro", state: "stopped" }]));
+  await settle(10_000);
+  expect(screen.getByText("Verbindung unterbrochen")).toBeTruthy();
+  expect(screen.getByText("Broker A · Büro")).toBeTruthy();
 });
 
 test("without any account it shows demo prices and sends nothing", async () => {
