@@ -168,5 +168,5 @@ test("a line stays locked for a minute at most if the exchange's list can't be r
   await pass(55_000);
   expect([texts(), isLocked()]).toEqual([[], true]);
   await pass(10_000);
-  expect([texts(), isLocked()]).toEqual([[], false]);
+  expect([texts(), isLocked()]).toEqual([[t("chartOrder.bestandFehler")], false]);
 });

@@ -8,7 +8,7 @@ import { tellFault } from "../../commands/tell-outcome";
 import { formatDecimal } from "../decimal-text";
 import { accountOf, type PositionPlanCommand } from "../sending/exchange-commands";
 import { sendExchangeCommand } from "../sending/send-exchange-command";
-import { refreshPositionTpsl } from "../stops/tpsl-plans";
+import { readPositionPlans, refreshPositionTpsl } from "../stops/tpsl-plans";
 
 export interface PlanPlace {
   panelId: string;
@@ -56,7 +56,13 @@ async function change(command: PositionPlanCommand, panelId: string): Promise<vo
   const isFree = await whileFree(placeOfPlan(exchange, orderId), { action: "modify" }, async () => {
     await Promise.all([sendExchangeCommand(command, { panelId, pressedAt, done: () => "" }), wait(LOCKED_MS)]);
     // Keep the line locked until the stops and targets were loaded again. Until then, the line shows the old price.
-    for (let look = 1; look <= LOOKS && !(await refreshPositionTpsl(exchange)); look++) await wait(ASK_AGAIN_MS);
+    for (let look = 1; look <= LOOKS; look++) {
+      if (await refreshPositionTpsl(exchange)) return;
+      await wait(ASK_AGAIN_MS);
+    }
+    // The line is unlocked now, but may show the old price. Check with a separate request whether the list can't be read,
+    // because `refreshPositionTpsl` also returns false if no chart is open.
+    void readPositionPlans(exchange).catch(() => tellFault(panelId, t("chartOrder.bestandFehler")));
   });
   if (isFree) return;
   tellFault(panelId, t("chart.tpsl.errBusy"));
