@@ -76,15 +76,21 @@ export function heatmapHistoryRange(
 
 /**
  * Merges two lists of recorded items and sorts them by time. Of two items with the same key, the one in `held` is kept.
+ * `held` must be sorted, and items with the same key must have the same time. So only the part of `held` from the time
+ * of `added` is compared. Comparing all of a long list would freeze the screen.
  */
 export function mergeFrames<T extends { ts: number }>(
   held: readonly T[],
   added: readonly T[],
   keyOf: (frame: T) => number | string = ({ ts }) => ts,
 ): T[] {
-  const frames = new Map(held.map((frame) => [keyOf(frame), frame]));
-  for (const frame of added) if (!frames.has(keyOf(frame))) frames.set(keyOf(frame), frame);
-  return [...frames.values()].sort((one, other) => one.ts - other.ts);
+  const byTime = (one: T, other: T) => one.ts - other.ts;
+  const sorted = added.toSorted(byTime);
+  const start = firstFrom(held, sorted[0]?.ts ?? 0);
+  const end = firstFrom(held, (sorted.at(-1)?.ts ?? 0) + 1);
+  const frames = new Map(held.slice(start, end).map((frame) => [keyOf(frame), frame]));
+  for (const frame of sorted) if (!frames.has(keyOf(frame))) frames.set(keyOf(frame), frame);
+  return [...held.slice(0, start), ...[...frames.values()].sort(byTime), ...held.slice(end)];
 }
 
 /**

@@ -30,6 +30,8 @@ const MOST_PAGES = 4;
 const CHUNK = 400;
 const LEAST_GAP_MS = 60_000;
 const MOST_DOTS = 250;
+/** An active market has a thousand liquidations and more on each of the days that the heatmap can show. */
+const MOST_EVENTS = 60_000;
 
 /** Shows past liquidations over time and price. Large ones are drawn as dots. */
 export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
@@ -123,6 +125,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
           isAborted: () => signal.aborted,
         }),
       keptPeriod: () => this.keptPeriod(),
+      mostItems: MOST_EVENTS,
       keyOf: ({ ts, price, side }) => `${ts} ${price} ${side}`,
       onChange: () => this.changed(),
     });
