@@ -139,6 +139,7 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
           symbol={symbol}
           events={events ?? NONE}
           palette={palette}
+          waitingText={t(line === "open" ? "liq.waitingSymbol" : LINE_TEXTS[line], { symbol })}
           apiRef={heatmap}
           onMetaChange={setHeatmapView}
         />

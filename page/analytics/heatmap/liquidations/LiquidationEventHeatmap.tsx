@@ -23,6 +23,8 @@ interface Props {
   /** The live liquidations of the symbol, oldest first. */
   events: readonly LiquidationPoint[];
   palette: PaletteName;
+  /** What is shown until there are data. */
+  waitingText: string;
   /** The heatmap sets this to the functions that the panel's header calls. Null while the heatmap isn't mounted. */
   apiRef: RefObject<LiquidationHeatmapControls | null>;
   onMetaChange(view: HeatmapViewPrefs): void;
@@ -41,7 +43,8 @@ const STATUS_TEXTS: Readonly<Record<HistoryStatus, string | null>> = {
  * Shows past liquidations over time and price. Use the symbol as the React key, because a heatmap can't change its
  * symbol.
  */
-export function LiquidationEventHeatmap({ panelId, symbol, events, palette, apiRef, onMetaChange }: Props) {
+export function LiquidationEventHeatmap(props: Props) {
+  const { panelId, symbol, events, palette, waitingText, apiRef, onMetaChange } = props;
   const t = useT();
   const [heatmap, { spanMs, followTime, autoPrice, status, hasData }] = useHeatmap(
     () => new LiquidationHeatmap(symbol),
@@ -79,7 +82,7 @@ export function LiquidationEventHeatmap({ panelId, symbol, events, palette, apiR
         {!hasData && (
           <div className={styles.over}>
             <Dot tone="accent" />
-            {t("liq.waitingSymbol", { symbol })}
+            {waitingText}
           </div>
         )}
       </HeatmapCanvas>
