@@ -37,7 +37,7 @@ export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAns
   return (
     <Panel className={styles.question}>
       <h2 className={styles.title}>{t("trade.whichConnection", { symbol })}</h2>
-      <p className={styles.hint}>{t("trade.whichConnectionHint")}</p>
+      {auswahl.length > 1 && <p className={styles.hint}>{t("trade.whichConnectionHint")}</p>}
       {silent.length > 0 && (
         <Notice tone="warning">{t("trade.connectionsUnchecked", { brokers: silent.map(nameOf).join(", ") })}</Notice>
       )}
