@@ -76,6 +76,8 @@ interface Connection {
   record: BridgeConnection;
   terminal: Terminal;
   account: MtAccount;
+  /** The symbols whose ticks the terminal receives. A symbol can occur several times. */
+  watched: string[];
 }
 
 /**
@@ -84,7 +86,7 @@ interface Connection {
  */
 const LASTS_MS: Record<string, number> = { starting: 1_000, ea_required: 5_000 };
 const HOUR = 3_600_000;
-/** The symbols whose prices every bridge sends to the server. */
+/** The symbols whose prices every bridge sends to the server, in addition to those that the terminal receives. */
 const SERVER_SYMBOLS = ["EURUSD", "GBPUSD", "USDJPY", "XAUUSD", "US30", "NAS100", "DAX40", "BTCUSD", "ETHUSD"];
 
 export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
@@ -121,7 +123,7 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
       ea_update_pending: false,
       ...(terminal.needsExpertAdvisor && { eaNote: "installed" }),
     };
-    const connection = { record, terminal, account: accountOf(terminal) };
+    const connection = { record, terminal, account: accountOf(terminal), watched: [] };
     connections.set(id, connection);
     return connection;
   }
@@ -159,11 +161,11 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     return source;
   }
 
-  function serverConnection({ record, terminal, account }: Connection): Record<string, unknown> {
+  function serverConnection({ record, terminal, account, watched }: Connection): Record<string, unknown> {
     const suffix = terminal.symbols.suffix ?? "";
     const positions = account.positionRecords();
     const held = positions.map(({ symbol }) => String(symbol));
-    const symbols = [...new Set([...SERVER_SYMBOLS.map((name) => name + suffix), ...held])];
+    const symbols = [...new Set([...SERVER_SYMBOLS.map((name) => name + suffix), ...held, ...watched])];
     const sources = symbols.flatMap((name) => account.symbols.get(name) ?? []);
     const { currency, ...figures } = account.figures();
     return {
@@ -243,13 +245,19 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
       return { bid, ask, time };
     },
     onTick(id, symbol, callback) {
-      const instrument = connections.get(id)?.account.symbols.get(symbol)?.instrument;
-      return market.onTick(instrument ?? "", () => {
+      const { account, watched = [] } = connections.get(id) ?? {};
+      const instrument = account?.symbols.get(symbol)?.instrument;
+      watched.push(symbol);
+      const end = market.onTick(instrument ?? "", () => {
         const isLive = connections.get(id)?.record.state === "connected";
         if (!isLive) return;
         const { time, ...quote } = accountsApi.quote(id, symbol);
         callback({ connection_id: id, symbol, ...quote, time: brokerTime(new Date(time).toISOString()) });
       });
+      return () => {
+        watched.splice(watched.indexOf(symbol), 1);
+        end();
+      };
     },
     history(id, symbol, timeframe, count, fromPos) {
       const connection = live(id);
