@@ -1,5 +1,5 @@
 import type { ChartSourceState } from "../../feeds/chart-data/types";
-import { useAccountName } from "../../state/accounts/account-name";
+import { useAccountName, useNameOfAccount } from "../../state/accounts/account-name";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useT } from "../../texts";
 import { Checkbox, Select } from "../../ui";
@@ -18,6 +18,7 @@ export function ChartViewSourceSelect(props: Props) {
   const { panelId, symbol, viewConnectionId, hasOverride, tradeHere, viewSourceTradeable } = props;
   const t = useT();
   const nameOf = useAccountName();
+  const chosenName = useNameOfAccount(viewConnectionId, "");
   const sources = useViewSources(symbol);
   if (sources.length === 0) return null;
   const { setViewSourceOverride, setTradeHere } = TradeSourceStore.getState();
@@ -28,6 +29,8 @@ export function ChartViewSourceSelect(props: Props) {
         label={t("chartSource.viewFrom")}
         title={t("chartSource.viewFromTitle")}
         value={hasOverride ? viewConnectionId : ""}
+        // While the chosen account is disconnected, it isn't one of the options.
+        placeholder={chosenName}
         onChange={(id) => setViewSourceOverride(panelId, id || null)}
         options={[
           { value: "", label: t("chartSource.auto") },
