@@ -144,9 +144,10 @@ function ConnectionRows({ connections, busy, onDisconnect, onRemove }: RowsProps
 function UpdateLine({ update }: { update: BridgeUpdateStatus | null }) {
   const t = useT();
   const text = update && updateText(update, t);
+  const isDone = update?.phase === "staged" || update?.phase === "updated";
   return text ? (
     <p className={styles.head}>
-      <Spinner /> {text}
+      {isDone ? <Dot tone="success" /> : <Spinner />} {text}
     </p>
   ) : null;
 }
