@@ -3,7 +3,7 @@ import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import type { Connection } from "../../state/types";
 import { type Lookup, useT } from "../../texts";
-import { classes, Dot, Menu } from "../../ui";
+import { Cut, classes, Dot, Menu } from "../../ui";
 import styles from "./StatusBar.module.css";
 import { availabilityKey } from "./status-bar-rules";
 
@@ -21,7 +21,7 @@ export function BrokerSwitcher() {
   const content = (
     <>
       <Dot tone={active && !availabilityKey(active) ? "success" : "neutral"} />
-      <span className={styles.brokerName}>{label}</span>
+      <Cut>{label}</Cut>
     </>
   );
   if (connections.length === 1)
