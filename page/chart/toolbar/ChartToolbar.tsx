@@ -108,7 +108,9 @@ function QuickTradeButton({ side, icon, name, onCommand }: QuickTradeProps) {
       onClick={() => onCommand(side === "buy" ? "trade.quickBuy" : "trade.quickSell")}
     >
       <span className={styles.word}>{name}</span>
-      <span className={styles.symbol}>{order?.symbol}</span>
+      <span className={styles.symbol} data-long={order && order.symbol.length > 6 ? "" : undefined}>
+        {order?.symbol}
+      </span>
     </Button>
   );
 }
