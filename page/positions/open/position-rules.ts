@@ -44,7 +44,9 @@ export function partialLot(
   const lot = roundToVolumeStep(typed, volumeStep);
   if (!(lot > 0)) return { fault: "positions.partialInvalid" };
   if (volume !== null && lot >= volume) return { fault: "positions.partialTooLarge" };
-  if (volumeMin > 0 && lot < volumeMin) return { fault: "positions.partialBelowMin", values: { min: volumeMin } };
+  // Rounding can raise the typed lots to the minimum, which would close more than the user wants.
+  if (volumeMin > 0 && Math.min(typed, lot) < volumeMin)
+    return { fault: "positions.partialBelowMin", values: { min: volumeMin } };
   return { lot };
 }
 

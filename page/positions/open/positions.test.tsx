@@ -187,6 +187,9 @@ test("the lots of a partial close are rounded to the broker's steps and are less
     fault: "positions.partialBelowMin",
     values: { min: 1 },
   });
+  expect(partialLot(0.05, 0.3, { volumeStep: 0.1, volumeMin: 0.1 })).toMatchObject({
+    fault: "positions.partialBelowMin",
+  });
 });
 
 const commands: MtTradeCommand[] = [];
