@@ -75,7 +75,7 @@ export function TagebuchPanel() {
       </PanelToolbar>
       {analysis && error && <Notice tone="warning">{t(error)}</Notice>}
       {analysis && <Summary analysis={analysis} isLoading={isLoading} missing={journal.missing} />}
-      <PanelBody>
+      <PanelBody className={styles.trades}>
         {analysis ? (
           <JournalTable
             journal={journal}
