@@ -5,6 +5,7 @@ import { installHost } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
+import { tellFault } from "../../commands/tell-outcome";
 import { openExchangeCommands } from "../sending/exchange-follow-up";
 import { resumeExchangeCommands } from "../sending/send-exchange-command";
 import { subscribePositionTpsl } from "../stops/tpsl-plans";
@@ -167,6 +168,12 @@ test("a line stays locked for a minute at most if the exchange's list can't be r
   void deletePlan(PLAN, PLACE);
   await pass(55_000);
   expect([texts(), isLocked()]).toEqual([[], true]);
+  // A newer message stays, because the user may not have read it yet.
+  tellFault(PLACE.panelId, "not placed again", null);
   await pass(10_000);
-  expect([texts(), isLocked()]).toEqual([[t("chartOrder.bestandFehler")], false]);
+  expect([texts(), isLocked()]).toEqual([["not placed again", t("chartOrder.bestandFehler")], false]);
+  isTold = true;
+  void deletePlan(PLAN, PLACE);
+  await pass(400);
+  expect(texts()).not.toContain(t("chartOrder.bestandFehler"));
 });

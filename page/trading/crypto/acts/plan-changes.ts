@@ -2,7 +2,7 @@ import type { CryptoSymbolRule, PositionTpslPlan } from "../../../state/server/c
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
-import { plainNumber } from "../../../ui";
+import { plainNumber, toast } from "../../../ui";
 import { type CommandPlace, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { formatDecimal } from "../decimal-text";
@@ -55,14 +55,19 @@ async function change(command: PositionPlanCommand, panelId: string): Promise<vo
   const pressedAt = steadyNow();
   const isFree = await whileFree(placeOfPlan(exchange, orderId), { action: "modify" }, async () => {
     await Promise.all([sendExchangeCommand(command, { panelId, pressedAt, done: () => "" }), wait(LOCKED_MS)]);
+    const unread = `plans-unread:${panelId}`;
     // Keep the line locked until the stops and targets were loaded again. Until then, the line shows the old price.
     for (let look = 1; look <= LOOKS; look++) {
-      if (await refreshPositionTpsl(exchange)) return;
+      if (await refreshPositionTpsl(exchange)) return toast.dismiss(unread);
       await wait(ASK_AGAIN_MS);
     }
     // The line is unlocked now, but may show the old price. Check with a separate request whether the list can't be read,
-    // because `refreshPositionTpsl` also returns false if no chart is open.
-    void readPositionPlans(exchange).catch(() => tellFault(panelId, t("chartOrder.bestandFehler")));
+    // because `refreshPositionTpsl` also returns false if no chart is open. Don't use `tellFault`, because it would remove
+    // a newer message that the user may not have read yet.
+    const text = t("chartOrder.bestandFehler");
+    void readPositionPlans(exchange).catch(() =>
+      toast.show({ id: unread, text, place: panelId, tone: "warning", duration: 12_000 }),
+    );
   });
   if (isFree) return;
   tellFault(panelId, t("chart.tpsl.errBusy"));
