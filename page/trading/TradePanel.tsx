@@ -124,8 +124,9 @@ function NoConnection({ link: { symbol, setSymbol }, isSure, checked }: NoConnec
   const open = connections.filter(({ id }) =>
     checked.some(({ connectionId, handelbar }) => connectionId === id && handelbar === "unbekannt"),
   );
+  const isOffered = checked.some(({ handelbar }) => handelbar === "ja");
   // Don't search forever while the only accounts that might offer the symbol are disconnected.
-  if (!isPending && open.length > 0 && open.every(({ state }) => state !== "connected"))
+  if (!isPending && !isOffered && open.length > 0 && open.every(({ state }) => state !== "connected"))
     return <EmptyState title={t("status.offline")} hint={open.map(nameOf).join(", ")} />;
   if (isPending || !isSure) return <LoadingState title={t("trade.checkingConnections")} />;
   return <EmptyState title={t(noAccountText(known, "trade.noConnectionForSymbol"), { symbol })} />;

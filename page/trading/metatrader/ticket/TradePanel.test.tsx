@@ -20,7 +20,7 @@ import { BrokerStore } from "../../../state/accounts/broker-store";
 import { bindingForConnection } from "../../../state/accounts/connection-rules";
 import { treatAsOtherAccount } from "../../../state/accounts/identity";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
-import { setSymbolListComplete } from "../../../state/accounts/symbols/symbol-list-status";
+import { holdSymbolLoad, setSymbolListComplete } from "../../../state/accounts/symbols/symbol-list-status";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
@@ -1046,6 +1046,13 @@ test("says that no account trades the symbol or is connected only after the brid
   await settle(10_000);
   expect(screen.getByText("Verbindung unterbrochen")).toBeTruthy();
   expect(screen.getByText("Broker A · Büro")).toBeTruthy();
+  // A connected account trades the symbol, but the panel waits until the symbols are loaded again.
+  const release = holdSymbolLoad();
+  act(() => BrokerStore.getState().setConnectionSymbols("B", ["XAUUSD"]));
+  act(() => BrokerStore.getState().setConnections([{ ...account("A"), state: "stopped" }, account("B")]));
+  await settle(10_000);
+  expect(screen.getByText("Prüfe, welche Verbindung dieses Symbol handeln kann …")).toBeTruthy();
+  release();
 });
 
 test("without any account it shows demo prices and sends nothing", async () => {
