@@ -78,8 +78,10 @@ export class AccountBars {
     if (this._isTrading()) clock.read(bars, timeframeSeconds(timeframe), worldTime() / 1000);
     if (clock.offset === null) return bars;
     // MetaTrader repeats its last price when it connects again. If this happens on the hour in a closed market, the last
-    // bar looks like the running bar of an account whose clock is hours slower.
-    tellAccountClock(connectionId, clock.offset, clock.isSure && this._isMoving());
+    // bar looks like the running bar of an account whose clock is hours slower. Accounts on other computers don't have
+    // this problem, because their repeated prices are ignored.
+    const isOpen = isElsewhere ? this._isTrading() : this._isMoving();
+    tellAccountClock(connectionId, clock.offset, clock.isSure && isOpen);
     if (isElsewhere && clock.isSure)
       remoteOffsets.set(accountKey(connectionId), { offset: clock.offset, until: steadyNow() + REMOTE_OFFSET_MS });
     return bars;

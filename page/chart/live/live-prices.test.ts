@@ -326,6 +326,18 @@ describe("prices of an account whose bridge runs on another machine", () => {
     stop();
   });
 
+  test("the account's clock is also found if its price seldom changes", async () => {
+    // In these weeks, it is summer in New York, but not in Europe.
+    AccountClockStore.setState({ ahead: { c: "newYorkClose" } });
+    const { price, stop } = chartOf("M15", "2026-03-09T10:00", allBars(2, { finished: true }), true);
+    for (let change = 0; change < 20; change++) {
+      await price(new Date((at("2026-03-09T08:30") + change * 90) * 1000).toISOString().slice(0, 19), change + 2);
+      await vi.advanceTimersByTimeAsync(89_000);
+    }
+    stop();
+    expect(AccountClockStore.getState().ahead.c).toBe("europe");
+  });
+
   test("a price that changed while the computer slept begins no bar on the weekend", async () => {
     const lent = allBars(2, { finished: true, until: "2026-03-06T20:00" });
     const { price, times, stop } = chartOf("M15", "2026-03-06T21:45", lent, true);
