@@ -32,9 +32,7 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
   return (
     <div className={styles.box}>
       {(market.bestand === "fehler" || market.isPlansUnknown) && (
-        <Notice tone="warning" className={styles.outdated}>
-          {t("chartOrder.bestandFehler")}
-        </Notice>
+        <Notice tone="warning">{t("chartOrder.bestandFehler")}</Notice>
       )}
       {!chart.hasCandles && <WaitingList chart={chart} exchange={desk.place.exchange} positions={positions ?? []} />}
       {draft && <DraftForm desk={desk} draft={draft} amount={amount} chart={chart} positions={positions} />}
