@@ -93,10 +93,9 @@ test("a chart reports a large order that is withdrawn before the price reaches i
   const storage = { ...storageWith(["chart"]), "brantel-zones-v1": { state: zones, version: 0 } };
   const terminal = await launch({ storage });
   const { page, world } = terminal;
-  const now = world.clock.now();
+  const walls = world.market.wallsOf("BTCUSD");
   const price = (world.market.quote("BTCUSD")?.bid ?? 0) * 0.97;
-  const wall = { side: "bid", price, size: 20_000, from: 0, until: now + 100_000, end: "pulled" } as const;
-  world.market.wallsOf("BTCUSD").place(wall);
+  walls.place({ side: "bid", price, size: 20_000, from: 0, until: Number.POSITIVE_INFINITY, end: "pulled" });
   // The chart may have loaded its order book before the large order was placed. So load the page again.
   const { binance } = world.exchanges;
   binance.fail("/api/v3/depth", { status: 500 });
@@ -105,6 +104,8 @@ test("a chart reports a large order that is withdrawn before the price reaches i
   await waiting.waitFor();
   binance.mend("/api/v3/depth");
   await waiting.waitFor({ state: "detached" });
+  // Withdraw the order only after all clocks were moved. On a busy computer, the page's clock is moved seconds later.
   await terminal.setClock(world.clock.now() + 125_000);
+  walls.pull(world.clock.now());
   await page.getByText(/^Kaufwand .* weggezogen: \$.* → \$/).waitFor();
 });
