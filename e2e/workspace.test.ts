@@ -169,11 +169,14 @@ test("a saved layout and an exported file restore the screen, and damaged files 
   await openSaved(page, "Morgen");
   await expect.poll(() => dockOf(page)).toEqual(screen);
 
+  const browser = await page.context().newCDPSession(page);
   const importFile = async (text: string) => {
     const chooser = page.waitForEvent("filechooser");
     // Wait for an answer of the page. By then, the browser knows that the test will choose the file.
     await page.evaluate(() => {});
     await shell.clickMenu("workspace.import");
+    // The browser deletes the page's unused objects now and then. The file input must not be one of them.
+    for (let time = 0; time < 5; time++) await browser.send("HeapProfiler.collectGarbage");
     await (await chooser).setFiles({ name: "w.json", mimeType: "application/json", buffer: Buffer.from(text) });
   };
   await shell.clickMenu("layout.reset.scalper");

@@ -81,13 +81,24 @@ export function parseWorkspaceFile(text: string): ImportedFile | null {
   }
 }
 
+/**
+ * The inputs for which the user is choosing a file. They aren't part of the document, so without this reference, the
+ * browser could delete them before the user has chosen.
+ */
+const openInputs = new Set<HTMLInputElement>();
+
 function pickFile(): Promise<File | null> {
   return new Promise((resolve) => {
     const input = document.createElement("input");
+    const end = (file: File | null) => {
+      openInputs.delete(input);
+      resolve(file);
+    };
     input.type = "file";
     input.accept = "application/json,.json";
-    input.addEventListener("change", () => resolve(input.files?.[0] ?? null));
-    input.addEventListener("cancel", () => resolve(null));
+    input.addEventListener("change", () => end(input.files?.[0] ?? null));
+    input.addEventListener("cancel", () => end(null));
+    openInputs.add(input);
     input.click();
   });
 }
