@@ -18,7 +18,7 @@ interface AnchorPick {
 export const VwapAnchorPickStore = createStore<AnchorPick>((set) => ({
   aktiv: null,
   starten: (aktiv) => {
-    // Otherwise, the click on the candle would draw a line.
+    // Switch off the drawing tool. Otherwise, the click on the candle would draw a line.
     ChartToolsStore.getState().setDrawingTool("none");
     set({ aktiv });
   },

@@ -76,7 +76,7 @@ interface Connection {
   record: BridgeConnection;
   terminal: Terminal;
   account: MtAccount;
-  /** The symbols whose ticks the terminal receives. A symbol can occur several times. */
+  /** The symbols whose ticks the terminal receives, once for each of the terminal's subscriptions. */
   watched: string[];
 }
 

@@ -68,7 +68,10 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
    */
   let price = 0;
   let lastTickAt = Number.NEGATIVE_INFINITY;
-  /** When the price last changed. The first price after a pause doesn't count, because it can be an old one. */
+  /**
+   * When the price last changed. The first price after a pause doesn't count, because MetaTrader may only have repeated
+   * its last price.
+   */
   let movedAt = Number.NEGATIVE_INFINITY;
   /** The number of prices that wait until the time zone of the account's bars has been checked. */
   let waiting = 0;

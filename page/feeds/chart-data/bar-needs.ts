@@ -47,7 +47,10 @@ export class BarNeeds {
     return (this._barsRef.current[0]?.time ?? Number.POSITIVE_INFINITY) <= this.historyStart;
   }
 
-  /** Pass an `id` if something else on the chart can have the same name. */
+  /**
+   * Stores which bars an indicator needs, and returns whether the chart has them. Pass null as `reach` when the
+   * indicator is removed. Pass an `id` if another indicator on the chart can have the same name.
+   */
   readonly need = (name: string, reach: Reach | null, id = name): Wholeness => {
     if (reach) this._reaches.set(id, { name, reach });
     else this._reaches.delete(id);

@@ -5,7 +5,9 @@ const UNITS = [
   [1e6, "M"],
   [1e3, "k"],
 ] as const;
-/** If an axis has numbers of this size, they are written in thousands, millions or billions, because it is narrow. */
+/**
+ * If an axis has numbers of this size, they are written in thousands, millions or billions, because an axis is narrow.
+ */
 const LONG = 1e5;
 const MOST_DECIMALS = 8;
 

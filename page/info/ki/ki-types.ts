@@ -39,7 +39,7 @@ export interface KiPosition {
   begruendung?: string | null;
   eroeffnetIso?: string | null;
   datenQuelle?: string | null;
-  /** "live" or "papier". The account can have changed to the other one since the position was opened. */
+  /** "live" or "papier". The account may have changed its mode since the position was opened. */
   modus?: string | null;
   /** The reasons for opening the position. */
   warum?: KiReasons | null;

@@ -67,7 +67,7 @@ interface KeyState {
   issuedAt: number;
   /** The number of requests since `issuedAt` that returned no key, although the server may have issued a key. */
   lostKeys: number;
-  /** The end of the last of these requests, by `steadyNow`, and its result. Null if the bridge has ended since. */
+  /** When the last of these requests ended, by `steadyNow`, and its result. Null if the bridge has ended since. */
   lastLoss: { at: number; result: LifecycleResult } | null;
   /** The signed-in user. Null until the server has named the user. */
   userId: string | null;
@@ -97,8 +97,8 @@ function nextStep(state: KeyState, known: BridgeKey | null, { forceFresh, again 
   // If the last key was issued only seconds ago, send that key again instead of requesting another one.
   if (cached && now - issuedAt < ISSUE_THROTTLE_MS) return { act: "resend", key: cached };
   if (lostKeys >= MOST_LOST && !forceFresh) return { act: "return", result: UNANSWERED };
-  // Each page that loads asks for a key, too. Leave the next request to the retry, which waits longer. Otherwise, a
-  // server that fails for only a second would use up all requests.
+  // After a failed request, wait for the automatic retry, even if a page loads and asks for a key. Otherwise, a server
+  // that fails for only a second would use up all requests.
   const isTooSoon = lastLoss && now - lastLoss.at < ISSUE_THROTTLE_MS;
   if (isTooSoon && !forceFresh) return { act: "return", result: lastLoss.result };
   return { act: "issue" };

@@ -23,7 +23,7 @@ interface Props {
   /** The live liquidations of the symbol, oldest first. */
   events: readonly LiquidationPoint[];
   palette: PaletteName;
-  /** What is shown until there are data. */
+  /** The text that is shown until the first data arrive. */
   waitingText: string;
   /** The heatmap sets this to the functions that the panel's header calls. Null while the heatmap isn't mounted. */
   apiRef: RefObject<LiquidationHeatmapControls | null>;

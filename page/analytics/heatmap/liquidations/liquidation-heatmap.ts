@@ -30,7 +30,10 @@ const MOST_PAGES = 4;
 const CHUNK = 400;
 const LEAST_GAP_MS = 60_000;
 const MOST_DOTS = 250;
-/** An active market has a thousand liquidations and more on each of the days that the heatmap can show. */
+/**
+ * The heatmap stops loading its history when it has this many liquidations. An active market has more than 1000 a day,
+ * and the heatmap shows up to 30 days.
+ */
 const MOST_EVENTS = 60_000;
 
 /** Shows past liquidations over time and price. Large ones are drawn as dots. */

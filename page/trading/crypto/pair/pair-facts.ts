@@ -20,7 +20,7 @@ export const pairTerms = pairFact({
   about: "terms",
   ask: ({ exchange, market, symbol = "" }) => readMeta(exchange, symbol, market),
   // On the spot market, the answer contains only the pair's rules and nothing about the account, so it rarely changes.
-  // Exception: while the pair can't be traded, the user waits for the end of that.
+  // Exception: while the pair can't be traded, request its rules often, because trading can resume at any time.
   isLasting: ({ market, rule }) => market === "spot" && rule.online === true,
 });
 
