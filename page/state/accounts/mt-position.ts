@@ -1,7 +1,10 @@
 import { finiteOrNull, positiveOrNull, textOrNull } from "../numbers";
 import { accountKey } from "./identity";
 
-/** An open MetaTrader position, as the bridge program or the server reports it. */
+/**
+ * An open MetaTrader position, as the bridge program or the server reports it. If only the server sends a field, also
+ * copy the field in `withLevelProfits` (`mt-positions.ts`), because the bridge program's rows replace the server's.
+ */
 export interface MtPosition {
   /** Null if the ticket is unknown. Such a position is shown, but can't be changed or closed. */
   ticket: string | null;
