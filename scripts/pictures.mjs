@@ -1,6 +1,6 @@
 // `node scripts/pictures.mjs FOLDER [WORD…]`: saves pictures of every layout, dialog and menu in all sizes, themes and
 // languages. Words select pictures by their names, for example `connect 1024x600 light`.
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -14,7 +14,7 @@ const SIZES = [
   [1480, 900],
   [2560, 1440],
 ];
-const LANGUAGES = ["de", "en", "fr", "it", "es"];
+const LANGUAGES = readdirSync(join(ROOT, "page/texts")).flatMap((file) => /^(\w+)\.json$/.exec(file)?.[1] ?? []);
 const THEMES = ["dark", "light"];
 const TEXT_SIZES = ["compact", "xxl"];
 
