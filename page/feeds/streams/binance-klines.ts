@@ -18,7 +18,10 @@ export interface KlineUpdate {
   closed: boolean;
 }
 
-/** Streams the newest candle of a symbol. Calls the `onClose` callback if Binance can't be reached. */
+/**
+ * Streams the newest candle of a symbol. Calls the `onClose` callback if Binance can't be reached. The terminal
+ * doesn't use this stream at present.
+ */
 export class BinanceKlineStream extends SocketStream<KlineUpdate> {
   constructor(symbol: string, timeframe: string) {
     const id = venueIdOf(BINANCE_KLINE_SYMBOLS, symbol);

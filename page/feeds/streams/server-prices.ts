@@ -14,7 +14,10 @@ export interface PriceTick {
 
 const SYMBOLS = new Map(Object.entries(OANDA_STREAM_INSTRUMENTS).map(([symbol, id]) => [id, symbol]));
 
-/** Streams prices of currencies, metals and indices. Calls the `onClose` callback if the server can't be reached. */
+/**
+ * Streams prices of currencies, metals and indices. Calls the `onClose` callback if the server can't be reached. The
+ * terminal doesn't use this stream at present.
+ */
 export class OandaPriceStream extends SocketStream<PriceTick> {
   constructor(symbols: readonly string[]) {
     const ids = symbols.flatMap((symbol) => venueIdOf(OANDA_STREAM_INSTRUMENTS, symbol) ?? []);
