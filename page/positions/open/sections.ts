@@ -17,7 +17,10 @@ export interface PositionSection {
   load: () => Promise<ComponentType<PositionSectionProps>>;
 }
 
-/** The sections that every positions panel shows. `AppShell` provides them, because panels can't import each other. */
+/**
+ * The sections that every positions panel shows, such as the positions at exchanges. They are listed in
+ * `frame/position-sections.ts`, and `AppShell` provides them, because panels can't import each other.
+ */
 export const PositionSectionsContext = createContext<readonly PositionSection[]>([]);
 
 export const usePositionSections = () => useContext(PositionSectionsContext);
