@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { useEffect, useRef, useSyncExternalStore } from "react";
 import { IconButton } from "./Button";
 import { classes } from "./classes";
+import { PANEL_MESSAGE } from "./free-place";
 import { watchPlace } from "./places";
 import { TOAST_ICONS, ToastButton } from "./Toaster";
 import styles from "./ToastsOf.module.css";
@@ -28,7 +29,7 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
     return element ? watchPlace(place, element) : undefined;
   }, [place]);
   return (
-    <div ref={list} className={classes(styles.list, className)}>
+    <div ref={list} {...PANEL_MESSAGE} className={classes(styles.list, className)}>
       {toasts.map(({ id, tone, text, action, duration }) => (
         <div
           key={id}

@@ -15,6 +15,9 @@ export const MONEY = { "data-money": "" };
  */
 export const ASKS = { "data-asks": "" };
 
+/** Give this attribute to the messages of a panel, so that the messages over the page don't cover it. */
+export const PANEL_MESSAGE = { "data-panel-message": "" };
+
 const GAP = 8;
 const LOOK_MS = 500;
 
@@ -45,8 +48,8 @@ export function nearestFreePlace(width: number, height: number, room: Box, taken
 }
 
 /**
- * Moves a floating element if it covers a button that can cost money, or a tab. Otherwise, the element stays in its
- * place.
+ * Moves a floating element if it covers a button that can cost money, a tab or a panel's message. Otherwise, the
+ * element stays in its place.
  */
 export function useFreePlace(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -86,14 +89,14 @@ function moveOff(element: HTMLElement): void {
 
 /**
  * Returns the areas that `element` must not cover: each button that can cost money, with the text beside it that says
- * what the button acts on, and all tabs, because they can lead to such buttons.
+ * what the button acts on, all tabs, because they can lead to such buttons, and the messages in panels.
  */
 function boxesToKeepFree(element: HTMLElement): Box[] {
-  const tabs = document.querySelectorAll("[role=tab]");
+  const others = document.querySelectorAll("[role=tab], [data-panel-message]");
   const groups = [...document.querySelectorAll<HTMLElement>("[data-money]")]
     .filter((each) => !element.contains(each))
     .map((each) => (each instanceof HTMLButtonElement ? (each.closest("tr") ?? each.parentElement ?? each) : each));
-  return [...new Set([...groups, ...tabs])]
+  return [...new Set([...groups, ...others])]
     .map((group) => group.getBoundingClientRect())
     .filter(({ width }) => width > 0);
 }
