@@ -57,12 +57,15 @@ async function check(name, program, ...args) {
  */
 async function vitest(name, args) {
   const file = join(TEMP, `${name}.json`);
-  const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${file}`, "--silent=passed-only"];
+  const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${file}`];
+  // If only some files run, also show what passed tests print.
+  const isWhole = files.length === 0;
+  if (isWhole) reporters.push("--silent=passed-only");
   const { ok, output, seconds } = await node("node_modules/vitest/vitest.mjs", ["run", ...reporters, ...args]);
   const count = countOf(file);
   // An error outside the tests fails the run without a failed test, so count one failure.
   if (!ok && count.failed === 0) count.failed = 1;
-  report(name, `${count.passed} passed, ${count.failed} failed`, seconds, ok ? "" : output);
+  report(name, `${count.passed} passed, ${count.failed} failed`, seconds, ok && isWhole ? "" : output);
   return count;
 }
 
