@@ -40,15 +40,12 @@ export function formatLots(value: Maybe): string {
 export const formatPrice = (value: Maybe, digits?: number): string =>
   isKnown(value) ? fixed(value, digits ?? decimalsOf(value)) : UNKNOWN;
 
-/** Returns how many decimals to show: `usual`, or more if the price is very small, as for some coins. */
+/** Returns how many decimals to show: `usual`, or more if the price is below 20, as for many coins. */
 export const digitsOfPrice = (price: number, usual: number): number =>
-  price > 0 && price < 1 ? Math.max(usual, MIN_SIGNIFICANT_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
+  price > 0 && price < 20 ? Math.max(usual, MIN_SIGNIFICANT_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
 
-/**
- * The minimum number of significant digits of a price below 1. With fewer, the entry price and the stop could look the
- * same.
- */
-const MIN_SIGNIFICANT_DIGITS = 4;
+/** With fewer significant digits, a coin's entry price and its stop or target could look the same. */
+const MIN_SIGNIFICANT_DIGITS = 5;
 
 /** Formats a size in coins or lots. Writes no thousands separator, because many users would read "1,000" as 1. */
 export const formatSize = (value: Maybe, maxDecimals = 8): string =>

@@ -158,6 +158,6 @@ test("zooming and moving stay within the available candles", () => {
 });
 
 test("prices have the number of decimals of their market", () => {
-  expect(zonesWords("de", "XAUUSD").price(1.239)).toBe("1.24");
-  expect(zonesWords("fr", "PEPEUSD").price(0.000033362)).toBe("0.00003336");
+  expect(zonesWords("de", "XAUUSD").price(2630.239)).toBe("2630.24");
+  expect(zonesWords("fr", "PEPEUSD").price(0.000033362)).toBe("0.000033362");
 });

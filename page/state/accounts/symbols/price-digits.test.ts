@@ -29,7 +29,7 @@ test.each([
 test("the decimals of public prices follow from all prices seen so far, and before that from the current price", () => {
   const digits = (symbol: string, price: number) => priceDigits(symbol, "crypto-bitget", price);
   expect(["BTCUSD", "USDJPY", "EURUSD"].map((symbol) => digits(symbol, 100))).toEqual([2, 3, 5]);
-  expect([digits("PEPEUSD", 0.00003336), digits("XRPUSD", 0.52)]).toEqual([8, 4]);
+  expect([digits("PEPEUSD", 0.000033362), digits("DOGEUSD", 0.35228), digits("XRPUSD", 2.0164)]).toEqual([9, 5, 4]);
   for (let more = 0; more < 8; more++) {
     notePublicPrices("BTCUSDT", 105_771.6 + more);
     notePublicPrices("PEPEUSDT", 0.000033362 + more * 1e-8);
