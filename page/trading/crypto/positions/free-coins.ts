@@ -6,27 +6,34 @@ import { positionsAskedAt } from "./positions-feed";
 
 export type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available" | "cTime"> & { size?: number };
 
-/** The available amount that was listed when the user closed a position, and how many coins were closed since then. */
-const taken = new Confirmed<{ listed: number; closed: number }>();
+/** The amounts that were available before each of the user's latest closes, and what is left after them. */
+interface Taken {
+  before: readonly number[];
+  left: number;
+}
+const taken = new Confirmed<Taken>();
 
 const keyOf = (exchange: string, { symbol, holdSide, cTime }: Closable) =>
   [exchangeKey(exchange), symbol, holdSide, cTime].join();
 
-/** Returns how many coins the user has closed that the exchange's list still contains, because the list is late. */
-function takenOf(exchange: string, position: Closable): number {
+/**
+ * Returns the latest closes if the exchange's list is late and lacks at least the last one. It may already show the
+ * others. Any other amount is the result of another trade, such as a purchase, so it counts as current.
+ */
+function missingIn(exchange: string, position: Closable): Taken | undefined {
   const last = taken.since(positionsAskedAt(exchange)).get(keyOf(exchange, position));
-  return last?.listed === position.available ? last.closed : 0;
+  return last?.before.includes(withoutDust(position.available)) ? last : undefined;
 }
 
 /** Call after a close. `position` is the position as the exchange listed it when the order was sent. */
 export function noteTaken(exchange: string, position: Closable, size: number): void {
-  const closed = takenOf(exchange, position) + size;
-  taken.note(keyOf(exchange, position), { listed: position.available, closed });
+  const { before, left } = missingIn(exchange, position) ?? { before: [], left: withoutDust(position.available) };
+  taken.note(keyOf(exchange, position), { before: [...before, left], left: withoutDust(left - size) });
 }
 
 /** Returns how many coins can be closed. If none seem to be left, returns the full amount, so that the user can try. */
 export function freeOf(exchange: string, position: Closable): number {
   const all = withoutDust(position.available);
-  const left = withoutDust(all - takenOf(exchange, position));
+  const left = missingIn(exchange, position)?.left ?? all;
   return left > 0 ? left : all;
 }
