@@ -1,6 +1,8 @@
 import type { PriceLine } from "./price-line";
 
-/** The order in which lines are drawn. Of two labels at the same price, the label of the later group moves away. */
+/**
+ * The order in which lines are drawn. Of two labels at the same price, the label of the later group usually moves away.
+ */
 const LINE_GROUPS = [
   "draft",
   "risk",

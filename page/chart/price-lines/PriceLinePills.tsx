@@ -18,7 +18,8 @@ interface Props {
   chart: Chart;
   /**
    * The lines in the order in which they are drawn. If two lines have the same price, the pill of the earlier line
-   * stays at this price, and the other pill moves away.
+   * stays at this price, and the other pill moves away. But a planned level always makes room for one that exists at a
+   * broker or exchange.
    */
   lines: readonly PriceLine[];
   figures: Omit<PriceLineFigures, "refPrice">;

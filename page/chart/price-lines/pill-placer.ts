@@ -2,7 +2,7 @@ import type { Box } from "../../ui/box";
 import type { PriceLine } from "../price-line";
 import { PriceOrder } from "../texts/price-order";
 import type { TextRank, TextRoom } from "../texts/text-room";
-import { priceLineColor } from "./look";
+import { isPlanned, priceLineColor } from "./look";
 import { type Band, freeBand, layoutPriceLinePills, PILL_GAP_PX } from "./pill-layout";
 
 interface Pill {
@@ -101,6 +101,7 @@ function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
     const beside = column.filter((_, at) => starts[at] === start);
     const pills = beside.map(({ pill, line, y }) => ({ y, height: pill.height, weight: weightOf(line) }));
     const places = layoutPriceLinePills(pills, room.ground.height, bandOf(beside, room, isRight, start));
+    preferSent(beside, places);
     for (const [at, placed] of beside.entries()) {
       const { pill, y: wanted } = placed;
       const y = places[at] ?? null;
@@ -114,6 +115,19 @@ function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
     }
   }
   if (leftOut.length > 0) tellLeftOut(leftOut, column, room, isRight);
+}
+
+/**
+ * If the order ticket has the same stop as a position, users drag the pill that is at the line. So exchange the places
+ * of the two pills if the ticket's pill is nearer to the line.
+ */
+function preferSent(column: readonly Placed[], places: (number | null)[]): void {
+  const distance = (at: number) => Math.abs((places[at] ?? Number.POSITIVE_INFINITY) - (column[at]?.y ?? 0));
+  for (const [planned, { line, y }] of column.entries()) {
+    const sent = isPlanned(line) ? column.findIndex((other) => other.y === y && !isPlanned(other.line)) : -1;
+    if (sent < 0 || distance(sent) <= distance(planned)) continue;
+    [places[planned], places[sent]] = [places[sent] ?? null, places[planned] ?? null];
+  }
 }
 
 const COUNT_PX = 40;

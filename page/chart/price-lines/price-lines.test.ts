@@ -104,6 +104,15 @@ test("on a low chart, the AI's pills are left out, and the user's own pills don'
   });
 });
 
+test("if the order ticket has the same stop as a position, the position's pill is nearer to the line", () => {
+  const stopsAt = (y: number): Level[] => [
+    ["ticket", "sl", "draft", y],
+    ["position", "sl", "position", y],
+  ];
+  expect(placesOf(stopsAt(100), 400).places).toEqual({ position: 100, ticket: 122 });
+  expect(placesOf(stopsAt(390), 400).places).toEqual({ position: 390, ticket: 368 });
+});
+
 test("if a tall list covers the place of a position's pill, the pill is at its line, beside the list", () => {
   const list = { left: 8, right: 290, top: 150, bottom: 400 };
   const levels: Level[] = [
