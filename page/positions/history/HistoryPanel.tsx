@@ -6,6 +6,7 @@ import { useAccountName } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { useConnections } from "../../state/accounts/broker-store";
 import { sumOf } from "../../state/partial-list";
+import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
 import {
   EmptyState,
@@ -26,15 +27,19 @@ import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 import { DEALS_DAYS, useDeals } from "./use-deals";
 
+/** Returns true if this computer can read the account's history. */
+const isReadHere = ({ local, platform }: Connection) => local && platform !== "crypto";
+
 /** Lists the deals of one account, with the profit of each deal after all costs. */
 export function HistoryPanel() {
   const t = useT();
   const nameOf = useAccountName();
   const connections = useConnections();
   const [chosenId, choose] = useState<string | null>(null);
-  const [first] = connections;
-  // Store the first account as the choice, so that the panel keeps this account when the list's order changes.
-  if (chosenId === null && first) choose(first.id);
+  const first = connections.find(isReadHere) ?? connections[0];
+  // Store the first account as the choice, so that the panel keeps this account when the list's order changes. But don't
+  // store an account without a history, because the user may connect a MetaTrader account later.
+  if (chosenId === null && first && isReadHere(first)) choose(first.id);
   const account = connections.find(({ id }) => id === chosenId) ?? first;
   const { error, loading, refresh, ...told } = useDeals(account?.id ?? null);
   const { rows: deals, missing } = told;
@@ -43,7 +48,6 @@ export function HistoryPanel() {
   const total = sumOf(told, netOf, ({ symbol }) => symbol).sum ?? 0;
 
   if (!account) return <NoAccount text="history.noBroker" />;
-  const isReadHere = account.local && account.platform !== "crypto";
   return (
     <Panel>
       <PanelHeader
@@ -74,7 +78,7 @@ export function HistoryPanel() {
       <PanelBody className={styles.body}>
         <div className={styles.place}>
           {error !== null ? (
-            <ErrorState title={t("history.error")} detail={!isReadHere && t("history.elsewhere")} />
+            <ErrorState title={t("history.error")} detail={!isReadHere(account) && t("history.elsewhere")} />
           ) : deals.length > 0 ? (
             <FittingTable
               label={t("history.title")}
