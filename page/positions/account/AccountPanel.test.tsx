@@ -65,6 +65,14 @@ test("the panel doesn't show 'loading' for ever if an account sends no data", as
   expect(screen.getByText(/Nordwind/)).toBeTruthy();
 });
 
+test("if only one of two accounts has sent data, the panel names the other one", async () => {
+  BrokerStore.getState().setConnections([exchange, { ...exchange, id: "a", platform: "mt5", broker: "Nordwind" }]);
+  render(<AccountPanel />);
+  await settle();
+  expect(figure("Saldo")).toBe("1'200.00");
+  expect(screen.getByText("ohne Nordwind")).toBeTruthy();
+});
+
 test("the figures of an exchange stay when another exchange is added or removed", async () => {
   const other = { ...exchange, id: "crypto-okx", broker: "OKX" };
   render(<AccountPanel />);

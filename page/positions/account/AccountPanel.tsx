@@ -48,7 +48,8 @@ export function AccountPanel() {
   const realised = useRealisedToday(
     summed.map(({ connectionId }) => connectionId).filter((id) => !id.startsWith("crypto-")),
   );
-  const missing = useMissingMoney(accounts);
+  const entries = hasVanished && account ? [...accounts, account] : accounts;
+  const missing = useMissingMoney(entries, !account);
   const isUntold = accounts.length === 0 && !account;
   const isLate = useLasting(PATIENCE_MS, isUntold);
 
@@ -57,7 +58,6 @@ export function AccountPanel() {
     if (!isLate) return <LoadingState title={t("account.loading")} />;
     return <EmptyState title={t("positions.neverSeen")} hint={missing.join(", ")} />;
   }
-  const entries = hasVanished && account ? [...accounts, account] : accounts;
   const old = summed.filter(({ isCurrent }) => !isCurrent || hasVanished);
   const nameOfRow = (row: AccountRow) => nameOf({ id: row.connectionId, broker: row.label });
   const labelOf = (row: AccountRow) => (row.currency ? `${nameOfRow(row)} · ${row.currency}` : nameOfRow(row));
@@ -93,7 +93,10 @@ export function AccountPanel() {
         ) : (
           <div className={styles.only}>
             <Dot tone={old.length > 0 ? "neutral" : "success"} />
-            <span data-cut>{entries.map(labelOf)}</span>
+            <span data-cut>
+              {entries.map(labelOf)}
+              <Missing names={missing} />
+            </span>
           </div>
         )}
         <dl className={classes(styles.figures, old.length > 0 && styles.old)}>

@@ -5,16 +5,16 @@ import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 
 /**
- * Returns the names of everything that is missing in the total of `accounts`: the user's other accounts, and parts of
- * an account whose value is unknown.
+ * Returns the names of everything that is missing in `accounts`: the user's other accounts and, if `isTotal`, also the
+ * parts of an account whose value is unknown. A single account lists its own parts.
  */
-export function useMissingMoney(accounts: readonly AccountRow[]): readonly string[] {
+export function useMissingMoney(accounts: readonly AccountRow[], isTotal: boolean): readonly string[] {
   const t = useT();
   const nameOf = useAccountName();
   const told = new Set(accounts.map(({ connectionId }) => connectionId));
   const withoutFigures = useConnections().filter(({ id, enabled }) => enabled !== false && !told.has(id));
   const server = ServerAccountsStore(({ known }) => known);
-  const parts = accounts.flatMap(({ connectionId, label, buckets }) => {
+  const parts = (isTotal ? accounts : []).flatMap(({ connectionId, label, buckets }) => {
     const name = nameOf({ id: connectionId, broker: label });
     return buckets?.missing.map((part) => `${name} (${part})`) ?? [];
   });
