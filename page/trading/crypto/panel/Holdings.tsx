@@ -1,5 +1,6 @@
 import { useT } from "../../../texts";
 import { formatMoney, formatPercent, formatPrice, formatProfit } from "../../../ui";
+import { digitsOfPrice } from "../../../ui/format";
 import { explains, spotPositionWithPrice } from "../positions/spot-fills";
 import styles from "./CryptoPanel.module.css";
 import { baseCoinOf, significant } from "./crypto-ticket";
@@ -24,7 +25,9 @@ export function Holdings({ source }: { source: CryptoSource }) {
   const position = isExplained ? holding.position : held;
   const isPriced = mid !== null;
   const result = isPriced && isExplained ? unrealizedPnl : null;
-  const digits = Math.max(2, rule?.pricePrecision ?? 2);
+  // Without the pair's rules, two decimals would turn the price of a cheap coin into 0.00.
+  const price = (value: number | null) =>
+    formatPrice(value, Math.max(2, rule?.pricePrecision ?? digitsOfPrice(value ?? 0, 2)));
   return (
     <div className={styles.box}>
       <h3>
@@ -33,8 +36,8 @@ export function Holdings({ source }: { source: CryptoSource }) {
       <Figures
         isWide
         of={[
-          { label: t("cryptoTrade.holdings.avgEntry"), value: formatPrice(isExplained ? avgEntry : null, digits) },
-          { label: t("cryptoTrade.holdings.price"), value: formatPrice(mid, digits) },
+          { label: t("cryptoTrade.holdings.avgEntry"), value: price(isExplained ? avgEntry : null) },
+          { label: t("cryptoTrade.holdings.price"), value: price(mid) },
           { label: t("cryptoTrade.holdings.value"), value: isPriced ? `${formatMoney(mid * position)} USDT` : "—" },
           {
             label: t("cryptoTrade.holdings.open"),
