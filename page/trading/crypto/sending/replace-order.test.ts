@@ -46,7 +46,7 @@ let exchange: {
   fault: number;
   kept: number | null;
   /** What the list says about the limit order's fill. */
-  told: { filledSize?: number; status?: string };
+  told: { filledSize?: number; status?: string; price?: number };
 };
 /** The keys of the received orders. An order that arrives twice with the same key is carried out only once. */
 let keys: Set<string | undefined>;
@@ -347,6 +347,14 @@ describe("an order that was placed here", () => {
     await vi.advanceTimersByTimeAsync(15_000);
     expect(sizes).toEqual(["0.4"]);
   });
+});
+
+test("an order for all of the money isn't cancelled for one that costs too much", async () => {
+  exchange = { ...exchange, coin: "USDT", free: 5, told: { filledSize: 0, price: 100 } };
+  expect(await moveOrder({ ...SPOT, price: "106" })).toBeNull();
+  expect([exchange.order, sizes]).toEqual([true, []]);
+  await moveOrder({ ...SPOT, price: "104" });
+  expect(sizes).toEqual(["1"]);
 });
 
 test("no new order is placed if the answer to the cancel was incomplete", async () => {

@@ -1,7 +1,12 @@
 import { numberOf } from "../../../feeds/numbers";
 import { newClientId } from "../../../state/client-id";
 import { soonOrFailed } from "../../../state/server/api-client";
-import type { CryptoOpenOrder, CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
+import type {
+  CryptoOpenOrder,
+  CryptoOrderRequest,
+  CryptoPlanOrder,
+  CryptoPositionsReply,
+} from "../../../state/server/crypto-types";
 import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
@@ -101,6 +106,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
       const isFound = waiting.clientOid || (clientOid && body.request.market === "futures");
       if (!isFound) return refuse(t("chartOrder.bestandFehler"));
     }
+    if (body.kind === "order" && costsTooMuch(account, body.request, waiting))
+      return refuse(t("cryptoTrade.err.insufficientBalance"));
     const passed = await triggerFaultOf(body);
     if (passed) return refuse(passed);
     if (isTooLate(pressedAt + waitedMs)) return refuse(t("trade.tooLate"));
@@ -173,8 +180,19 @@ const goneText = (cancel: CancelCommand) => t("trade.orderGone", { command: name
 const accountNow = ({ request }: CancelCommand): Promise<CryptoPositionsReply | null> =>
   soonOrFailed(readCryptoPositions(request.exchange), LIST_LIMIT_MS).catch(() => null);
 
+/**
+ * Returns true if the account can't pay for the coins at their new price, not even with the money that the old order
+ * reserves. This happens whenever an order for all of the money is moved up.
+ */
+function costsTooMuch(account: CryptoPositionsReply | null, order: CryptoOrderRequest, old: Waiting): boolean {
+  const usdt = account?.spot?.assets.find(({ coin }) => coin === "USDT");
+  if (order.market !== "spot" || order.side !== "buy" || !usdt || !old.price) return false;
+  return Number(order.size) * Number(order.price) > usdt.available + restOf(old) * old.price;
+}
+
 interface Waiting {
   size: number;
+  price?: number;
   filled: number;
   clientOid?: string | undefined;
   /** All trigger orders of the pair, if the old order is one of them. */
@@ -209,7 +227,9 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
   const order = orders.find((one) => String(one.orderId) === orderId);
   if (!order) return null;
   const filled = await filledOf(order, exchange);
-  return filled === null ? "fillUnknown" : { size: numberOf(order.size), filled, clientOid: order.clientOid };
+  return filled === null
+    ? "fillUnknown"
+    : { size: numberOf(order.size), price: numberOf(order.price), filled, clientOid: order.clientOid };
 }
 
 /** The states of an open order of which nothing is filled yet. */
