@@ -189,6 +189,12 @@ test.each([
   expect(await checkAuthStatus((request) => internalApiFetch(request, send), signedInCookies)).toEqual(expected);
 });
 
+test("the sign-in page of a hotel's network says nothing about the session", async () => {
+  const send = await loopbackNet((_request, response) => response.end("<!doctype html><title>Hotel</title>"));
+  const checked = await checkAuthStatus((request) => internalApiFetch(request, send), signedInCookies);
+  expect(checked).toEqual({ authenticated: false, error: "status_200", hasSession: true });
+});
+
 test("a server that never answers says nothing about the session", async () => {
   vi.useFakeTimers();
   const asked = checkAuthStatus(() => new Promise(() => {}), { get: async () => [] });

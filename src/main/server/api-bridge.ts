@@ -51,7 +51,8 @@ export async function checkAuthStatus(
 ): Promise<AuthStatus> {
   const status = await within(STATUS_LIMIT_MS, fetch({ url: APP_URL + BRIDGE_STATUS_PATH }));
   if (isSignedOut(status)) return { authenticated: false };
-  if (!status?.ok) {
+  // The sign-in page of a hotel's or train's network answers every request with the status 200.
+  if (!status?.ok || /^\s*</.test(status.text ?? "")) {
     const error = status ? (status.error ?? `status_${status.status}`) : "timeout";
     const hasSession = (await serverCookies(cookies).catch(() => [])).some(isSessionCookie);
     return { authenticated: false, error, hasSession };
