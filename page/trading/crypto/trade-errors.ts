@@ -101,10 +101,11 @@ export function resultOf(error: unknown): Extract<CommandResult, "refused" | "un
   const refusal = refusalOf(error);
   const reason = tradeErrorKey(undefined, refusal?.code);
   if (reason === "exchangeUnreachable" || refusal?.code === "execution_in_progress") return "unclear";
-  // An error with a status below 300 is either a rejection by the server, or an answer that couldn't be read. An
-  // unreadable answer may have reported a success.
-  if (status < 300) return refusal ? "refused" : "unclear";
-  // A status from 300 to 499 means that the server or a gateway has rejected the request, so nothing was done.
+  // An error with a status below 400 is either a rejection by the server, or an answer that couldn't be read, such as a
+  // redirect to a hotel's sign-in page. The command may have been carried out, because after a broken connection, the
+  // browser sends a request again, and then the sign-in page answers.
+  if (status < 400) return refusal ? "refused" : "unclear";
+  // A status from 400 to 499 means that the server or a gateway has rejected the request, so nothing was done.
   // Exception: after 408 (timeout), the request may have been carried out.
   if (status < 500) return status === 408 ? "unclear" : "refused";
   return reason === "idempotencyUnavailable" || JUDGED.includes(reason) ? "refused" : "unclear";

@@ -158,6 +158,7 @@ test.each([
   [{ status: 503 }, UNKNOWN],
   [{ status: 409, data: { error: "execution_in_progress" } }, UNKNOWN],
   [{ status: 408 }, UNKNOWN],
+  [{ status: 302 }, UNKNOWN],
   // The server took the order, but then the connection broke.
   [{ status: 200, error: "response_error" }, UNKNOWN],
   [{ status: 429 }, "Zu viele Orders — bitte kurz warten."],
