@@ -7,6 +7,7 @@ import { usePlans } from "../chart-lines/positions/use-pair-positions";
 import { WaitingLevels } from "../chart-lines/WaitingLevels";
 import { CommandsStore, runningAt } from "../commands/running-commands";
 import { deletePlan, movePlan, placeOfPlan } from "../crypto/acts/plan-changes";
+import { pairDigits } from "../crypto/figures";
 import { useExchangePositions, usePairMeta } from "../crypto/panel/use-pair-data";
 import { PositionTpslDialog } from "../crypto/stops/PositionTpslDialog";
 import { liesAbove, matchPositionForPlan } from "../crypto/stops/tpsl-plans";
@@ -39,6 +40,8 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     if (plan) void action({ ...plan, holdSide });
   };
   const place = { panelId, exchange };
+  // Keep the first price, so that the suggested price doesn't change while the dialog is open.
+  const [market] = useState(markPrice || openPriceAvg);
   const levels = tpslLines({
     positions,
     plans: own,
@@ -46,15 +49,13 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     previews: {},
     hasRule: rule !== null,
     isBusy: (orderId) => runningAt({ running }, placeOfPlan(exchange, orderId)) !== undefined,
-    digits: rule?.pricePrecision ?? 2,
+    digits: pairDigits(rule, symbol, market),
     t,
     onDrag: () => {},
     onDragEnd: (id, price) => change(id, (plan) => movePlan(plan, price, rule, place)),
     onRemove: (id) => change(id, (plan) => deletePlan(plan, place)),
   });
   const waiting = [...levels, ...orders];
-  // Keep the first price, so that the suggested price doesn't change while the dialog is open.
-  const [market] = useState(markPrice || openPriceAvg);
   return (
     <PositionTpslDialog
       symbol={symbol}

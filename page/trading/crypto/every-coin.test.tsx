@@ -16,6 +16,7 @@ import { ASKER } from "./acts/test-account";
 import { MakerEntryStore } from "./maker-store";
 import { keepRule } from "./pair/kept-rules";
 import { CryptoFormsStore } from "./panel/crypto-form";
+import { TranchenStore } from "./tranchen-view-store";
 
 const connectionOf = (exchange: string): Connection => ({
   id: `crypto-${exchange}`,
@@ -55,6 +56,8 @@ let position: Position | null;
 let isMetaAway: boolean;
 /** How the exchange reports that trading is suspended: in the pair's rules ("told"), or by rejecting the pair. */
 let rests: "told" | "unlisted" | null;
+/** The server's answers to requests for these routes. Default: answers that fit `position`. */
+let answers: Record<string, object>;
 let sent: Record<string, unknown>[];
 let coin: (typeof COINS)[number];
 
@@ -77,6 +80,8 @@ function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
     sent.push(body as Record<string, unknown>);
     return ok({ ok: true });
   }
+  const answer = answers[path];
+  if (answer) return ok(answer);
   if (path === "meta") {
     if (isMetaAway) return { status: 429, ok: false, data: { error: "rate_limited" } };
     if (rests === "unlisted") return { status: 400, ok: false, data: { error: "unknown_symbol" } };
@@ -101,7 +106,7 @@ function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
-  [position, isMetaAway, rests, sent] = [null, false, null, []];
+  [position, isMetaAway, rests, answers, sent] = [null, false, null, {}, []];
   MakerEntryStore.getState().zurueck();
   installHost({ api: { fetch: async (request) => serve(request) } });
   vi.stubGlobal("fetch", async (url: string) => {
@@ -219,6 +224,29 @@ test("a whole position can be closed without the pair's rules, and stored rules 
   await press(positions.getByRole("button", { name: "SL/TP" }));
   await press(within(screen.getByRole("dialog")).getByRole("button", { name: t("chart.tpsl.confirm") }));
   expect(sent[2]).toMatchObject({ symbol: "TONUSDT", triggerPrice: "5.368" });
+});
+
+test("without the pair's rules, no price of a cheap coin is rounded to 0.00", async () => {
+  isMetaAway = true;
+  const [symbol, size, price, stop] = ["BONKUSDT", 1_000_000, 0.000018312, 0.000017654];
+  const long = { ...held, symbol, size, available: size, openPriceAvg: price, markPrice: price };
+  const plan = { orderId: "9", symbol, planType: "pos_loss", triggerPrice: stop, size, holdSide: "long" };
+  const entry = { id: "1", zeitMs: Date.now(), preis: price, menge: size, gebuehr: null };
+  const assets = [{ coin: "BONK", available: size, valueUsdt: size * price }];
+  answers = {
+    positions: { ok: true, exchange: "kraken", futures: { positions: [long] }, spot: { assets } },
+    "position-tpsl": { ok: true, exchange: "kraken", plans: [plan] },
+    einstiege: { seiten: [{ seite: "long", einstiege: [entry], positionsGroesse: size, unerklaert: 0 }] },
+    holdings: { fills: [{ side: "buy", price, baseAmount: size }], fillsSupported: true },
+  };
+  TranchenStore.getState().setzeAktiv(true);
+  const positions = await open(["BONK", price, 9, 0]);
+  const shown = () => document.body.textContent;
+  expect(shown()).toContain(`${t("cryptoTrade.holdings.avgEntry")}0.000018312`);
+  await press(screen.getByRole("radio", { name: t("cryptoTrade.actionClose") }));
+  expect(shown()).toContain("@ 0.000018312");
+  await press(positions.getByRole("button", { name: "SL/TP" }));
+  expect(shown()).toContain("SL 0.000017654");
 });
 
 test.each(["told", "unlisted"] as const)(

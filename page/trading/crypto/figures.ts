@@ -1,5 +1,6 @@
+import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
-import type { CryptoPosition } from "../../state/server/crypto-types";
+import type { CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
 import { formatMoney, formatPrice, formatSize } from "../../ui/format";
 
 type Maybe = number | null | undefined;
@@ -9,6 +10,13 @@ export function netRealizedPnl({ achievedProfits, totalFee, deductedFee }: Parti
   const [profit, funding, fees] = [achievedProfits, totalFee, deductedFee].map(finiteOrNull);
   return profit == null || funding == null || fees == null ? null : profit + funding - fees;
 }
+
+/**
+ * Returns how many decimals to show for a price of a pair. While the pair's rules aren't known, the result follows from
+ * the public prices and from `price` itself, because two decimals would turn the price of a cheap coin into 0.00.
+ */
+export const pairDigits = (rule: CryptoSymbolRule | null, pair: string, price: number): number =>
+  rule?.pricePrecision ?? priceDigits(pair, null, price);
 
 /** Formats a price with `digits` decimals. Default: all decimals. A price of 0 counts as missing. */
 export const formatCryptoPrice = (value: Maybe, digits?: number): string => formatPrice(positiveOrNull(value), digits);

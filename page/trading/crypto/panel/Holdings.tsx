@@ -1,6 +1,6 @@
 import { useT } from "../../../texts";
 import { formatMoney, formatPercent, formatPrice, formatProfit } from "../../../ui";
-import { digitsOfPrice } from "../../../ui/format";
+import { pairDigits } from "../figures";
 import { explains, spotPositionWithPrice } from "../positions/spot-fills";
 import styles from "./CryptoPanel.module.css";
 import { baseCoinOf, significant } from "./crypto-ticket";
@@ -25,9 +25,7 @@ export function Holdings({ source }: { source: CryptoSource }) {
   const position = isExplained ? holding.position : held;
   const isPriced = mid !== null;
   const result = isPriced && isExplained ? unrealizedPnl : null;
-  // Without the pair's rules, two decimals would turn the price of a cheap coin into 0.00.
-  const price = (value: number | null) =>
-    formatPrice(value, Math.max(2, rule?.pricePrecision ?? digitsOfPrice(value ?? 0, 2)));
+  const price = (value: number | null) => formatPrice(value, Math.max(2, pairDigits(rule, pair, value ?? 0)));
   return (
     <div className={styles.box}>
       <h3>

@@ -5,6 +5,7 @@ import { formatMoney, formatPrice, formatProfit, formatSize } from "../../../ui"
 import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
 import { tranchePnl } from "../entries/tranche-figures";
+import { pairDigits } from "../figures";
 import { MakerEntryStore } from "../maker-store";
 import { profitLoss } from "../order-rules";
 import { priceOf } from "../positions/pair-prices";
@@ -68,7 +69,7 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
     <div className={styles.line}>
       <span>
         {formatShortDateTime(zeitMs)} · {formatSize(menge, rule?.quantityPrecision ?? 4)} @{" "}
-        {formatPrice(preis, rule?.pricePrecision ?? 2)}
+        {formatPrice(preis, pairDigits(rule, position.symbol, preis))}
       </span>
       <span>
         <b className={colourOf(gross)}>{formatProfit(gross)}</b>
