@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
+import { isLocalMtConnection } from "../../state/accounts/connection-rules";
 import { createStore } from "../../state/storage/create-store";
 import { forgetWithPanel } from "../../state/trade-route/forget-panel";
 import type { Connection } from "../../state/types";
@@ -105,11 +106,11 @@ export function useCoach() {
   const startReview = (mode: keyof typeof REVIEW_DAYS) => {
     const { activeBroker } = BrokerStore.getState();
     if (!activeBroker) return;
-    const { id, local, platform } = activeBroker;
+    const { id } = activeBroker;
     void run({ busy: "review" }, async (ask) => {
       const history = await ask(() => loadHistoryDeals(id, REVIEW_DAYS[mode]));
-      const isReadHere = local && platform !== "crypto";
-      if (history.error !== null) return { failure: isReadHere ? "history.error" : "history.elsewhere" };
+      if (history.error !== null)
+        return { failure: isLocalMtConnection(activeBroker) ? "history.error" : "history.elsewhere" };
       const deals = coachDealRows(id, history.rows);
       if (deals.length === 0) return { failure: "coach.noDeals" };
       try {

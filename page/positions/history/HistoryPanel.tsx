@@ -5,8 +5,8 @@ import { NoAccount } from "../../controls/NoAccount";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { useConnections } from "../../state/accounts/broker-store";
+import { isLocalMtConnection } from "../../state/accounts/connection-rules";
 import { sumOf } from "../../state/partial-list";
-import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
 import {
   EmptyState,
@@ -27,19 +27,16 @@ import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 import { DEALS_DAYS, useDeals } from "./use-deals";
 
-/** Returns true if this computer can read the account's history. */
-const isReadHere = ({ local, platform }: Connection) => local && platform !== "crypto";
-
 /** Lists the deals of one account, with the profit of each deal after all costs. */
 export function HistoryPanel() {
   const t = useT();
   const nameOf = useAccountName();
   const connections = useConnections();
   const [chosenId, choose] = useState<string | null>(null);
-  const first = connections.find(isReadHere) ?? connections[0];
+  const first = connections.find(isLocalMtConnection) ?? connections[0];
   // Store the first account as the choice, so that the panel keeps this account when the list's order changes. But don't
   // store an account without a history, because the user may connect a MetaTrader account later.
-  if (chosenId === null && first && isReadHere(first)) choose(first.id);
+  if (chosenId === null && first && isLocalMtConnection(first)) choose(first.id);
   const account = connections.find(({ id }) => id === chosenId) ?? first;
   const { error, loading, refresh, ...told } = useDeals(account?.id ?? null);
   const { rows: deals, missing } = told;
@@ -78,7 +75,7 @@ export function HistoryPanel() {
       <PanelBody className={styles.body}>
         <div className={styles.place}>
           {error !== null ? (
-            <ErrorState title={t("history.error")} detail={!isReadHere(account) && t("history.elsewhere")} />
+            <ErrorState title={t("history.error")} detail={!isLocalMtConnection(account) && t("history.elsewhere")} />
           ) : deals.length > 0 ? (
             <FittingTable
               label={t("history.title")}

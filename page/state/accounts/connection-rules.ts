@@ -24,6 +24,10 @@ export const bindingForConnection = ({ id, broker, platform }: Connection): Symb
  */
 export const bindingKey = (place: string, symbol: string): string => `${place}\n${symbol}`;
 
+/** Returns true for a MetaTrader account on this computer. Only the history of such an account can be read. */
+export const isLocalMtConnection = ({ platform, local }: Pick<Connection, "platform" | "local">): boolean =>
+  platform !== "crypto" && local === true;
+
 export function isLocalOrCrypto(connection: Connection | null | undefined): boolean {
   return connection?.platform === "crypto" || connection?.local === true;
 }

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import type { TerminalApi } from "../../../src/page-api/terminal";
 import { BrokerStore } from "../accounts/broker-store";
+import { isLocalMtConnection } from "../accounts/connection-rules";
 import {
   connectionMemoryGeneration,
   loadConnections,
@@ -95,8 +96,7 @@ export function startBrokerContext(): () => void {
     const list = await loadConnections();
     if (!live || generation !== connectionMemoryGeneration()) return;
     BrokerStore.getState().setConnections(list);
-    if (list.some((account) => account.local && account.platform !== "crypto" && account.state === "connected"))
-      endWait();
+    if (list.some((account) => isLocalMtConnection(account) && account.state === "connected")) endWait();
     choose();
   };
   const choose = () => {

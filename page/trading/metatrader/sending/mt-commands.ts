@@ -1,4 +1,5 @@
 import type { BridgeCallResult, MtTradeCommand } from "../../../../src/page-api/types";
+import { isLocalMtConnection } from "../../../state/accounts/connection-rules";
 import { newClientId } from "../../../state/client-id";
 import { isPositive } from "../../../state/numbers";
 import { type BridgeCommandResult, bridgeCommandsApi, waitForCommandResult } from "../../../state/server/bridge-routes";
@@ -110,9 +111,6 @@ export async function modifyMtPosition({ ticket, sl, tp, ...sending }: MtModify)
     relay: (key) => bridgeCommandsApi.modify({ connectionId, ticket, ...stops }, key),
   });
 }
-
-export const isLocalMtConnection = ({ platform, local }: MtCommandTarget): boolean =>
-  platform !== "crypto" && local === true;
 
 export function bridgeTradeFunction(): ((command: MtTradeCommand) => Promise<BridgeCallResult>) | null {
   return window.terminal?.bridge?.trade ?? null;
