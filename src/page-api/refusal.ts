@@ -8,6 +8,12 @@ export interface Refusal {
 }
 
 /**
+ * Returns true if the text of an answer is a web page. The server never sends one, so such an answer comes from others,
+ * for example from the sign-in page of a hotel's network, which answers every request with the status 200.
+ */
+export const isWebPage = (text: string | null | undefined): boolean => /^\s*</.test(text ?? "");
+
+/**
  * Returns the rejection if the server itself refused the request, otherwise null. Gateways, company firewalls and hotel
  * sign-in pages also answer with error codes, but know nothing about the user's account. Exception: the status 429 (too
  * many requests) always counts, because gateways also limit the requests to the server. `answer` is a result from the
@@ -18,6 +24,6 @@ export function refusalOf(answer: unknown): Refusal | null {
   const { ok, error } = isRecord(data) ? data : {};
   if (typeof status !== "number" || (status < 400 && ok !== false)) return null;
   // The server answers in JSON, and in plain text only for 401. Any other text, such as HTML, isn't from the server.
-  const isOthers = status !== 429 && typeof text === "string" && (status === 401 ? /^\s*</ : /\S/).test(text);
+  const isOthers = status !== 429 && typeof text === "string" && (status === 401 ? isWebPage(text) : /\S/.test(text));
   return isOthers ? null : { status, code: typeof error === "string" ? error : "" };
 }

@@ -1,5 +1,5 @@
 import { type Cookies, session } from "electron";
-import { refusalOf } from "../../page-api/refusal";
+import { isWebPage, refusalOf } from "../../page-api/refusal";
 import type { ApiFetchRequest, ApiFetchResult, AuthStatus } from "../../page-api/types";
 import { APP_URL, BRIDGE_STATUS_PATH } from "../config";
 import { WiederholDrossel } from "../log/log-quiet";
@@ -51,8 +51,7 @@ export async function checkAuthStatus(
 ): Promise<AuthStatus> {
   const status = await within(STATUS_LIMIT_MS, fetch({ url: APP_URL + BRIDGE_STATUS_PATH }));
   if (isSignedOut(status)) return { authenticated: false };
-  // The sign-in page of a hotel's or train's network answers every request with the status 200.
-  if (!status?.ok || /^\s*</.test(status.text ?? "")) {
+  if (!status?.ok || isWebPage(status.text)) {
     const error = status ? (status.error ?? `status_${status.status}`) : "timeout";
     const hasSession = (await serverCookies(cookies).catch(() => [])).some(isSessionCookie);
     return { authenticated: false, error, hasSession };
