@@ -1,7 +1,8 @@
 import type { PriceLine } from "./price-line";
 
 /**
- * The order in which lines are drawn. Of two labels at the same price, the label of the later group usually moves away.
+ * The order in which the chart draws its lines. If two labels have the same price, the label of the later group moves
+ * away. Exception: the labels of planned levels and of alerts make room for the labels of positions and orders.
  */
 const LINE_GROUPS = [
   "draft",

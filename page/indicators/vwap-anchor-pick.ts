@@ -18,7 +18,7 @@ interface AnchorPick {
 export const VwapAnchorPickStore = createStore<AnchorPick>((set) => ({
   aktiv: null,
   starten: (aktiv) => {
-    // Switch off the drawing tool. Otherwise, the click on the candle would draw a line.
+    // Switch off the drawing tool. Otherwise, the user's click on the anchor candle would also begin a drawing.
     ChartToolsStore.getState().setDrawingTool("none");
     set({ aktiv });
   },

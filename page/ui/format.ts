@@ -44,7 +44,10 @@ export const formatPrice = (value: Maybe, digits?: number): string =>
 export const digitsOfPrice = (price: number, usual: number): number =>
   price > 0 && price < 20 ? Math.max(usual, MIN_SIGNIFICANT_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
 
-/** With fewer significant digits, a coin's entry price and its stop or target could look the same. */
+/**
+ * The minimum number of significant digits of a price below 20. With fewer digits, a coin's entry price could look the
+ * same as its stop or target.
+ */
 const MIN_SIGNIFICANT_DIGITS = 5;
 
 /** Formats a size in coins or lots. Writes no thousands separator, because many users would read "1,000" as 1. */

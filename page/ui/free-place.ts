@@ -88,8 +88,11 @@ function moveOff(element: HTMLElement): void {
 }
 
 /**
- * Returns the areas that `element` must not cover: each button that can cost money, with the text beside it that says
- * what the button acts on, all tabs, because they can lead to such buttons, and the messages in panels.
+ * Returns the areas that `element` must not cover:
+ *
+ * - each button that can cost money, and the text beside the button, which says what the button acts on;
+ * - the tabs, because a tab can lead to such a button;
+ * - the messages in panels.
  */
 function boxesToKeepFree(element: HTMLElement): Box[] {
   const others = document.querySelectorAll("[role=tab], [data-panel-message]");

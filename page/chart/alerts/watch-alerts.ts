@@ -16,9 +16,11 @@ type TakePrice = (symbol: string, bid: number, ask: number) => void;
  * Watches the prices for all active alerts, and notifies the user when an alert fires. Call the returned function to
  * stop watching.
  *
- * An alert can fire at a price that the chart doesn't show. Alerts use the mean of bid and ask, but the finished
- * candles of a MetaTrader account contain only bids. At an exchange, alerts use the spot price, but the chart may show
- * futures. And a chart can show another account than the one that `alertAccountOf` returns.
+ * An alert can fire at a price that no chart shows, for three reasons:
+ *
+ * - Alerts use the mean of bid and ask, but the finished candles of a MetaTrader account contain only bids.
+ * - Alerts for a coin use its spot price, but a chart may show the price of its futures.
+ * - A chart may show the prices of another account than the one that `alertAccountOf` returns.
  */
 export function watchPriceAlerts(): () => void {
   const lastPrices = new Map<string, { account: string; price: number }>();

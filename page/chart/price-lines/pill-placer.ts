@@ -118,8 +118,9 @@ function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, ord
 }
 
 /**
- * If the order ticket has the same stop as a position, users drag the pill that is at the line. So exchange the places
- * of the two pills if the ticket's pill is nearer to the line.
+ * Exchanges the places of two pills with the same price if the pill of a planned level is nearer to the line than the
+ * pill of a position or order. The order ticket can have the same stop as a position, and a user who drags the pill at
+ * the line wants to move the position's stop.
  */
 function preferSent(column: readonly Placed[], places: (number | null)[]): void {
   const distance = (at: number) => Math.abs((places[at] ?? Number.POSITIVE_INFINITY) - (column[at]?.y ?? 0));

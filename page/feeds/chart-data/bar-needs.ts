@@ -48,8 +48,9 @@ export class BarNeeds {
   }
 
   /**
-   * Stores which bars an indicator needs, and returns whether the chart has them. Pass null as `reach` when the
-   * indicator is removed. Pass an `id` if another indicator on the chart can have the same name.
+   * Stores how much history an indicator needs (`reach`), and returns whether the chart has that history. When the
+   * indicator is removed, pass null as `reach`. If another indicator on the chart can have the same `name`, also pass
+   * an `id`.
    */
   readonly need = (name: string, reach: Reach | null, id = name): Wholeness => {
     if (reach) this._reaches.set(id, { name, reach });

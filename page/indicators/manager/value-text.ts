@@ -6,7 +6,7 @@ const UNITS = [
   [1e3, "k"],
 ] as const;
 /**
- * If an axis has numbers of this size, they are written in thousands, millions or billions, because an axis is narrow.
+ * From this size on, the numbers of an axis are written in thousands, millions or billions, because an axis is narrow.
  */
 const LONG = 1e5;
 const MOST_DECIMALS = 8;

@@ -5,8 +5,8 @@ import { useT } from "../../texts";
 import type { AccountRow } from "./OldFigures";
 
 /**
- * Returns the names of everything that is missing in `accounts`: the user's other accounts and, if `isTotal`, also the
- * parts of an account whose value is unknown. A single account lists its own parts.
+ * Returns the names of the user's accounts that are missing in `accounts`. If `isTotal` is true, also returns the names
+ * of those parts of `accounts` whose value is unknown. A panel that shows a single account lists these parts itself.
  */
 export function useMissingMoney(accounts: readonly AccountRow[], isTotal: boolean): readonly string[] {
   const t = useT();

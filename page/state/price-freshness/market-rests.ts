@@ -34,7 +34,8 @@ export const followMarkets = (redraw: () => void): (() => void) =>
   endOfAll([followFreshness(redraw), addTickListener(hear)]);
 
 function hear({ connection_id, symbol, bid, ask }: Tick): void {
-  // MetaTrader sends zeros until it has a price. Ignore them, because the first real price would count as a change.
+  // MetaTrader sends zeros until it has a price. Ignore these zeros, so that the first real price doesn't
+  // count as a change.
   if (!(bid > 0 && ask > 0)) return;
   const state = stateOf(connection_id, symbol);
   const key = quoteKey(connection_id, symbol);

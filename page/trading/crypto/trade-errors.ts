@@ -101,9 +101,9 @@ export function resultOf(error: unknown): Extract<CommandResult, "refused" | "un
   const refusal = refusalOf(error);
   const reason = tradeErrorKey(undefined, refusal?.code);
   if (reason === "exchangeUnreachable" || refusal?.code === "execution_in_progress") return "unclear";
-  // An error with a status below 400 is either a rejection by the server, or an answer that couldn't be read, such as a
-  // redirect to a hotel's sign-in page. The command may have been carried out, because after a broken connection, the
-  // browser sends a request again, and then the sign-in page answers.
+  // An error with a status below 400 is either a rejection by the server, or an answer that couldn't be read. After an
+  // unreadable answer, the outcome is unclear. For example, if the connection breaks after the server has carried out a
+  // command, the browser sends the request again, and a hotel's sign-in page may answer this second request.
   if (status < 400) return refusal ? "refused" : "unclear";
   // A status from 400 to 499 means that the server or a gateway has rejected the request, so nothing was done.
   // Exception: after 408 (timeout), the request may have been carried out.

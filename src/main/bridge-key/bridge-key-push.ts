@@ -97,8 +97,8 @@ function nextStep(state: KeyState, known: BridgeKey | null, { forceFresh, again 
   // If the last key was issued only seconds ago, send that key again instead of requesting another one.
   if (cached && now - issuedAt < ISSUE_THROTTLE_MS) return { act: "resend", key: cached };
   if (lostKeys >= MOST_LOST && !forceFresh) return { act: "return", result: UNANSWERED };
-  // After a failed request, wait for the automatic retry, even if a page loads and asks for a key. Otherwise, a server
-  // that fails for only a second would use up all requests.
+  // After a lost answer, leave the next request to the automatic retry, even if the page asks for a key while it loads.
+  // Otherwise, a few reloads of the page during a short server failure would reach the limit `MOST_LOST`.
   const isTooSoon = lastLoss && now - lastLoss.at < ISSUE_THROTTLE_MS;
   if (isTooSoon && !forceFresh) return { act: "return", result: lastLoss.result };
   return { act: "issue" };

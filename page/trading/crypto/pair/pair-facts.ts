@@ -19,8 +19,8 @@ import { keyOf, type PairFact, type PairPlace, pairFact } from "./known";
 export const pairTerms = pairFact({
   about: "terms",
   ask: ({ exchange, market, symbol = "" }) => readMeta(exchange, symbol, market),
-  // On the spot market, the answer contains only the pair's rules and nothing about the account, so it rarely changes.
-  // Exception: while the pair can't be traded, request its rules often, because trading can resume at any time.
+  // On the spot market, the answer contains only the pair's rules, which rarely change. So they needn't be requested
+  // again soon, unless trading in the pair is suspended: trading can resume at any time.
   isLasting: ({ market, rule }) => market === "spot" && rule.online === true,
 });
 

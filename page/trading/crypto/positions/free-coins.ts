@@ -6,9 +6,11 @@ import { positionsAskedAt } from "./positions-feed";
 
 export type Closable = Pick<CryptoPosition, "symbol" | "holdSide" | "available" | "cTime"> & { size?: number };
 
-/** The amounts that were available before each of the user's latest closes, and what is left after them. */
+/** The closes that the exchange's list of positions may not show yet. All amounts are in coins. */
 interface Taken {
+  /** For each of these closes, the amount that was available before the close. */
   before: readonly number[];
+  /** The amount that is available after all of these closes. */
   left: number;
 }
 const taken = new Confirmed<Taken>();
@@ -17,8 +19,9 @@ const keyOf = (exchange: string, { symbol, holdSide, cTime }: Closable) =>
   [exchangeKey(exchange), symbol, holdSide, cTime].join();
 
 /**
- * Returns the latest closes if the exchange's list is late and lacks at least the last one. It may already show the
- * others. Any other amount is the result of another trade, such as a purchase, so it counts as current.
+ * Returns the user's latest closes if the exchange's list of positions is late, and doesn't show the last close yet.
+ * The list is late if it contains an amount from before one of the closes. Any other amount is the result of another
+ * trade, such as a purchase, so the list is up to date.
  */
 function missingIn(exchange: string, position: Closable): Taken | undefined {
   const last = taken.since(positionsAskedAt(exchange)).get(keyOf(exchange, position));
