@@ -49,7 +49,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     previews: {},
     hasRule: rule !== null,
     isBusy: (orderId) => runningAt({ running }, placeOfPlan(exchange, orderId)) !== undefined,
-    digits: pairDigits(rule, symbol, market),
+    digits: pairDigits(rule, market),
     t,
     onDrag: () => {},
     onDragEnd: (id, price) => change(id, (plan) => movePlan(plan, price, rule, place)),

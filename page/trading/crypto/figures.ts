@@ -1,7 +1,6 @@
-import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
-import { formatMoney, formatPrice, formatSize } from "../../ui/format";
+import { digitsOfPrice, formatMoney, formatPrice, formatSize } from "../../ui/format";
 
 type Maybe = number | null | undefined;
 
@@ -12,11 +11,11 @@ export function netRealizedPnl({ achievedProfits, totalFee, deductedFee }: Parti
 }
 
 /**
- * Returns how many decimals to show for a price of a pair. While the pair's rules aren't known, the result follows from
- * the public prices and from `price` itself, because two decimals would turn the price of a cheap coin into 0.00.
+ * Returns how many decimals to show for a price of a pair. While the pair's rules aren't known, the number follows from
+ * the price itself, because two decimals would turn the price of a cheap coin into 0.00.
  */
-export const pairDigits = (rule: CryptoSymbolRule | null, pair: string, price: number): number =>
-  rule?.pricePrecision ?? priceDigits(pair, null, price);
+export const pairDigits = (rule: CryptoSymbolRule | null, price: number): number =>
+  rule?.pricePrecision ?? digitsOfPrice(price, 2);
 
 /** Formats a price with `digits` decimals. Default: all decimals. A price of 0 counts as missing. */
 export const formatCryptoPrice = (value: Maybe, digits?: number): string => formatPrice(positiveOrNull(value), digits);

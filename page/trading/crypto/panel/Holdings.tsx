@@ -25,7 +25,7 @@ export function Holdings({ source }: { source: CryptoSource }) {
   const position = isExplained ? holding.position : held;
   const isPriced = mid !== null;
   const result = isPriced && isExplained ? unrealizedPnl : null;
-  const price = (value: number | null) => formatPrice(value, Math.max(2, pairDigits(rule, pair, value ?? 0)));
+  const price = (value: number | null) => formatPrice(value, Math.max(2, pairDigits(rule, value ?? 0)));
   return (
     <div className={styles.box}>
       <h3>

@@ -69,7 +69,7 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
     <div className={styles.line}>
       <span>
         {formatShortDateTime(zeitMs)} · {formatSize(menge, rule?.quantityPrecision ?? 4)} @{" "}
-        {formatPrice(preis, pairDigits(rule, position.symbol, preis))}
+        {formatPrice(preis, pairDigits(rule, preis))}
       </span>
       <span>
         <b className={colourOf(gross)}>{formatProfit(gross)}</b>
