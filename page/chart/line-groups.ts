@@ -1,8 +1,9 @@
 import type { PriceLine } from "./price-line";
 
 /**
- * The order in which the chart draws its lines. If two labels have the same price, the label of the later group moves
- * away. Exception: the labels of planned levels and of alerts make room for the labels of positions and orders.
+ * The order in which the chart draws its lines. If two labels have the same price, the label of the later group usually
+ * moves away. Exception: the labels of alerts, unsent orders, calculated prices (such as break-evens) and the AI trader
+ * make room for the labels of positions and orders.
  */
 const LINE_GROUPS = [
   "draft",

@@ -8,8 +8,9 @@ export interface Refusal {
 }
 
 /**
- * Returns true if the text of an answer is a web page. The server never sends one, so such an answer comes from others,
- * for example from the sign-in page of a hotel's network, which answers every request with the status 200.
+ * Returns true if the text of an answer is a web page. The server never answers the terminal's requests with a web
+ * page, so such an answer comes from others. For example, the sign-in page of a hotel's network answers every request
+ * with the status 200.
  */
 export const isWebPage = (text: string | null | undefined): boolean => /^\s*</.test(text ?? "");
 

@@ -19,7 +19,7 @@ type TakePrice = (symbol: string, bid: number, ask: number) => void;
  * An alert can fire at a price that no chart shows, for three reasons:
  *
  * - Alerts use the mean of bid and ask, but the finished candles of a MetaTrader account contain only bids.
- * - Alerts for a coin use its spot price, but a chart may show the price of its futures.
+ * - At an exchange, alerts use a coin's spot price if there is one, but a chart may show the price of its futures.
  * - A chart may show the prices of another account than the one that `alertAccountOf` returns.
  */
 export function watchPriceAlerts(): () => void {

@@ -18,8 +18,8 @@ interface Props {
   chart: Chart;
   /**
    * The lines in the order in which they are drawn. If two lines have the same price, the pill of the earlier line
-   * stays at this price, and the other pill moves away. Exception: the pills of planned levels and of alerts make room
-   * for the pills of positions and orders.
+   * usually stays at this price, and the other pill moves away. Exception: the pills of alerts, unsent orders,
+   * calculated prices (such as break-evens) and the AI trader make room for the pills of positions and orders.
    */
   lines: readonly PriceLine[];
   figures: Omit<PriceLineFigures, "refPrice">;

@@ -6,7 +6,8 @@ const UNITS = [
   [1e3, "k"],
 ] as const;
 /**
- * From this size on, the numbers of an axis are written in thousands, millions or billions, because an axis is narrow.
+ * If an axis has numbers of this size, its numbers from 1000 on are written in thousands, millions or billions, because
+ * an axis is narrow.
  */
 const LONG = 1e5;
 const MOST_DECIMALS = 8;

@@ -6,7 +6,8 @@ import type { AccountRow } from "./OldFigures";
 
 /**
  * Returns the names of the user's accounts that are missing in `accounts`. If `isTotal` is true, also returns the names
- * of those parts of `accounts` whose value is unknown. A panel that shows a single account lists these parts itself.
+ * of those parts of `accounts` whose value is unknown. A panel that shows a single account lists these parts itself. If
+ * the server doesn't say which accounts the user has, the result also names "exchanges and other computers".
  */
 export function useMissingMoney(accounts: readonly AccountRow[], isTotal: boolean): readonly string[] {
   const t = useT();

@@ -24,7 +24,7 @@ export const bindingForConnection = ({ id, broker, platform }: Connection): Symb
  */
 export const bindingKey = (place: string, symbol: string): string => `${place}\n${symbol}`;
 
-/** Returns true for a MetaTrader account on this computer. Only the history of such an account can be read. */
+/** Returns true for a MetaTrader account on this computer. `loadHistoryDeals` works only for such accounts. */
 export const isLocalMtConnection = ({ platform, local }: Pick<Connection, "platform" | "local">): boolean =>
   platform !== "crypto" && local === true;
 

@@ -20,8 +20,8 @@ const keyOf = (exchange: string, { symbol, holdSide, cTime }: Closable) =>
 
 /**
  * Returns the user's latest closes if the exchange's list of positions is late, and doesn't show the last close yet.
- * The list is late if it contains an amount from before one of the closes. Any other amount is the result of another
- * trade, such as a purchase, so the list is up to date.
+ * The list is late if it contains an amount from before one of the closes. Any other amount means that the list is up
+ * to date: it shows the last close, or another trade, such as a purchase.
  */
 function missingIn(exchange: string, position: Closable): Taken | undefined {
   const last = taken.since(positionsAskedAt(exchange)).get(keyOf(exchange, position));
