@@ -6,7 +6,7 @@ import { type LaunchOptions, NOON } from "./terminal";
 
 const DAY = 86_400_000;
 const SYMBOLS = ["XAUUSD", "EURUSD", "GBPUSD", "USDJPY", "BTCUSD", "US30", "NAS100", "DAX40", "ETHUSD", "AUDUSD"];
-const SHARES = Array.from({ length: 50 }, (_, number) => `SH${String(number + 1).padStart(4, "0")}.X`);
+const SHARES = Array.from({ length: 70 }, (_, number) => `SH${String(number + 1).padStart(4, "0")}.X`);
 const WATCHED = [...SYMBOLS, ...SHARES];
 const LONG_NAME = "Internationale Handelsgesellschaft für Devisen und Rohstoffe, Zweigstelle";
 const INDICATORS = "sma ema bb supertrend pivots vwap rsi macd atr ttm_squeeze wma dema keltner adx obv".split(" ");

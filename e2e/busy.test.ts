@@ -16,7 +16,7 @@ test("after two years of use, every panel and dialog is readable and shows no er
     if (!id || LEFT_OUT.test(id)) continue;
     await shell.clickMenu(id);
     await page.waitForTimeout(200);
-    const found = await page.evaluate(faultsOnScreen);
+    const found = [...(await page.evaluate(faultsOnScreen)), ...(await page.evaluate(blankAfterScrolling))];
     if (found.length) faults[label] = found;
     await page.keyboard.press("Escape");
   }
@@ -37,4 +37,27 @@ function faultsOnScreen(): string[] {
       .map(({ textContent }) => `higher than its button: ${textContent}`),
     ...seen("[role=alert]").flatMap(({ textContent }) => textContent || []),
   ];
+}
+
+/** Runs in the page. Scrolls every long list to its middle. Returns the lists that then show no text. */
+async function blankAfterScrolling(): Promise<string[]> {
+  const lists = [...document.querySelectorAll<HTMLElement>("body *")].filter(
+    (element) =>
+      element.checkVisibility() &&
+      element.clientHeight > 60 &&
+      element.scrollHeight > 2 * element.clientHeight &&
+      /auto|scroll/.test(getComputedStyle(element).overflowY),
+  );
+  for (const list of lists) list.scrollTop = list.scrollHeight / 2;
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  const showsText = (list: HTMLElement) => {
+    const { top, bottom, height } = list.getBoundingClientRect();
+    // Look in the lower half, because the header of a table is always visible.
+    return [...list.querySelectorAll("*")].some((element) => {
+      const place = element.getBoundingClientRect();
+      const isInView = place.top > top + height / 2 && place.bottom < bottom;
+      return isInView && element.textContent?.trim();
+    });
+  };
+  return lists.filter((list) => !showsText(list)).map(({ className }) => `blank after scrolling: ${className}`);
 }

@@ -89,3 +89,15 @@ it("a table never shows more columns than fit into its width, not even at first"
   );
   expect(screen.getAllByRole("columnheader").map(({ textContent }) => textContent)).toEqual(["Symbol"]);
 });
+
+it("a long table that was scrolled shows the rows at its new position", () => {
+  document.head.insertAdjacentHTML("beforeend", "<style>.scrolls { overflow-y: auto }</style>");
+  vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(240);
+  const many = Array.from({ length: 200 }, (_, at) => ({ id: `${at}`, symbol: `S${at}`, profit: at }));
+  render(<Table label="Deals" className="scrolls" columns={columns} rows={many} rowKey={(deal) => deal.id} />);
+  const scroller = screen.getByRole("grid").parentElement as HTMLElement;
+  expect(symbols()).toContain("S5");
+  scroller.scrollTop = 100 * 24;
+  fireEvent.scroll(scroller);
+  expect(symbols()).toContain("S105");
+});

@@ -14,7 +14,7 @@ export function useShownRows<R>(
   table: RefObject<HTMLDivElement | null>,
 ) {
   const [rowHeight, setRowHeight] = useState(24);
-  /** The height in px of the content above the table that scrolls together with the table. */
+  /** The height in px of the content above the table that scrolls together with it. 0 if the table scrolls itself. */
   const [above, setAbove] = useState(0);
   const many = rows.length > FEW;
   const found = useRef<HTMLElement | null>(null);
@@ -25,7 +25,9 @@ export function useShownRows<R>(
   };
   useLayoutEffect(() => {
     const scroller = many && scrollerOfTable();
-    if (scroller) setAbove(Math.round(topOf(table.current) - topOf(scroller) + scroller.scrollTop));
+    if (!scroller) return;
+    const isOwn = scroller === table.current;
+    setAbove(isOwn ? 0 : Math.round(topOf(table.current) - topOf(scroller) + scroller.scrollTop));
   });
   const virtual = useVirtualizer({
     count: many ? rows.length : 0,
