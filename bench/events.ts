@@ -68,8 +68,7 @@ async function scrollPanel(
     await terminal.usable();
     await terminal.shell.clickMenu(command);
     const panel = terminal.page.getByRole("tabpanel", { name });
-    if (name === "News") await panel.getByRole("combobox").selectOption("Letzte 90 Tage");
-    else await panel.getByRole("radio", { name: "90 Tage" }).click();
+    await panel.getByRole("radio", { name: "90 Tage" }).click();
     const entries = panel.locator("section li");
     const more = panel.getByRole("button", { name: "Weitere Termine anzeigen" });
     await entries.first().waitFor();
