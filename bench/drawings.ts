@@ -83,7 +83,11 @@ async function workPerFrame(browser: Browser, drawings: readonly object[]): Prom
 /** The lower edge of the box, far below the random prices around 1.1. */
 const BOX_BOTTOM = 0.5;
 
-/** Returns lines across the whole chart, and one box over all of it, so that the pointer hits a drawing everywhere. */
+/**
+ * Returns lines across the whole chart, and one box over all of it, so that the pointer hits a drawing everywhere. The
+ * box begins after the last candle, because the magnet would move a corner at a candle to the candle's price, and with
+ * it the whole box out of sight.
+ */
 function drawings(): object[] {
   const now = Math.floor(Date.now() / 60_000) * 60;
   const base = { panelId: "chart-1", symbol: "EURUSD", createdAt: 1, color: "#3b82f6" };
@@ -101,8 +105,8 @@ function drawings(): object[] {
     id: "box",
     type: "rectangle",
     points: [
-      { time: now - 2000 * 60, price: BOX_BOTTOM },
-      { time: now + 100 * 60, price: 2 },
+      { time: now + 100 * 60, price: BOX_BOTTOM },
+      { time: now - 2000 * 60, price: 2 },
     ],
   };
   return [...lines, box];
