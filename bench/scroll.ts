@@ -1,14 +1,21 @@
 import type { Page } from "playwright-core";
 
-/** Scrolls a list as fast as a wheel turns. Returns the times between frames in ms. */
+/**
+ * Scrolls a list as fast as a wheel turns, and back from each end, so that short lists scroll all the time, too. Returns
+ * the times between frames in ms.
+ */
 export const scrolledFrames = (page: Page, selector: string, ms: number): Promise<number[]> =>
   page.evaluate(
     async ([selector, ms]) => {
       const list = document.querySelector(selector)?.parentElement;
+      if (!list || list.scrollHeight <= list.clientHeight) throw new Error(`${selector} doesn't scroll`);
       const begin = performance.now();
       const times: number[] = [];
+      let step = 60;
       for (let last = begin; last - begin < ms; ) {
-        list?.scrollBy(0, 60);
+        const before = list.scrollTop;
+        list.scrollBy(0, step);
+        if (list.scrollTop === before) step = -step;
         const now = await new Promise<number>((resolve) => requestAnimationFrame(() => resolve(performance.now())));
         times.push(now - last);
         last = now;
