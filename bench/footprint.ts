@@ -26,7 +26,7 @@ export const row: Row = {
     const footprints = new Footprints("M1");
     for (let at = 0; at < BARS; at++)
       for (let trade = 0; trade < TRADES; trade++) footprints.add(tradeAt(at * MINUTE_MS + trade * 50));
-    const begin = (BARS - 1) * MINUTE_MS + 55_000;
+    const begin = (BARS - 1) * MINUTE_MS + 30_000;
     const texts = Array.from({ length: SECONDS * TRADES }, (_, at) => JSON.stringify(tradeAt(begin + at)));
     const value = timeOf(() => {
       texts.forEach((text, at) => {
