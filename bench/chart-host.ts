@@ -121,14 +121,17 @@ export function benchHost(barCount: number) {
       while (painted.size === before) await nextFrame();
       return performance.now() - begin;
     },
-    /** Moves and zooms the chart. Returns the script time of each frame in ms, in ascending order. */
+    /**
+     * Moves and zooms the chart, and back again every 80 frames. Returns the script time of each frame in ms, in
+     * ascending order.
+     */
     async wheelTimes(frames: number): Promise<number[]> {
       const [canvas] = painted;
       const times: number[] = [];
       for (let frame = 0; frame < frames; frame++) {
         busyMs = 0;
         const begin = performance.now();
-        const move = frame % 2 ? { deltaX: frame % 80 < 40 ? -60 : 60 } : { deltaY: frame % 120 < 60 ? 40 : -40 };
+        const move = frame % 2 ? { deltaX: frame % 80 < 40 ? -60 : 60 } : { deltaY: frame % 80 < 40 ? 40 : -40 };
         canvas?.dispatchEvent(new WheelEvent("wheel", { ...move, clientX: 400, clientY: 300, bubbles: true }));
         const handled = performance.now() - begin;
         await nextFrame();

@@ -81,7 +81,7 @@ async function followChart(chartPage: ChartPage, bareSize: Size | null): Promise
   // Take the best of several rounds, because other programs can easily add half a millisecond.
   const rounds: number[] = [];
   for (let round = 0; round < 5; round++)
-    rounds.push((await page.evaluate(() => window.bench.wheelTimes(101)))[50] ?? 0);
+    rounds.push((await page.evaluate(() => window.bench.wheelTimes(80)))[40] ?? 0);
   const wheel = Math.min(...rounds);
   const heapBefore = await heapOf(page, cdp);
   // Simulate an hour of prices only in the terminal, because the memory of the chart library alone isn't reported.
