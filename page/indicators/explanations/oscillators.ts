@@ -8,7 +8,7 @@ export const OSCILLATORS: Explanations = {
     lesen: [
       "Über 70 gilt er als 'überkauft', unter 30 als 'überverkauft'.",
       "Über 50 überwiegen die Käufer, unter 50 die Verkäufer.",
-      "Divergenzen deuten auf nachlassenden Schwung; sie erscheinen erst 5 Kerzen nach dem Wendepunkt, weil sie diese Bestätigung brauchen.",
+      "Divergenzen (in den Einstellungen zuschaltbar) deuten auf nachlassenden Schwung; sie erscheinen erst 5 Kerzen nach dem Wendepunkt, weil sie diese Bestätigung brauchen.",
     ],
     grenzen: "Im starken Trend kann er lange 'überkauft' oder 'überverkauft' bleiben, ohne dass der Preis dreht.",
   },
