@@ -77,7 +77,7 @@ export const TREND: Explanations = {
   pivots: {
     was: "Pivot-Punkte zeigen Preise, die viele Händler aus der vorigen Periode als Marken ableiten.",
     berechnung:
-      "P = (Hoch + Tief + Schluss) / 3 der Vorperiode, R1 bis R3 darüber, S1 bis S3 darunter, M-Linien in der Mitte dazwischen. Auto: bis 15-Minuten-Kerzen je Tag, sonst je Woche, bei Tageskerzen je Monat, wie in Charts üblich.",
+      "P = (Hoch + Tief + Schluss) / 3 der Vorperiode, R1 bis R3 darüber, S1 bis S3 darunter, M-Linien in der Mitte dazwischen. Auto: bis 15-Minuten-Kerzen je Tag, sonst je Woche, bei Tageskerzen je Monat, darüber je Jahr, wie in Charts üblich.",
     lesen: [
       "Preis über P gilt als eher stark, Preis darunter als eher schwach.",
       "R-Linien werden als mögliche Widerstände beobachtet, S-Linien als mögliche Unterstützungen.",
