@@ -342,7 +342,7 @@ test("after a partial close, the next one must wait until the list shows the sma
   expect(half()?.disabled).toBe(true);
   held = [position("1", { volume: 0.5 })];
   await settle(3000);
-  // The closed lot field had the focus, so the button must get the focus. Otherwise keyboard users lose their place.
+  // The user has only pressed keys, so the button must get the focus. Otherwise, keyboard users lose their place.
   expect(document.activeElement).toBe(half());
   press("½");
   expect(lot().value).toBe("0.25");

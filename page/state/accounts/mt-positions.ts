@@ -14,7 +14,10 @@ export interface AccountPositions {
    */
   receivedAt: number | undefined;
   pushedAt: number | undefined;
-  /** By ticket: what the user's own commands have changed. The server may still list the old state for some seconds. */
+  /**
+   * By ticket: what the user's own commands have changed. The server and the bridge program may still list the old
+   * state for some seconds.
+   */
   changes: ReadonlyMap<string, PositionChange>;
   /** By symbol: what one lot gains or loses if the price moves by 1.0, calculated from the account's own trades. */
   moveValues: MoveValues;
@@ -138,9 +141,9 @@ export function withChangedPosition(
 }
 
 /**
- * Returns true if the server already lists the position with the user's new stop and target. The page then shows the
- * server's row instead of the row that the page changed itself (see `changes`), because only the server's row contains
- * the profits at the new levels.
+ * Returns true if the account's new list already contains the position with the user's new stop and target. The page
+ * then shows this row instead of the one that the page changed itself (see `changes`), because only the new row can
+ * contain the profits at the new levels.
  */
 const hasLevels = (rows: readonly MtPosition[], ticket: string, { sl, tp }: Partial<MtPosition>): boolean =>
   rows.some((row) => row.ticket === ticket && (sl ?? row.sl) === row.sl && (tp ?? row.tp) === row.tp);

@@ -16,7 +16,7 @@ export interface ChartMtPosition {
   side: string | null;
   /** Null if unknown, or if the account sends no data now, because the user must not act on an old profit. */
   profit: number | null;
-  /** The profit at the stop-loss and at the take-profit, as the bridge program reports it. */
+  /** The profit at the stop-loss and at the take-profit. Null if no source reports it. */
   slProfit: number | null;
   tpProfit: number | null;
   currency: string | null;
