@@ -4,8 +4,8 @@ import { usePlace, usePlaceShown } from "../ui";
 import { isMainTradePanel } from "./use-panel-connection";
 
 /**
- * Calls `submit` when the user buys or sells with the menu, a keyboard shortcut or the coach. Only the main trade panel
- * does this, and only while the panel and its whole ticket are visible. Returns true if this panel does it now.
+ * Calls `submit` when the user buys or sells with the menu, the toolbar or a keyboard shortcut. Only the main trade
+ * panel does this, and only while the panel and its whole ticket are visible. Returns true if this panel does it now.
  */
 export function useQuickTrades(
   panelId: string,

@@ -11,7 +11,7 @@ export const MONEY = { "data-money": "" };
 /**
  * Give this attribute to a `MONEY` button while the button itself asks a question, such as "Close?". Normally,
  * `guardPresses` ignores all clicks of a quick series except the first. With this attribute, `guardPresses` ignores
- * only the second click, so that the user can answer the question with the third click.
+ * clicks only until the user has had time to read the question, so that whoever keeps clicking answers it.
  */
 export const ASKS = { "data-asks": "" };
 

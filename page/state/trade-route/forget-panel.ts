@@ -23,7 +23,10 @@ function forgetAccounts(panelId: string): void {
 /** Registers a function that deletes a closed panel's order data. The function must not delete display settings. */
 export const forgetWithPanel = (forget: Forget): void => void forgetters.add(forget);
 
-/** Call only when the user closes a panel: hiding a panel or changing the layout must not affect its order data. */
+/**
+ * Call only when the user closes a panel, or opens a new one whose id another layout may have used. Hiding a panel or
+ * changing the layout must not affect its order data.
+ */
 export function forgetPanel(panelId: string): void {
   for (const forget of forgetters) forget(panelId);
 }

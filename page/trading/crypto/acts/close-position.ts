@@ -142,7 +142,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     const outcome = await sendExchangeCommand(command, press);
     if (outcome.result === "done") {
       noteTaken(exchange, terms.position, Number(order.size));
-      // `freeOf` subtracts the closed coins until a later list arrives, so have the list read again soon.
+      // `freeOf` subtracts the closed coins until a list shows the close, so have the list read again soon.
       wakeExchange(exchange);
     }
     return outcome;

@@ -35,7 +35,10 @@ export interface PressedOrder extends CheckedOrder {
 export interface OrderPress {
   side: "buy" | "sell";
   source: TicketSource;
-  /** True for an order from the menu or the keyboard. Keys that are held down repeat, but must send only one order. */
+  /**
+   * True for an order from the menu, the toolbar or a keyboard shortcut. Keys that are held down repeat, but must send
+   * only one order.
+   */
   isShortcut?: boolean;
   /** The order that the user was asked about, and has confirmed. */
   asked?: PressedOrder;
