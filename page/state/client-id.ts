@@ -1,6 +1,6 @@
 import { worldTime } from "./when";
 
-/** Returns a new unique id. If a command is sent twice with the same id, it is executed only once. */
+/** Returns a new unique id. The server carries out only one of several requests with the same idempotency key. */
 export function newClientId(prefix = "ct"): string {
   try {
     return crypto.randomUUID();

@@ -8,9 +8,9 @@ export interface Refusal {
 }
 
 /**
- * Returns true if the text of an answer is a web page. The server never answers the terminal's requests with a web
- * page, so such an answer comes from others. For example, the sign-in page of a hotel's network answers every request
- * with the status 200.
+ * Returns true if the text of an answer is a web page. The server sends the terminal a web page only if it doesn't have
+ * the requested route. Any other web page comes from others. For example, the sign-in page of a hotel's network answers
+ * every request with the status 200.
  */
 export const isWebPage = (text: string | null | undefined): boolean => /^\s*</.test(text ?? "");
 
@@ -24,7 +24,8 @@ export function refusalOf(answer: unknown): Refusal | null {
   const { status, data, text } = isRecord(answer) ? answer : {};
   const { ok, error } = isRecord(data) ? data : {};
   if (typeof status !== "number" || (status < 400 && ok !== false)) return null;
-  // The server answers in JSON, and in plain text only for 401. Any other text, such as HTML, isn't from the server.
+  // The server answers in JSON, and in plain text only for 401. Any other text, such as HTML, comes from others, or from
+  // a server that doesn't have the requested route.
   const isOthers = status !== 429 && typeof text === "string" && (status === 401 ? isWebPage(text) : /\S/.test(text));
   return isOthers ? null : { status, code: typeof error === "string" ? error : "" };
 }

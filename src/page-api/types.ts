@@ -23,8 +23,8 @@ export interface ApiFetchResult {
 export interface AuthStatus {
   authenticated: boolean;
   /**
-   * Identifies the user on this computer. This is the server's id or the user's e-mail address. Only set for a
-   * signed-in user; null when the server didn't say who the user is.
+   * Identifies the user on this computer, and never changes there. Usually, this is the first id or e-mail address by
+   * which the server named the user. Only set for a signed-in user; null when the server didn't say who the user is.
    */
   userId?: string | null;
   /** Why the sign-in couldn't be checked. */

@@ -20,8 +20,9 @@ const OWNER_ONLY = 0o600;
 
 /**
  * Creates a function that returns the name of the signed-in user, or null if the server's answer names nobody. A new
- * user's name is the id, or else the e-mail address. Some servers send only one of them, or start to send the id later.
- * So the known users are stored: a user keeps the first name, and finds the same data after every sign-in.
+ * user's name is the id, or else the e-mail address, with a number if an earlier user already has this name. Some
+ * servers send only one of them, or start to send the id later. So the known users are stored: a user keeps the first
+ * name, and finds the same data after every sign-in.
  */
 export function createUserNames(folder: () => string): (sent: unknown) => Promise<string | null> {
   const path = () => join(folder(), "user-names.json");

@@ -52,7 +52,7 @@ const { getState, setState } = ConfirmationDesk;
 
 /**
  * Opens a preview of what will be signed. If an earlier confirmation of the trade got no answer, the preview reuses its
- * nonce, so that the service accepts only one of the two.
+ * nonce, so that the service can recognise that it is the same confirmation.
  */
 export function prepareConfirmation(intent: WhaleIntent, { userId, geraetId }: RegisteredDevice): void {
   if (getState().preview) return;

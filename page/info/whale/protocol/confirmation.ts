@@ -6,7 +6,7 @@ import { hasExactly, INTENT_RULES, isIdText, isText, type WhaleIntent } from "./
 /** What the user signs to confirm a proposed trade. */
 export interface ConfirmationPayload extends WhaleIntent {
   aktionstyp: "confirmation";
-  /** A random value. The service accepts each value only once. */
+  /** A random value, by which the service can recognise a confirmation that was sent twice. */
   nonce: string;
   user_id: string;
   geraet_id: string;
