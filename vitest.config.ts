@@ -52,7 +52,7 @@ export default defineConfig({
           name: "e2e",
           include: ["e2e/**/*.test.ts"],
           globalSetup: "e2e/set-up.ts",
-          // Each test has a program and a world of its own, so their files may share what they load.
+          // Each file starts its own programs and worlds, so the files may share what they load.
           isolate: false,
           ...LIMITS,
           maxWorkers: "75%",

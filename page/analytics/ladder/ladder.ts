@@ -34,7 +34,10 @@ export interface LadderTexts {
 
 const DOM_RENDER_COALESCE_MS = 150;
 const DOM_INTERACTION_HOLD_MS = 5000;
-/** If an order book is older than this, the panel shows its age. Every exchange sends at least one book per second. */
+/**
+ * If an order book is older than this, the panel shows its age. While a book changes, every exchange sends it at least
+ * once a second.
+ */
 const OLD_MS = 5000;
 const AGE_MS = 1000;
 /** The ladder scrolls back to the spread smoothly. After each `GLIDE_MS`, this share of the distance is left. */

@@ -164,7 +164,7 @@ const formOf = (symbol = "EURUSD", panelId = "trade") => ticketFormOf({ panelId,
 /** Sets the stop-loss lines, as if the user had dragged them on the chart. */
 const showStops = ({ panelId = "trade", symbol = "EURUSD", longSl = 1.0952, shortSl = 1.105 } = {}) =>
   act(() => changeTicketForm({ panelId, symbol, connection, prices }, { linesShown: true, longSl, shortSl }));
-// These are the last buttons of the panel. Find them by position, because a button has no text while it sends.
+// These are the last buttons of the panel.
 const buy = () => screen.getAllByRole("button").at(-1) as HTMLButtonElement;
 const sell = () => screen.getAllByRole("button").at(-2) as HTMLButtonElement;
 const type = (label: string, value: string) =>
