@@ -1,5 +1,6 @@
-// `node scripts/pictures.mjs FOLDER [WORD…]`: saves pictures of every layout, dialog and menu in all sizes, themes and
-// languages. Words select pictures by their names, for example `connect 1024x600 light`.
+// `node scripts/pictures.mjs FOLDER [WORD…]`: saves pictures of all layouts and panels, and of the main dialogs and
+// menus, in several sizes, light and dark, and in all languages. Words select pictures by their names, for example
+// `connect 1024x600 light`.
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
