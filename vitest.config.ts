@@ -27,7 +27,7 @@ export default defineConfig({
         test: {
           name: "page",
           environment: "happy-dom",
-          // Every file has a page of its own, four times as fast as with a process of its own.
+          // Every file has a page of its own, more than twice as fast as with a process of its own.
           pool: "vmThreads",
           ...LIMITS,
           include: ["page/**/*.test.{ts,tsx}"],
