@@ -92,17 +92,19 @@ const MENUS = {
 
 const [target, ...words] = process.argv.slice(2);
 if (!target) throw new Error("Where shall the pictures go?");
+const kinds = [
+  Object.keys({ ...LAYOUTS, ...DIALOGS, ...MENUS }),
+  SIZES.map((size) => size.join("x")),
+  THEMES,
+  TEXT_SIZES,
+  LANGUAGES,
+];
+const unknown = words.filter((word) => !kinds.flat().includes(word));
+if (unknown.length > 0) throw new Error(`No picture '${unknown.join("', '")}'. There are: ${kinds.flat().join(", ")}`);
 const folder = resolve(target);
 mkdirSync(folder, { recursive: true });
 const isWanted = (/** @type {string} */ name) => {
   const parts = name.split("-");
-  const kinds = [
-    Object.keys({ ...LAYOUTS, ...DIALOGS, ...MENUS }),
-    SIZES.map((size) => size.join("x")),
-    THEMES,
-    TEXT_SIZES,
-    LANGUAGES,
-  ];
   return kinds.every((kind) => {
     const chosen = words.filter((word) => kind.includes(word));
     return chosen.length === 0 || chosen.some((word) => parts.includes(word));
