@@ -6,11 +6,10 @@ export interface ColorFieldProps extends FieldProps {
   value: string | null | undefined;
   fallback?: string;
   onChange: (value: string) => void;
-  disabled?: boolean;
 }
 
 export function ColorField(props: ColorFieldProps) {
-  const [field, { value, fallback, onChange, disabled }] = splitFieldProps({ layout: "inline", ...props });
+  const [field, { value, fallback, onChange }] = splitFieldProps({ layout: "inline", ...props });
   return (
     <Field {...field}>
       {(control) => (
@@ -18,7 +17,6 @@ export function ColorField(props: ColorFieldProps) {
           type="color"
           {...control}
           className={styles.color}
-          disabled={disabled}
           value={hexColorOr(value, hexColorOr(fallback, "#000000"))}
           onChange={(event) => onChange(event.target.value)}
         />

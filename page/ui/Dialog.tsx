@@ -19,7 +19,7 @@ export interface DialogProps {
   /** The buttons at the bottom. Put the main button last. */
   footer?: ReactNode;
   children: ReactNode;
-  size?: "small" | "medium" | "large" | "wide";
+  size?: "small" | "medium" | "large";
   /**
    * What closes the dialog:
    * - "button": only its own buttons.
@@ -132,19 +132,16 @@ export interface ConfirmDialogProps {
   onCancel: () => void;
   /** True if the action can't be undone. The confirm button is then red. */
   danger?: boolean;
-  /** True while the confirmed action is running. The user can't close the dialog during this time. */
-  busy?: boolean;
   confirmDisabled?: boolean;
 }
 
 /** Asks the user to confirm an action. "Cancel" gets the focus, so that an accidental Enter doesn't confirm. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { open, title, children, confirmLabel, cancelLabel, onConfirm, onCancel, danger, busy, confirmDisabled } =
-    props;
+  const { open, title, children, confirmLabel, cancelLabel, onConfirm, onCancel, danger, confirmDisabled } = props;
   const cancel = useRef<HTMLButtonElement>(null);
   const giveFocusBack = useFocusReturn(open);
   return (
-    <Kit.Root open={open} onOpenChange={(next) => !next && !busy && onCancel()}>
+    <Kit.Root open={open} onOpenChange={(next) => !next && onCancel()}>
       <Kit.Portal>
         <Kit.Overlay className={styles.overlay}>
           <Kit.Content
@@ -167,15 +164,10 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
               </Kit.Description>
             )}
             <footer className={styles.footer}>
-              <Button ref={cancel} disabled={busy} onClick={onCancel}>
+              <Button ref={cancel} onClick={onCancel}>
                 {cancelLabel}
               </Button>
-              <Button
-                variant={danger ? "danger" : "primary"}
-                busy={busy}
-                disabled={confirmDisabled}
-                onClick={onConfirm}
-              >
+              <Button variant={danger ? "danger" : "primary"} disabled={confirmDisabled} onClick={onConfirm}>
                 {confirmLabel}
               </Button>
             </footer>

@@ -1,22 +1,15 @@
-import { Check, ChevronRight } from "lucide-react";
+import { Check } from "lucide-react";
 import { ContextMenu as ContextKit, DropdownMenu as DropKit } from "radix-ui";
 import { Fragment, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { classes } from "./classes";
 import styles from "./Menu.module.css";
 
 export interface MenuItem {
   label: ReactNode;
   onSelect?: () => void;
   icon?: ReactNode;
-  /** A text at the right end, usually the keyboard shortcut. */
-  shortcut?: ReactNode;
   /** If set, the item has a checkbox: ticked for true, empty for false. */
   checked?: boolean;
-  disabled?: boolean;
-  danger?: boolean;
-  /** The entries of a submenu. An item with a submenu doesn't call `onSelect`. */
-  items?: readonly MenuEntry[];
 }
 
 export type MenuEntry = MenuItem | { heading: ReactNode } | "separator" | false | null | undefined;
@@ -28,12 +21,11 @@ export interface MenuProps {
   items: MenuEntries;
   align?: "start" | "center" | "end";
   side?: "bottom" | "top" | "left" | "right";
-  onOpenChange?: (open: boolean) => void;
 }
 
-export function Menu({ trigger, items, align = "start", side = "bottom", onOpenChange }: MenuProps) {
+export function Menu({ trigger, items, align = "start", side = "bottom" }: MenuProps) {
   return (
-    <DropKit.Root modal={false} onOpenChange={onOpenChange}>
+    <DropKit.Root modal={false}>
       <DropKit.Trigger asChild>{trigger}</DropKit.Trigger>
       <DropKit.Portal>
         <DropKit.Content className={styles.menu} align={align} side={side} sideOffset={3} collisionPadding={6} loop>
@@ -48,14 +40,11 @@ export interface ContextMenuProps {
   /** The element that the menu belongs to. A right click on the element or the menu key opens the menu. */
   children: ReactElement;
   items: MenuEntries;
-  disabled?: boolean;
 }
 
-export const ContextMenu = ({ children, items, disabled }: ContextMenuProps) => (
+export const ContextMenu = ({ children, items }: ContextMenuProps) => (
   <ContextKit.Root modal={false}>
-    <ContextKit.Trigger asChild disabled={disabled}>
-      {children}
-    </ContextKit.Trigger>
+    <ContextKit.Trigger asChild>{children}</ContextKit.Trigger>
     <ContextKit.Portal>
       <ContextKit.Content className={styles.menu} collisionPadding={6} loop>
         <Entries kit={ContextKit} items={items} />
@@ -146,37 +135,21 @@ function Entry({ kit, entry }: { kit: Kit; entry: Exclude<MenuEntry, false | nul
   if (entry === "separator") return <Parts.Separator className={styles.separator} />;
   if ("heading" in entry) return <Parts.Label className={styles.heading}>{entry.heading}</Parts.Label>;
 
-  const { label, onSelect, icon, shortcut, checked, disabled, danger, items } = entry;
-  const className = classes(styles.item, danger && styles.danger);
+  const { label, onSelect, icon, checked } = entry;
   const content = (
     <>
       <span className={styles.mark}>{checked ? <Check /> : icon}</span>
       <span className={styles.label}>{label}</span>
-      {shortcut && <span className={styles.shortcut}>{shortcut}</span>}
     </>
   );
-  if (items)
-    return (
-      <Parts.Sub>
-        <Parts.SubTrigger className={className} disabled={disabled}>
-          {content}
-          <ChevronRight className={styles.more} />
-        </Parts.SubTrigger>
-        <Parts.Portal>
-          <Parts.SubContent className={styles.menu} sideOffset={2} collisionPadding={6} loop>
-            <Entries kit={kit} items={items} />
-          </Parts.SubContent>
-        </Parts.Portal>
-      </Parts.Sub>
-    );
   if (checked !== undefined)
     return (
-      <Parts.CheckboxItem className={className} checked={checked} disabled={disabled} onSelect={onSelect}>
+      <Parts.CheckboxItem className={styles.item} checked={checked} onSelect={onSelect}>
         {content}
       </Parts.CheckboxItem>
     );
   return (
-    <Parts.Item className={className} disabled={disabled} onSelect={onSelect}>
+    <Parts.Item className={styles.item} onSelect={onSelect}>
       {content}
     </Parts.Item>
   );

@@ -1,4 +1,4 @@
-import { createContext, type InputHTMLAttributes, type ReactNode, type Ref, useContext, useState } from "react";
+import { createContext, type InputHTMLAttributes, type ReactNode, useContext, useState } from "react";
 import { classes } from "./classes";
 import { lastDecimalStep, plainDecimal, plainNumber, stepDecimal } from "./decimal";
 import { Field, type FieldProps, splitFieldProps } from "./Field";
@@ -30,7 +30,6 @@ export interface NumberFieldProps extends FieldProps, Native, NumberRules {
   step?: number;
   /** The text after the number, for example "USDT", "%" or "Lot". */
   unit?: ReactNode;
-  inputRef?: Ref<HTMLInputElement>;
 }
 
 interface Edit {
@@ -55,7 +54,7 @@ interface Edit {
  * steps. The mouse wheel only scrolls the page, so that it can't change an order by accident.
  */
 export function NumberField(props: NumberFieldProps) {
-  const [field, { value, onChange, min, max, decimals, near, step, unit, inputRef, ...input }] = splitFieldProps(props);
+  const [field, { value, onChange, min, max, decimals, near, step, unit, ...input }] = splitFieldProps(props);
   const rules = { min, max, decimals, near };
   const isSetting = typeof value !== "string";
   const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
@@ -100,7 +99,6 @@ export function NumberField(props: NumberFieldProps) {
             {...(why !== undefined ? { "aria-invalid": true } : {})}
             type="text"
             inputMode="decimal"
-            ref={inputRef}
             value={shown}
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {

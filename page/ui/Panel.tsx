@@ -91,20 +91,19 @@ export const FormRow = ({ label, hint, children }: FormRowProps) => (
 interface DisclosureProps {
   title: ReactNode;
   children: ReactNode;
-  open?: boolean;
   onOpen?: () => void;
 }
 
 /** A section that the user can open and close. Its content is rendered only after the first opening, to save time. */
-export function Disclosure({ title, children, open = false, onOpen }: DisclosureProps) {
-  const [wasOpened, setOpened] = useState(open);
+export function Disclosure({ title, children, onOpen }: DisclosureProps) {
+  const [wasOpened, setOpened] = useState(false);
   const follow = ({ currentTarget }: SyntheticEvent<HTMLDetailsElement>) => {
     if (!currentTarget.open) return;
     setOpened(true);
     onOpen?.();
   };
   return (
-    <details className={styles.disclosure} open={open} onToggle={follow}>
+    <details className={styles.disclosure} onToggle={follow}>
       <summary>{title}</summary>
       {wasOpened && <div>{children}</div>}
     </details>

@@ -6,10 +6,8 @@ export interface RangeFieldProps extends FieldProps {
   onChange: (value: number) => void;
   min: number;
   max: number;
-  step?: number;
   /** The value as shown to the user, for example "50%". Default: the number. */
   valueText?: string;
-  disabled?: boolean;
   title?: string;
 }
 

@@ -19,19 +19,18 @@ export interface SelectProps<T extends string | number> extends FieldProps {
   options: readonly Option<T>[];
   /** Shown if `value` isn't one of the options. */
   placeholder?: string;
-  disabled?: boolean;
   title?: string;
 }
 
 export function Select<T extends string | number>(props: SelectProps<T>) {
-  const [field, { value, onChange, options, placeholder = "", ...select }] = splitFieldProps(props);
+  const [field, { value, onChange, options, placeholder = "", title }] = splitFieldProps(props);
   const chosen = options.findIndex((option) => option.value === value);
   return (
     <Field {...field}>
       {(control) => (
         <select
-          {...select}
           {...control}
+          title={title}
           className={styles.select}
           value={chosen}
           onChange={(event) => {

@@ -83,14 +83,12 @@ export const Dot = ({ tone = "neutral", label }: { tone?: Tone; label?: string }
 export interface NoticeProps {
   tone?: Tone;
   icon?: ReactNode;
-  /** Buttons to the right of the message. */
-  actions?: ReactNode;
   children: ReactNode;
   className?: string;
 }
 
 /** A highlighted message inside a panel or dialog. For a message that disappears after some time, use `toast`. */
-export const Notice = ({ tone = "neutral", icon, actions, children, className }: NoticeProps) => (
+export const Notice = ({ tone = "neutral", icon, children, className }: NoticeProps) => (
   <div
     className={classes(styles.notice, className)}
     data-tone={tone}
@@ -98,7 +96,6 @@ export const Notice = ({ tone = "neutral", icon, actions, children, className }:
   >
     {icon}
     <div className={styles.noticeText}>{children}</div>
-    {actions}
   </div>
 );
 
@@ -106,9 +103,8 @@ export interface ProgressProps {
   label: string;
   /** From 0 to 1. Leave it out while the progress is unknown. */
   value?: number;
-  tone?: Tone;
 }
 
-export const Progress = ({ label, value, tone = "accent" }: ProgressProps) => (
-  <progress className={styles.progress} data-tone={tone} aria-label={label} value={value} max={1} />
+export const Progress = ({ label, value }: ProgressProps) => (
+  <progress className={styles.progress} data-tone="accent" aria-label={label} value={value} max={1} />
 );

@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from "lucide-react";
-import { type InputHTMLAttributes, type ReactNode, type Ref, type TextareaHTMLAttributes, useState } from "react";
+import { type InputHTMLAttributes, type ReactNode, type TextareaHTMLAttributes, useState } from "react";
 import { classes } from "./classes";
 import { Field, type FieldProps, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
@@ -12,11 +12,10 @@ export interface TextFieldProps extends FieldProps, Native<InputHTMLAttributes<H
   /** An icon or a short text inside the field, before the typed text. */
   prefix?: ReactNode;
   suffix?: ReactNode;
-  inputRef?: Ref<HTMLInputElement>;
 }
 
 export function TextField(props: TextFieldProps) {
-  const [field, { value, onChange, prefix, suffix, inputRef, ...input }] = splitFieldProps(props);
+  const [field, { value, onChange, prefix, suffix, ...input }] = splitFieldProps(props);
   return (
     <Field {...field}>
       {(control) => (
@@ -28,7 +27,6 @@ export function TextField(props: TextFieldProps) {
             spellCheck={false}
             {...input}
             {...control}
-            ref={inputRef}
             value={value}
             onChange={(event) => onChange(event.target.value)}
           />
@@ -72,11 +70,10 @@ export function SecretField({ showLabel, hideSecretLabel, ...field }: SecretFiel
 export interface TextAreaProps extends FieldProps, Native<TextareaHTMLAttributes<HTMLTextAreaElement>> {
   value: string;
   onChange: (value: string) => void;
-  inputRef?: Ref<HTMLTextAreaElement>;
 }
 
 export function TextArea(props: TextAreaProps) {
-  const [field, { value, onChange, inputRef, ...input }] = splitFieldProps(props);
+  const [field, { value, onChange, ...input }] = splitFieldProps(props);
   return (
     <Field {...field}>
       {(control) => (
@@ -84,7 +81,6 @@ export function TextArea(props: TextAreaProps) {
           rows={3}
           {...input}
           {...control}
-          ref={inputRef}
           className={styles.area}
           value={value}
           onChange={(event) => onChange(event.target.value)}

@@ -65,13 +65,13 @@ export {
   type Tone,
 } from "./Status";
 export { Table } from "./Table";
-export { type Tab, Tabs } from "./Tabs";
+export { Tabs } from "./Tabs";
 export { SecretField, TextArea, TextField } from "./TextField";
 export { Toaster } from "./Toaster";
 export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";
 export { isTextEntry } from "./text-entry";
-export { type ToastAction, type ToastOptions, toast } from "./toast";
+export { type ToastOptions, toast } from "./toast";
 export { type NumberFault, type NumberRules, numberText, readTyped, type Typed, typedText } from "./typed";
 export { useLoaded } from "./use-loaded";
 export { isWindowSeen, setWindowSeen, useWindowSeen } from "./window-sight";
