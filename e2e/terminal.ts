@@ -22,7 +22,6 @@ export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"
   bridgeVersion?: string;
   /** Additional environment variables for the main process. */
   env?: NodeJS.ProcessEnv;
-  args?: string[];
   /** The path of the main process's program. Default: the terminal. */
   program?: string;
 }
@@ -48,7 +47,7 @@ export class Terminal {
 
   /** Starts the simulated world, but not yet the program. */
   static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
-    const { now, past, secureStorage, decorated, storage, bridgeVersion, env, args, program, ...world } = options;
+    const { now, past, secureStorage, decorated, storage, bridgeVersion, env, program, ...world } = options;
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
     const clock = now === undefined ? {} : { startTime: now, computerAheadMs: AHEAD_MS };
     const late = options.late || Number(process.env.KESTROVA_WORLD_LATE ?? 0);
@@ -77,7 +76,7 @@ export class Terminal {
 
   /** Starts the program, but doesn't connect to its page, because a connected test tool makes the page slower. */
   open(storage = this.options.storage ?? KNOWS_TERMINAL): void {
-    const { now, decorated, bridgeVersion, env, args, program } = this.options;
+    const { now, decorated, bridgeVersion, env, program } = this.options;
     const settings = {
       chromium: needChromium(),
       headless: true,
@@ -94,7 +93,7 @@ export class Terminal {
       ...(bridgeVersion && { BRANTEL_BRIDGE_PATH: undefined }),
       ...env,
     };
-    this.program = startShell(settings, { env: hostEnv, args, program, output: "pipe" });
+    this.program = startShell(settings, { env: hostEnv, program, output: "pipe" });
     const output = createWriteStream(join(this.folder, "host-output.txt"), { flags: "a" });
     this.program.host.stdout?.pipe(output, { end: false });
     this.program.host.stderr?.pipe(output, { end: false });

@@ -14,7 +14,7 @@ import { Lateness } from "./lateness";
 import { type Loopback, listenOnLoopback } from "./loopback";
 import { createMarket, type PriceProcess } from "./market";
 import { createServer, type Server } from "./server";
-import { type BridgeGate, createBridgeGate } from "./server/bridge-gate";
+import { bridgeGate } from "./server/bridge-gate";
 import type { Clock, HostHandler, WorldEnv } from "./types";
 import { startWhaleService, type WhaleService } from "./whale";
 
@@ -58,8 +58,6 @@ export interface World {
   readonly accounts: MtAccounts;
   readonly bridges: BridgeLink;
   readonly server: Server;
-  /** The bridge servers that the terminal's connection test tries to reach. */
-  readonly bridgeGate: BridgeGate;
   readonly exchanges: Exchanges;
   readonly feed: Feed;
   /** Returns the time of the user's computer, which can differ from the simulated time. */
@@ -93,7 +91,6 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
     late,
   });
   bridges = await serveBridges({ accounts, late, acceptsKey: server.users.acceptsBridgeKey });
-  const bridgeGate = createBridgeGate();
   const exchanges = createExchanges({ clock, market });
   const feed = createFeed({ dataDir: folder, bridgeProgram: program });
 
@@ -112,7 +109,6 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
     accounts,
     bridges,
     server,
-    bridgeGate,
     exchanges,
     feed,
     computerNow,

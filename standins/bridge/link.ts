@@ -48,7 +48,6 @@ export interface BridgeProgramProcess {
   pid: number;
   /** The key from the request `set_bridge_key`. Null until this request comes. */
   key: string | null;
-  serverUrl: string | null;
   kill(): void;
   /** Makes the process hang. Resolves when it has stopped reading and writing, with a function that ends the hang. */
   hang(): Promise<() => void>;
@@ -159,7 +158,6 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
   const program: BridgeProgramProcess = {
     pid: 0,
     key: null,
-    serverUrl: null,
     kill: () => process.kill(program.pid, "SIGKILL"),
     async hang() {
       const file = join(tmpdir(), `bridge-hangs-${randomUUID()}`);
@@ -219,7 +217,6 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     if (method === "logs") return { lines: [] };
     if (method !== "set_bridge_key") return answerRequest(accounts, method, params);
     program.key = String(params.bridge_key);
-    program.serverUrl = String(params.server_url);
     context.keys.push(program.key);
     if (!faults.leakKey) return null;
     send({ log: `set_bridge_key ${JSON.stringify(params)}` });

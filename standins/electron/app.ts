@@ -62,7 +62,6 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
   getVersion = (): string => version;
   getName = (): string => productName;
   getAppPath = (): string => ROOT;
-  isReady = (): boolean => this.isReadyNow;
   async whenReady(): Promise<void> {
     if (!this.isReadyNow) await once(this, "ready");
   }

@@ -22,7 +22,6 @@ type Methods =
   | "isFullScreen"
   | "isDestroyed"
   | "getBounds"
-  | "getTitle"
   | "setMaximumSize"
   | "setFullScreen"
   | "setMenu"
@@ -32,7 +31,6 @@ type Methods =
 /** A window of the browser. Its state is stored here, because the main process reads the state synchronously. */
 export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Methods> {
   readonly webContents: WebContents;
-  readonly isModal: boolean;
   private state: "normal" | "maximized" | "fullscreen" = "normal";
   private minimized = false;
   private visible: boolean;
@@ -45,12 +43,11 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     return [...app.windows] as BrowserWindow[];
   }
 
-  constructor(private readonly options: BrowserWindowConstructorOptions = {}) {
+  constructor(options: BrowserWindowConstructorOptions = {}) {
     super();
-    const { x = 0, y = 0, width = 800, height = 600, show = true, modal = false, webPreferences = {} } = options;
+    const { x = 0, y = 0, width = 800, height = 600, show = true, webPreferences = {} } = options;
     this.bounds = { x, y, width, height };
     this.visible = show;
-    this.isModal = modal;
     this.webContents = new WebContents(webPreferences);
     this.webContents.on("did-finish-load", () => {
       if (this.visible) return;
@@ -140,7 +137,6 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   isVisible = (): boolean => this.visible;
   isDestroyed = (): boolean => this.destroyed;
   getBounds = (): Rectangle => ({ ...this.bounds });
-  getTitle = (): string => this.options.title ?? "";
   setMaximumSize(): void {}
   /** On macOS, windows have no menu of their own. All of them use the application menu. */
   setMenu(menu: object | null): void {

@@ -11,23 +11,13 @@ import { Tray } from "./tray";
 export interface MenuView {
   id: string;
   label: string;
-  enabled: boolean;
-  checked: boolean;
-  accelerator?: string;
   items?: MenuView[];
 }
 
 const view = (items: readonly MenuItem[]): MenuView[] =>
   items
     .filter(({ visible, type }) => visible && type !== "separator")
-    .map(({ id, label, enabled, checked, accelerator, submenu }) => ({
-      id,
-      label,
-      enabled,
-      checked,
-      ...(accelerator && { accelerator: String(accelerator) }),
-      ...(submenu && { items: view(submenu.items) }),
-    }));
+    .map(({ id, label, submenu }) => ({ id, label, ...(submenu && { items: view(submenu.items) }) }));
 
 /** Clicks a menu item, which is given by its id or label. */
 function click(menu: Menu | null | undefined, name: string): void {
@@ -46,13 +36,7 @@ const menu = () => BrowserWindow.getAllWindows()[0]?.webContents.menu;
 export const control = {
   windows: () =>
     BrowserWindow.getAllWindows().map((window) => ({
-      title: window.getTitle(),
-      address: window.webContents.getURL(),
-      isModal: window.isModal,
       isVisible: window.isVisible(),
-      isMaximized: window.isMaximized(),
-      isMinimized: window.isMinimized(),
-      bounds: window.getBounds(),
       hasMenu: window.webContents.menu !== null,
     })),
   /** Presses the close button of the first window. */
@@ -66,7 +50,7 @@ export const control = {
   clickPopup: (name: string) => click(Menu.popped, name),
   tray: () => {
     const shown = tray();
-    return shown && { tooltip: shown.tooltip, icon: shown.image.path, menu: view(shown.menu?.items ?? []) };
+    return shown && { tooltip: shown.tooltip };
   },
   clickTray: (name?: string) => void (name === undefined ? tray()?.emit("click") : click(tray()?.menu, name)),
   opened: () => opened,

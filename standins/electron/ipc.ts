@@ -7,14 +7,10 @@ type Handler = Parameters<IpcMain["handle"]>[1];
 
 const handlers = new Map<string, Handler>();
 
-class MainIpc extends EventEmitter implements Pick<IpcMain, "handle" | "removeHandler"> {
+class MainIpc extends EventEmitter implements Pick<IpcMain, "handle"> {
   handle(channel: string, handler: Handler): void {
     if (handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
     handlers.set(channel, handler);
-  }
-
-  removeHandler(channel: string): void {
-    handlers.delete(channel);
   }
 }
 

@@ -3,11 +3,7 @@ import type { NativeImage as RealImage, Rectangle } from "electron";
 import { cutPng, pngSize, scalePng } from "./png";
 
 export class NativeImage implements Pick<RealImage, "toPNG" | "getSize" | "isEmpty"> {
-  constructor(
-    private readonly png: Buffer,
-    /** The path of the image's file. Tests use it to distinguish icons. */
-    readonly path = "",
-  ) {}
+  constructor(private readonly png: Buffer) {}
 
   toPNG(): Buffer {
     return this.png;
@@ -33,10 +29,9 @@ export class NativeImage implements Pick<RealImage, "toPNG" | "getSize" | "isEmp
 export const nativeImage = {
   createFromPath(path: string): NativeImage {
     try {
-      return new NativeImage(readFileSync(path), path);
+      return new NativeImage(readFileSync(path));
     } catch {
-      return new NativeImage(Buffer.alloc(0), path);
+      return new NativeImage(Buffer.alloc(0));
     }
   },
-  createEmpty: () => new NativeImage(Buffer.alloc(0)),
 };

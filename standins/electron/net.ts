@@ -30,11 +30,7 @@ function agentFor({ hostname }: URL): Agent {
 }
 
 /** The main process's HTTP client. It uses the same cookies and host names as the windows. */
-class ClientRequest
-  extends EventEmitter
-  implements Pick<RealRequest, "setHeader" | "abort" | "followRedirect" | "chunkedEncoding">
-{
-  chunkedEncoding = false;
+class ClientRequest extends EventEmitter implements Pick<RealRequest, "setHeader" | "abort" | "followRedirect"> {
   private readonly options: ClientRequestConstructorOptions;
   private readonly url: URL;
   private readonly headers: Record<string, string> = {};

@@ -40,8 +40,6 @@ export const defaultSession = {
   get storagePath(): string {
     return chromium.storagePath;
   },
-  /** Does nothing, because the browser decides by itself when it writes its storage. */
-  flushStorageData(): void {},
   setPermissionRequestHandler(given: RequestHandler): void {
     handler = given;
     if (chromium.isRunning)

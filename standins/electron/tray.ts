@@ -1,7 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { Tray as RealTray } from "electron";
 import type { Menu } from "./menu";
-import type { NativeImage } from "./native-image";
 
 /** A tray icon that isn't displayed. Tests can read it, click it and use its menu. */
 export class Tray extends EventEmitter implements Pick<RealTray, "setToolTip" | "destroy" | "isDestroyed"> {
@@ -9,14 +8,12 @@ export class Tray extends EventEmitter implements Pick<RealTray, "setToolTip" | 
   tooltip = "";
   menu: Menu | null = null;
 
-  constructor(public image: NativeImage) {
+  constructor() {
     super();
     Tray.all.add(this);
   }
 
-  setImage(image: NativeImage): void {
-    this.image = image;
-  }
+  setImage(): void {}
 
   setToolTip(text: string): void {
     this.tooltip = text;

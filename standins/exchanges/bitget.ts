@@ -27,8 +27,6 @@ const FILLS_EVERY_MS = 60_000;
 const FIRST_TRADES = 50;
 
 export interface BitgetFaults {
-  /** How old the times in the answers are, in ms. */
-  staleMs: number;
   /** True if one candle in every answer is invalid: its high is below its close. */
   badCandle: boolean;
   /** True if one candle in the middle of every answer is missing. */
@@ -46,7 +44,7 @@ interface Channel {
 }
 
 export function createBitget(market: PriceProcess, clock: Clock): Bitget {
-  const data: BitgetFaults = { staleMs: 0, badCandle: false, missingCandle: false };
+  const data: BitgetFaults = { badCandle: false, missingCandle: false };
   const allowance = new RouteAllowance(20);
 
   function rest(path: string, query: URLSearchParams): Answer {
@@ -65,7 +63,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
   }
 
   function success(rows: unknown[], futures: boolean): Answer {
-    const time = clock.now() - data.staleMs;
+    const time = clock.now();
     // Only the routes of the futures market send this time as a number.
     return { body: { code: "00000", msg: "success", requestTime: futures ? time : String(time), data: rows } };
   }
@@ -79,7 +77,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
       bidPr: priceText(listing, bids.keys().next().value ?? last),
       askPr: priceText(listing, asks.keys().next().value ?? last),
       ...(futures ? { markPrice: priceText(listing, last) } : {}),
-      ts: String(clock.now() - data.staleMs),
+      ts: String(clock.now()),
     };
   }
 
@@ -147,7 +145,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
   function followTicker(listing: Listing, arg: Channel, socket: Feeds): () => void {
     const push = () => {
       const entry = { instId: arg.instId, ...ticker(listing, arg.instType !== "SPOT") };
-      socket.send({ action: "snapshot", arg, data: [entry], ts: clock.now() - data.staleMs });
+      socket.send({ action: "snapshot", arg, data: [entry], ts: clock.now() });
     };
     push();
     return clock.every(200, push);

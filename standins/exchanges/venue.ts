@@ -12,7 +12,6 @@ export interface SocketFaults {
   closeAtOnce: boolean;
   /** True if sockets and subscriptions are accepted, but no data is sent. */
   silent: boolean;
-  noPong: boolean;
 }
 
 export interface Feeds {
@@ -63,7 +62,7 @@ export interface Venue extends HostHandler {
 
 export function createVenue({ host, rest, open, farewell }: VenueParts): Venue {
   const faults = new Faults();
-  const sockets: SocketFaults = { refuse: false, closeAtOnce: false, silent: false, noPong: false };
+  const sockets: SocketFaults = { refuse: false, closeAtOnce: false, silent: false };
   const server = new WebSocketServer({ noServer: true });
   const lines = new Set<ClientConnection>();
   const losing = new Set<ClientConnection>();
@@ -84,7 +83,7 @@ export function createVenue({ host, rest, open, farewell }: VenueParts): Venue {
         losing.delete(line);
         for (const end of ends.splice(0)) end();
       } else if (message !== "ping") take?.(message);
-      else if (!sockets.noPong) line.send("pong");
+      else line.send("pong");
     };
   }
 

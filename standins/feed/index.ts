@@ -29,8 +29,6 @@ export interface FeedFaults {
   down: string[];
   /** Downloads break off after this many bytes. */
   dropAfterBytes: number | null;
-  /** The speed of downloads. With 0, only the first part is sent, and the download never ends. */
-  bytesPerSecond: number | null;
 }
 export interface Feed extends HostHandler {
   /** The public signing key in PEM format. The main process reads it from KESTROVA_LOCAL_UPDATE_KEY. */
@@ -50,7 +48,7 @@ type Ending = (typeof INSTALLERS)[keyof typeof INSTALLERS];
 /** Simulates the update server. At first, it offers the terminal's own version and no bridge. */
 export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "bridge.cjs") }: FeedOptions): Feed {
   const signer = createSigner(dataDir);
-  const faults: FeedFaults = { flipped: null, down: [], dropAfterBytes: null, bytesPerSecond: null };
+  const faults: FeedFaults = { flipped: null, down: [], dropAfterBytes: null };
   const program = resolve(bridgeProgram);
   let terminal: TerminalRelease = { version: ownVersion };
   let bridge: BridgeRelease | null = null;
@@ -76,12 +74,11 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
   function bridgeManifest(release: BridgeRelease): Buffer {
     const file = bridgePackage(release, program);
     const sha256 = createHash("sha256").update(file).digest("hex");
-    const { version, protocol, minTerminalVersion } = release;
+    const { version } = release;
     const artifact = (key: string) => ({ url: `/bridge/${version}/${key}/${BRIDGE_FILE}`, sha256, size: file.length });
     const keys = ["linux-x64", "mac-arm64", "mac-x64", "win-x64"];
     const artifacts = Object.fromEntries(keys.map((key) => [key, artifact(key)]));
-    const payload = { version, protocol, minTerminalVersion, artifacts };
-    return flippedInPayload(faults.flipped === "bridge-manifest", signer.envelope(payload));
+    return flippedInPayload(faults.flipped === "bridge-manifest", signer.envelope({ version, artifacts }));
   }
 
   function fileAt(path: string): Buffer | null {
@@ -124,28 +121,11 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
   };
 }
 
-function send(response: ServerResponse, file: Buffer, { dropAfterBytes, bytesPerSecond }: FeedFaults): void {
+function send(response: ServerResponse, file: Buffer, { dropAfterBytes }: FeedFaults): void {
   response.writeHead(200, { "Content-Length": file.length, "Content-Type": "application/octet-stream" });
-  if (dropAfterBytes !== null && dropAfterBytes < file.length) {
+  if (dropAfterBytes !== null && dropAfterBytes < file.length)
     response.write(file.subarray(0, dropAfterBytes), () => response.destroy());
-    return;
-  }
-  if (bytesPerSecond === null) {
-    response.end(file);
-    return;
-  }
-  const piece = Math.ceil(bytesPerSecond / 10) || 1024;
-  let sent = piece;
-  response.write(file.subarray(0, piece));
-  if (bytesPerSecond === 0) return;
-  const timer = setInterval(() => {
-    response.write(file.subarray(sent, sent + piece));
-    sent += piece;
-    if (sent < file.length) return;
-    clearInterval(timer);
-    response.end();
-  }, 100);
-  response.on("close", () => clearInterval(timer));
+  else response.end(file);
 }
 
 const installerName = (version: string, ending: string) => `Kestrova-Terminal-${version}.${ending}`;

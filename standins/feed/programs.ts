@@ -3,8 +3,6 @@ const PACKAGE_BYTES = 1024 * 1024;
 
 export interface BridgeRelease {
   version: string;
-  protocol?: number;
-  minTerminalVersion?: string;
   /** True if the program starts, but never becomes ready. */
   neverReady?: boolean;
 }

@@ -13,8 +13,6 @@ export interface Relay {
    * The time in ms until an accepted command is executed. A change also affects the commands that are already waiting.
    */
   delayMs: number;
-  /** True if commands are executed, but their results are never listed. */
-  loseResults: boolean;
   /** True if the user's other computer is switched off, so the server can't reach the bridge there. */
   offline: boolean;
   /** The time in ms until which the user's other computer has uploaded its candles. Default: it always uploads them. */
@@ -90,7 +88,7 @@ export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected 
       const trade = { ...fields, connection_id: connectionId, command_id: key } as MtTradeCommand;
       // List only the broker's words, because the real server needn't pass on MetaTrader's code.
       const { success, message } = carryOut(accounts, trade);
-      if (!relay.loseResults) results.push({ userId: user.id, commandId, success, message });
+      results.push({ userId: user.id, commandId, success, message });
       if (results.length > KEPT_RESULTS) results.shift();
     }, 10).unref();
     return { body: { commandId } };

@@ -10,8 +10,6 @@ export interface EventStream {
 }
 
 export interface EventStreams {
-  /** Set this to true to stop all streams from sending, even heartbeats. Their connections stay open. */
-  silent: boolean;
   /** Opens a stream. With `beats`, the stream also sends heartbeats. */
   open(response: ServerResponse, options?: { beats: boolean }): EventStream;
   /** Closes all open streams. */
@@ -22,13 +20,10 @@ const HEARTBEAT_MS = 20_000;
 
 export function createEventStreams(clock: Clock, late: Lateness): EventStreams {
   const responses = new Set<ServerResponse>();
-  const streams: EventStreams = {
-    silent: false,
+  return {
     open(response, { beats } = { beats: false }) {
       response.writeHead(200, { "Content-Type": "text/event-stream", "Cache-Control": "no-store" });
-      const write = (text: string) => {
-        if (!streams.silent) response.write(`${text}\n\n`);
-      };
+      const write = (text: string) => response.write(`${text}\n\n`);
       response.flushHeaders();
       responses.add(response);
       const ends: (() => void)[] = [() => responses.delete(response)];
@@ -46,5 +41,4 @@ export function createEventStreams(clock: Clock, late: Lateness): EventStreams {
       for (const response of responses) response.end();
     },
   };
-  return streams;
 }

@@ -47,8 +47,6 @@ export interface Server extends HostHandler {
   readonly calendar: EventDesk;
   readonly coach: AiCoach;
   journal(user?: User): Journal;
-  /** The error reports that terminals have sent. */
-  readonly reports: readonly Record<string, unknown>[];
   /** The number of requests to each route, by "METHOD /path". */
   readonly requests: ReadonlyMap<string, number>;
   /** Makes a route fail: "/api/alerts" for all methods, or "PUT /api/alerts" for one method. */
@@ -81,12 +79,11 @@ export function createServer(options: ServerOptions): Server {
   const users = createUsers(folder, exchanges);
   const faults = new Faults();
   const streams = createEventStreams(clock, late);
-  const relay: Relay = { delayMs: 400, loseResults: false, offline: false, candlesUntil: Number.POSITIVE_INFINITY };
+  const relay: Relay = { delayMs: 400, offline: false, candlesUntil: Number.POSITIVE_INFINITY };
   const crypto = createCrypto({ market, clock, users, streams, empty: exchanges !== undefined });
   const journals = createJournals(clock, accounts);
   const calendar = createEventDesk(market, clock);
   const coach = createAiCoach();
-  const reports: Record<string, unknown>[] = [];
   const requests = new Map<string, number>();
   const csrfTokens = new Set<string>();
 
@@ -110,10 +107,7 @@ export function createServer(options: ServerOptions): Server {
         exchanges: user.exchanges.map(({ exchange }) => exchange),
       }),
     }),
-    "POST /api/terminal-error": ({ body }) => {
-      reports.push(body);
-      return DONE;
-    },
+    "POST /api/terminal-error": () => DONE,
   };
 
   const signIn = (user: User = users.demo) => `${SESSION_COOKIE}=${users.openSession(user)}`;
@@ -185,7 +179,6 @@ export function createServer(options: ServerOptions): Server {
     calendar,
     coach,
     journal: (user = users.demo) => journals.of(user),
-    reports,
     requests,
     fail: (path, fault) => faults.fail(path, fault),
     mend: (path) => faults.mend(path),

@@ -29,7 +29,6 @@ export interface WhaleService {
   forgetDevices(): void;
   /** Makes a route fail, for example "/api/whale/intent" or "GET /api/whale/intent". */
   fail: Faults["fail"];
-  mend: Faults["mend"];
   close(): Promise<void>;
 }
 
@@ -157,7 +156,6 @@ export async function startWhaleService(clock: Pick<Clock, "now">): Promise<Whal
     traded,
     forgetDevices: () => devices.clear(),
     fail: (path, fault) => faults.fail(path, fault),
-    mend: (path) => faults.mend(path),
     close: () => web.close(),
   };
 }
