@@ -17,6 +17,8 @@ export interface TableProps<R> extends CursorProps<R> {
   onSortChange?: (sort: Sort | null) => void;
   rowMenu?: (row: R) => MenuEntries;
   rowClass?: (row: R) => string | undefined;
+  /** Returns true for a row that stays rendered while it is out of view, for example because the user types in it. */
+  isKept?: (row: R) => boolean;
   /** Returns more content to show below a row. Pass the same function every time, or all rows render again. */
   detail?: (row: R) => ReactNode;
   /** True if the table is as high as all its rows, because an element around the table scrolls. */
@@ -36,7 +38,7 @@ export function Table<R>(props: TableProps<R>) {
   const [widths, setWidths] = useState<Record<string, number>>({});
   const sorted = useMemo(() => sortRows(rows, columns, sort), [rows, columns, sort]);
 
-  const { first, count, before, after, head, measure, ...view } = useShownRows(sorted, rowKey, scroller);
+  const { shown, before, after, head, measure, ...view } = useShownRows(sorted, rowKey, scroller, props.isKept);
   const { cursor, at, setCursor, onKeyDown } = useRowCursor(sorted, props, view);
 
   // The handlers of the rows never change, so that a change of one row makes only that row render again.
@@ -78,7 +80,7 @@ export function Table<R>(props: TableProps<R>) {
         role="grid"
         aria-label={label}
         aria-rowcount={sorted.length + 1}
-        aria-activedescendant={at >= first && at < first + count ? `${id}-${cursor}` : undefined}
+        aria-activedescendant={shown.some(({ index }) => index === at) ? `${id}-${cursor}` : undefined}
         tabIndex={0}
         onKeyDown={onKeyDown}
       >
@@ -100,7 +102,8 @@ export function Table<R>(props: TableProps<R>) {
           </tr>
         </thead>
         <tbody style={{ paddingTop: before, paddingBottom: after }}>
-          {sorted.slice(first, first + count).map((row, offset) => {
+          {shown.map(({ index, gap }) => {
+            const row = sorted[index] as R;
             const key = rowKey(row);
             return (
               <Row
@@ -108,7 +111,8 @@ export function Table<R>(props: TableProps<R>) {
                 id={`${id}-${key}`}
                 row={row}
                 rowKey={key}
-                index={first + offset}
+                index={index}
+                gap={gap}
                 columns={columns as readonly Column<unknown>[]}
                 active={key === cursor}
                 selected={onSelect ? key === selected : undefined}

@@ -12,6 +12,8 @@ interface RowProps {
   row: unknown;
   rowKey: string;
   index: number;
+  /** The space in px to leave above the row, for rows that aren't rendered. */
+  gap: number;
   columns: readonly Column<unknown>[];
   active: boolean;
   selected: boolean | undefined;
@@ -23,7 +25,8 @@ interface RowProps {
 }
 
 export const Row = memo(function Row(props: RowProps) {
-  const { id, row, rowKey, index, columns, active, selected, className, detail, measure, choose, activate } = props;
+  const { id, row, rowKey, index, gap, columns, active, selected, className, detail, measure, choose, activate } =
+    props;
   const more = detail?.(row);
   return (
     <tr
@@ -33,6 +36,7 @@ export const Row = memo(function Row(props: RowProps) {
       aria-rowindex={index + 2}
       aria-selected={selected}
       className={classes(styles.row, active && styles.active, selected && styles.selected, className)}
+      style={gap > 0 ? { marginTop: gap } : undefined}
       onClick={(event) => isOnRow(event) && choose(row, rowKey)}
       onDoubleClick={(event) => isOnRow(event) && activate(row)}
     >

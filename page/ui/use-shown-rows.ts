@@ -1,17 +1,19 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
+import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 /** If a table has no more rows than this, all rows are rendered. */
 const FEW = 60;
 
 /**
- * Returns which rows of a table to render, and how much space in px to leave for the other rows: `before` above the
- * rendered rows, and `after` below them.
+ * Returns which rows of a table to render (`shown`), and how much space in px to leave for the other rows: `before`
+ * above the rendered rows, `after` below them, and `gap` between a rendered row and the one above it. Always renders
+ * the rows for which `isKept` returns true.
  */
 export function useShownRows<R>(
   rows: readonly R[],
   rowKey: (row: R) => string,
   table: RefObject<HTMLDivElement | null>,
+  isKept?: (row: R) => boolean,
 ) {
   const [rowHeight, setRowHeight] = useState(24);
   /** The height in px of the content above the table that scrolls together with it. 0 if the table scrolls itself. */
@@ -37,6 +39,12 @@ export function useShownRows<R>(
     getItemKey: (index) => rowKey(rows[index] as R),
     overscan: 6,
     scrollPaddingEnd: rowHeight,
+    rangeExtractor: isKept
+      ? (range) => {
+          const near = new Set(defaultRangeExtractor(range));
+          return rows.flatMap((row, index) => (near.has(index) || isKept(row) ? index : []));
+        }
+      : defaultRangeExtractor,
   });
   const visible = virtual.getVirtualItems();
 
@@ -53,8 +61,9 @@ export function useShownRows<R>(
   useEffect(() => virtual.measure(), [rowHeight]);
 
   return {
-    first: many ? (visible[0]?.index ?? 0) : 0,
-    count: many ? visible.length : rows.length,
+    shown: many
+      ? visible.map(({ index, start }, at) => ({ index, gap: start - (visible[at - 1]?.end ?? start) }))
+      : rows.map((_, index) => ({ index, gap: 0 })),
     before: Math.max(0, (visible[0]?.start ?? 0) - above),
     after: many ? virtual.getTotalSize() + above - (visible.at(-1)?.end ?? 0) : 0,
     rowHeight,

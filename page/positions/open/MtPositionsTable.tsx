@@ -43,6 +43,9 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
     if (isAccountLine(line)) return styles.account;
     return silent.has(line.connectionId) ? styles.old : undefined;
   };
+  const editing = desk.state((state) => state.editing);
+  // An account's heading sticks to the top of the list, and the open lot field contains what the user has typed.
+  const isKept = (line: PositionLine) => isAccountLine(line) || rowKey(line) === editing;
   return (
     <div ref={place}>
       <Table
@@ -55,6 +58,7 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
         rows={lines}
         rowKey={lineKey}
         rowClass={lineClass}
+        isKept={isKept}
       />
     </div>
   );

@@ -634,6 +634,31 @@ test("the positions of two accounts have headings, and the profits are added up 
   expect(screen.getByText(/3 Positionen/).textContent).toContain("+80.00 EUR");
 });
 
+test("in a long list, the account's heading and the typed lots stay while other positions are in view", async () => {
+  vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(240);
+  held = Array.from({ length: 100 }, (_, at) => position(`${at}`, { symbol: `S${at}` }));
+  answers = () => dataOf({ A: held, Far: [position("far")] });
+  const { container } = render(
+    <div style={{ overflowY: "auto" }}>
+      <PositionsPanel />
+    </div>,
+  );
+  await settle();
+  press("½", 2);
+  fireEvent.change(screen.getByRole("textbox", { name: "Teil-Lot" }), { target: { value: "0.3" } });
+  const scroller = container.firstChild as HTMLElement;
+  vi.spyOn(Element.prototype, "getBoundingClientRect").mockImplementation(function (this: Element) {
+    return new DOMRect(0, this === scroller ? 0 : -scroller.scrollTop);
+  });
+  scroller.scrollTop = 60 * 24;
+  fireEvent.scroll(scroller);
+  await settle();
+  const symbols = screen.getAllByRole("row").map((row) => row.firstChild?.textContent);
+  expect(symbols).toContain("S62");
+  expect(symbols.slice(0, 3)).toEqual(["Symbol", "A", "S2"]);
+  expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.3");
+});
+
 test("the positions of a single account also have a heading if the positions of an exchange follow below", async () => {
   const { connections, setConnections } = BrokerStore.getState();
   render(<PositionsPanel />);

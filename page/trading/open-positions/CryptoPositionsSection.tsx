@@ -103,6 +103,8 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
             rows={positions}
             rowKey={rowKey}
             detail={detail}
+            // If the question were rendered anew, it would scroll the list back to itself.
+            isKept={(position) => asked?.position === rowKey(position)}
           />
         )}
       </div>
