@@ -185,7 +185,9 @@ test("a narrow list still shows each position's profit, and offers the other but
   const { page, shell, world } = terminal;
   await terminal.usable();
   const long = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
-  world.server.crypto.account("bitget").order({ ...long, action: "open", orderType: "market", size: "0.02" }, "open");
+  const exchange = world.server.crypto.account("bitget");
+  exchange.order({ ...long, action: "open", orderType: "market", size: "0.02" }, "open");
+  exchange.order({ ...long, symbol: "RENDERUSDT", action: "open", orderType: "market", size: "50" }, "long name");
   await page.getByText("Frei", { exact: true }).click();
   await shell.clickMenu("panels.togglePositions");
   const list = page.getByRole("region", { name: "Positionen" });
@@ -218,6 +220,11 @@ test("a narrow list still shows each position's profit, and offers the other but
         )
         .toEqual([]);
   }
+  const symbol = list
+    .getByRole("row", { name: /RENDERUSDT/ })
+    .locator("td")
+    .first();
+  expect(await symbol.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 });
 
 /** Runs in the page. Returns the buttons of a cell that are partly outside the cell or too small for their text. */

@@ -66,6 +66,12 @@ export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
 }
 
 /**
+ * Returns a column width at which most symbols with this many letters aren't cut, because a cut symbol could look like
+ * another symbol.
+ */
+export const symbolWidth = (letters: number) => Math.min(130, Math.max(66, 12 + 9 * letters));
+
+/**
  * Measures how wide a column must be for its buttons. Pass the returned `ref` to the element around the buttons in each
  * row. This element must not shrink. The returned width has the same unit as `Room.width`.
  */

@@ -13,7 +13,15 @@ export { keepDialogPlaces } from "./dialog-position";
 export { OPEN_DIALOGS } from "./dialogs";
 export { Field } from "./Field";
 export { FittingTable } from "./FittingTable";
-export { fittingColumns, isCompactIn, type Room, textSizeIn, useButtonsWidth, useRoom } from "./fitting-columns";
+export {
+  fittingColumns,
+  isCompactIn,
+  type Room,
+  symbolWidth,
+  textSizeIn,
+  useButtonsWidth,
+  useRoom,
+} from "./fitting-columns";
 export {
   formatAge,
   formatLots,

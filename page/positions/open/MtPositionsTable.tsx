@@ -11,6 +11,7 @@ import {
   gainClass,
   isCompactIn,
   type Room,
+  symbolWidth,
   Table,
   textSizeIn,
   useButtonsWidth,
@@ -80,9 +81,6 @@ const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLi
     ...column,
     cell: (line) => (isAccountLine(line) ? at === 0 && <AccountHeading line={line} /> : column.cell(line)),
   }));
-
-/** Returns a width at which most symbols aren't cut, because a cut symbol could look like another symbol. */
-const symbolWidth = (letters: number) => Math.min(130, Math.max(66, 12 + 9 * letters));
 
 interface ColumnOptions {
   t: Lookup;

@@ -3,7 +3,7 @@ import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Lookup } from "../../texts";
-import { type Column, classes, formatProfit, gainClass, type Room, textSizeIn } from "../../ui";
+import { type Column, classes, formatProfit, gainClass, type Room, symbolWidth, textSizeIn } from "../../ui";
 import { formatCryptoPrice, formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import type { Share } from "./CloseQuestion";
 import { PositionButtons } from "./PositionButtons";
@@ -33,6 +33,8 @@ interface ColumnOptions {
   panelId: string;
   exchange: string;
   room: Room;
+  /** The number of letters of the longest symbol. */
+  longest: number;
   /** Measures the buttons of a row (see `useButtonsWidth`). */
   buttons: Ref<HTMLSpanElement>;
   buttonsWidth: number;
@@ -40,7 +42,7 @@ interface ColumnOptions {
 }
 
 export function positionColumns(options: ColumnOptions): Column<CryptoPosition>[] {
-  const { t, panelId, exchange, room, buttons, buttonsWidth, onAsk } = options;
+  const { t, panelId, exchange, room, longest, buttons, buttonsWidth, onAsk } = options;
   const text = textSizeIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
@@ -55,7 +57,10 @@ export function positionColumns(options: ColumnOptions): Column<CryptoPosition>[
   const result = (id: string, width: number, of: (position: CryptoPosition) => unknown) =>
     column(id, width, (position) => <Result value={finiteOrNull(of(position))} />);
   return [
-    { ...column("spSymbol", isTiny ? 70 : 78, ({ symbol }) => <b>{symbol}</b>), align: "left" },
+    {
+      ...column("spSymbol", isTiny ? 70 : Math.max(78, symbolWidth(longest)), ({ symbol }) => <b>{symbol}</b>),
+      align: "left",
+    },
     { ...column("spSeite", isTiny ? 66 : 76, (position) => <Side {...position} />), align: "left" },
     column("spMenge", 62, ({ size }) => formatCryptoSize(size)),
     price("spEinstieg", "openPriceAvg"),
