@@ -77,3 +77,22 @@ test("a click on a symbol opens it with the account or exchange that trades it",
     .first()
     .waitFor();
 });
+
+test("a long watchlist that was scrolled keeps its place when the panel below it is closed", async () => {
+  const symbols = Array.from({ length: 80 }, (_, index) => `SH${1001 + index}.X`);
+  const terminal = await launch({ storage: knowing(...symbols) });
+  const { page } = terminal;
+  await rowOf(terminal, "SH1001.X").click();
+  await page.keyboard.press("End");
+  const last = rowOf(terminal, "SH1080.X");
+  const bottom = async () => {
+    const place = await last.boundingBox();
+    return place ? place.y + place.height : Number.POSITIVE_INFINITY;
+  };
+  const before = await bottom();
+  await page.getByLabel("Trade-Panel schliessen").click();
+  await page.getByRole("tabpanel", { name: "Trade-Panel" }).waitFor({ state: "detached" });
+  const windowHeight = await page.evaluate(() => innerHeight);
+  await expect.poll(bottom).toBeLessThan(windowHeight);
+  expect(await bottom()).toBeGreaterThan(before);
+});

@@ -32,8 +32,8 @@ export const PanelContent = memo(function PanelContent({ component, instanceId, 
 });
 
 /**
- * Tells the panel whether it has at least its minimum size. When the panel returns from behind another tab, restores
- * its scroll positions.
+ * Tells the panel whether it has at least its minimum size. Restores the panel's scroll positions after the dock has
+ * hidden or moved it.
  */
 function FittingPlace({
   component,
@@ -49,23 +49,21 @@ function FittingPlace({
   useEffect(() => {
     const element = place.current;
     if (!element) return;
-    let isHidden = false;
-    // The dock removes a hidden panel from the page, which resets all its scroll positions. So store them here.
+    // The dock removes a panel from the page while it is hidden, and for a moment when another panel opens or closes
+    // beside it. This resets all its scroll positions without a scroll event. So store them here.
     const tops = new Map<Element, number>();
     const onScroll = ({ target }: Event) => target instanceof Element && tops.set(target, target.scrollTop);
     element.addEventListener("scroll", onScroll, { capture: true, passive: true });
     const observer = new ResizeObserver(() => {
       const { least } = panelNeeds(component);
       const { clientWidth, clientHeight } = element;
-      const wasHidden = isHidden;
-      isHidden = clientWidth === 0;
-      if (isHidden) return;
+      // The panel is hidden.
+      if (clientWidth === 0) return;
       // Allow two pixels less, because borders and rounding can take that much.
       setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
-      if (!wasHidden) return;
       for (const [part, top] of tops) {
-        if (element.contains(part)) part.scrollTop = top;
-        else tops.delete(part);
+        if (!element.contains(part)) tops.delete(part);
+        else if (part.scrollTop === 0) part.scrollTop = top;
       }
     });
     observer.observe(element);
