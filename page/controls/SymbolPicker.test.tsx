@@ -117,3 +117,13 @@ test("the picker shows only the first 60 symbols of a long list", async () => {
   expect(screen.getAllByText(/^SYM\d+$/)).toHaveLength(60);
   expect(screen.getByText("Weiter eingrenzen für mehr Treffer …")).toBeTruthy();
 });
+
+test("after a search, a list that was scrolled shows the first match", async () => {
+  answers.set("First", async () => listOf("EURUSD", "GBPUSD"));
+  show();
+  await toggle();
+  const list = () => screen.getByText("EURUSD").closest("section")?.parentElement as HTMLElement;
+  list().scrollTop = 100;
+  type("eur");
+  expect(list().scrollTop).toBe(0);
+});

@@ -76,7 +76,8 @@ export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = tr
           onChange={setSearch}
           onKeyDown={(event) => event.key === "Enter" && takeTyped()}
         />
-        <div className={styles.list}>
+        {/* The key makes React create a new list for each search text, so that it starts with the first match. */}
+        <div key={query} className={styles.list}>
           {query && allowFreeText && (
             <button type="button" className={styles.row} onClick={takeTyped}>
               <span className={styles.description}>{t("symbolPicker.useAsIs")}</span>

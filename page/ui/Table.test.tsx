@@ -101,3 +101,16 @@ it("a long table that was scrolled shows the rows at its new position", () => {
   fireEvent.scroll(scroller);
   expect(symbols()).toContain("S105");
 });
+
+it("a table that was scrolled starts at the top after a new search", () => {
+  const table = (search: string) => (
+    <Table label="Deals" columns={columns} rows={deals} rowKey={(deal) => deal.id} search={search} />
+  );
+  const { rerender } = render(table(""));
+  const scroller = screen.getByRole("grid").parentElement as HTMLElement;
+  scroller.scrollTop = 50;
+  rerender(table(""));
+  expect(scroller.scrollTop).toBe(50);
+  rerender(table("USD"));
+  expect(scroller.scrollTop).toBe(0);
+});

@@ -1,4 +1,13 @@
-import { type CSSProperties, type ReactNode, useCallback, useId, useMemo, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type ReactNode,
+  useCallback,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { classes } from "./classes";
 import { ContextMenu, type MenuEntries } from "./Menu";
 import styles from "./Table.module.css";
@@ -15,6 +24,8 @@ export interface TableProps<R> extends CursorProps<R> {
   /** Shown if there are no rows. */
   empty?: ReactNode;
   onSortChange?: (sort: Sort | null) => void;
+  /** What the rows were searched for. When this text changes, the table scrolls to the top. */
+  search?: string;
   rowMenu?: (row: R) => MenuEntries;
   rowClass?: (row: R) => string | undefined;
   /** Returns true for a row that stays rendered while it is out of view, for example because the user types in it. */
@@ -40,6 +51,9 @@ export function Table<R>(props: TableProps<R>) {
 
   const { shown, before, after, head, measure, ...view } = useShownRows(sorted, rowKey, scroller, props.isKept);
   const { cursor, at, setCursor, onKeyDown } = useRowCursor(sorted, props, view);
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo(0, 0);
+  }, [props.search]);
 
   // The handlers of the rows never change, so that a change of one row makes only that row render again.
   const handlers = useRef({ onSelect, onActivate });

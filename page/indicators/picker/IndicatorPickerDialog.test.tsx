@@ -31,6 +31,13 @@ test("the search finds indicators by name and description within the category", 
   expect(ids("all", "sma ")).not.toContain("sma");
 });
 
+test("after a search, a list that was scrolled shows the first match", () => {
+  const list = () => screen.getByRole("listitem", { name: "Simple Moving Average" }).parentElement as HTMLElement;
+  list().scrollTop = 100;
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "average" } });
+  expect(list().scrollTop).toBe(0);
+});
+
 test("an indicator can be added twice, and all indicators can be removed", () => {
   const row = screen.getByRole("listitem", { name: "Simple Moving Average" });
   press("+ Hinzufuegen", row);

@@ -61,7 +61,8 @@ export function IndicatorPickerDialog({
           {shown.length === 0 ? (
             <EmptyState icon={<Search />} title="Keine Indikatoren gefunden" />
           ) : (
-            <ul className={styles.list}>
+            // The key makes React create a new list after a change of the filter, so that it starts with the first match.
+            <ul key={`${category} ${search}`} className={styles.list}>
               {shown.map((definition) => (
                 <IndicatorRow
                   key={definition.id}

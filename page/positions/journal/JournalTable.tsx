@@ -45,6 +45,7 @@ export function JournalTable({ journal, positions, search, nameOf, onPicture }: 
       hiddenFirst={HIDDEN_FIRST}
       rows={rows}
       rowKey={keyOf}
+      search={wanted}
       empty={<EmptyState title={t(`tagebuch.${empty}`)} />}
       detail={useCallback((position: JournalPosition) => attachedTo(position, index, onPicture), [index, onPicture])}
     />

@@ -54,7 +54,8 @@ export function ProtokollPanel() {
           {t("protokoll.leeren")}
         </Button>
       </PanelToolbar>
-      <PanelBody>
+      {/* The key makes React create a new list after a change of the filter, so that it starts with the newest entry. */}
+      <PanelBody key={filter}>
         {rows.length === 0 ? (
           <EmptyState title={t(isEmpty ? "protokoll.leerHint" : "protokoll.keinTreffer")} />
         ) : (
