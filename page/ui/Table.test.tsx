@@ -114,3 +114,15 @@ it("a table that was scrolled starts at the top after a new search", () => {
   rerender(table("USD"));
   expect(scroller.scrollTop).toBe(0);
 });
+
+it("Page Down moves the cursor by one page, however high the rows are", () => {
+  document.head.insertAdjacentHTML("beforeend", "<style>.scrolls { overflow-y: auto }</style>");
+  vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(500);
+  vi.spyOn(HTMLElement.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 300, 100));
+  const many = Array.from({ length: 50 }, (_, at) => ({ id: `${at}`, symbol: `S${at}`, profit: at }));
+  const onMove = vi.fn();
+  const table = { label: "Deals", className: "scrolls", columns, rows: many, rowKey: (deal: Deal) => deal.id };
+  render(<Table {...table} onMove={onMove} />);
+  for (const key of ["Home", "PageDown"]) fireEvent.keyDown(screen.getByRole("grid"), { key });
+  expect(onMove).toHaveBeenLastCalledWith(many[3]);
+});

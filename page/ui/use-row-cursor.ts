@@ -14,7 +14,7 @@ export interface CursorProps<R> {
 
 interface View {
   scrollTo(index: number): void;
-  /** Returns how many rows fit into the visible part of the table, counting the header as a row. */
+  /** Returns how many rows fit below the table's header. */
   rowsInView(): number;
 }
 
@@ -41,7 +41,7 @@ export function useRowCursor<R>(
   const onKeyDown = (event: KeyboardEvent) => {
     // Ignore keys that are pressed in a control inside a row.
     if (event.target !== event.currentTarget) return;
-    const page = Math.max(1, rowsInView() - 2);
+    const page = Math.max(1, rowsInView() - 1);
     const row = rows[at];
     const moves: Record<string, () => void> = {
       ArrowDown: () => moveTo(at + 1),

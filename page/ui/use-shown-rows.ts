@@ -71,7 +71,12 @@ export function useShownRows<R>(
     head,
     /** Pass this as `ref` to each row if the rows' heights differ. Undefined if all rows are rendered. */
     measure: many ? virtual.measureElement : undefined,
-    rowsInView: () => Math.floor((scrollerOfTable()?.clientHeight ?? 0) / rowHeight),
+    rowsInView() {
+      const rendered = [...(table.current?.querySelectorAll("[data-index]") ?? [])];
+      const height = rendered.reduce((sum, row) => sum + row.getBoundingClientRect().height, 0);
+      const room = (scrollerOfTable()?.clientHeight ?? 0) - rowHeight;
+      return Math.floor(room / (height / rendered.length || rowHeight));
+    },
     scrollTo(index: number) {
       if (many) virtual.scrollToIndex(index);
       else table.current?.querySelector(`[data-index="${index}"]`)?.scrollIntoView({ block: "nearest" });
