@@ -1,4 +1,4 @@
-import { type ChartContext, type Pixel, pointToPixel } from "../../chart/drawings/place-drawing";
+import { type ChartContext, type PaneSize, type Pixel, pointToPixel } from "../../chart/drawings/place-drawing";
 import { textsOf } from "../../chart/texts/chart-texts";
 import { textBox } from "../../chart/texts/paint-texts";
 import type { TextRoom } from "../../chart/texts/text-room";
@@ -67,7 +67,7 @@ export class FormationLabels {
     const choices = new Map<string, number>();
     for (const { id, text, point, color } of this._labels) {
       const at = pointToPixel(this._context, point);
-      if (!at) continue;
+      if (!at || !isInView(at, room.ground)) continue;
       const look = { font: FONT, colour: color };
       const { left, right } = textBox(context, text, look, { x: 0, y: 0, height: LINE });
       if (right - left > room.ground.width * MOST_SHARE) continue;
@@ -81,6 +81,9 @@ export class FormationLabels {
     this._choices = choices;
   }
 }
+
+/** A text whose point is out of view would seem to belong to the candles at the edge of the chart. */
+const isInView = ({ x, y }: Pixel, { width, height }: PaneSize) => x >= 0 && x <= width && y >= 0 && y <= height;
 
 /** Returns places for a text to the right and to the left of a point, the nearest first. */
 export function placesBeside({ x, y }: Pixel, width: number, paneWidth: number): Box[] {

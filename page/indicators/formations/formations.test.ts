@@ -231,3 +231,15 @@ test("a text beside a pattern avoids candles, and otherwise keeps its place", ()
   expect(sideOf(() => false)).toEqual(["left", 95]);
   expect(sideOf(({ bottom }) => bottom === 95)).toEqual(["right", 80]);
 });
+
+test.each([
+  ["to the right of", 55, 900],
+  ["above", 20, 1100],
+])("a text whose point is %s the visible part of the chart isn't shown", (_, bar, price) => {
+  const labels = new FormationLabels(chartOf(Array.from({ length: 60 }, (_, at) => at * 60)));
+  labels.show([{ id: "a", text: "A", color: "", point: { time: bar * 60, price } }], []);
+  const never = () => false;
+  const room = new TextRoom({ width: 500, height: 400, controls: [], hasCandle: never, hasNewestCandle: never });
+  labels.write(room, { measureText: () => ({ width: 92 }) } as unknown as CanvasRenderingContext2D);
+  expect(room.texts).toEqual([]);
+});
