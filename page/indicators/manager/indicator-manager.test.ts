@@ -62,6 +62,25 @@ test("a pane that the user has resized keeps its relative height on the next cha
   next.remove();
 });
 
+test("all panes keep their heights on the next chart after the user has resized one", async () => {
+  const list = ["rsi", "macd", "atr", "cci"].map((defId) => ({ ...make(defId), id: `${defId} beside a resized pane` }));
+  const sharesOn = ({ kit }: PriceChart) => {
+    const [candles = 0, ...panes] = kit.panes().map((pane) => pane.getStretchFactor());
+    return panes.map((factor) => Number((factor / candles).toFixed(3)));
+  };
+  manager.sync(list, bars);
+  const [candles, first] = chart.kit.panes();
+  // Move the border between the candles and the first pane up, as the pointer does.
+  candles?.setStretchFactor(0.8 * candles.getStretchFactor());
+  first?.setStretchFactor(2 * first.getStretchFactor());
+  const before = sharesOn(chart);
+  manager.leave();
+  const next = openTestChart({ timeframe: "H1" });
+  new IndicatorManager(next.kit, next.candles, () => "whole").sync(list, []);
+  expect(sharesOn(next)).toEqual(before);
+  next.remove();
+});
+
 test("the axis of a pane follows the newest bar at once", async () => {
   const live = bars.map((bar) => ({ ...bar }));
   manager.sync([make("momentum")], live);
@@ -159,11 +178,11 @@ test("panes have equal heights and the order of the list, and grow when others a
   expect(shares(...others.slice(1))).toEqual([0.3]);
   const alone = { ...others[1], params: { fenster: "gemeinsam" } } as IndicatorInstance;
   expect(shares(alone)).toEqual([0.3]);
-  // Only a pane that the user has resized keeps its height.
   shares(rsi, ...others);
   const [candles, first] = chart.kit.panes();
   first?.setStretchFactor((candles?.getStretchFactor() ?? 0) / 2);
   expect(shares(...others)).toEqual([0.3, 0.3]);
   // The RSI was added last, but its pane is the first one, as in the list.
-  expect(shares(rsi, ...others)).toEqual([0.5, 0.25, 0.25]);
+  expect(shares(rsi, ...others)).toEqual([0.5, 0.3, 0.3]);
+  expect(shares(rsi, ...all.slice(1, 4))).toEqual([0.5, 0.3, 0.3, 0.3]);
 });

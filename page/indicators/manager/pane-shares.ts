@@ -5,10 +5,10 @@ const USUAL_SHARE = 0.3;
 const MIN_CHANGE = 1e-6;
 
 /**
- * The heights of the panes that the user has resized, by indicator id, as shares of the height of the candles' pane.
- * They are kept when a chart is closed and created again.
+ * The heights of all panes of charts on which the user has resized one, by indicator id, as shares of the height of the
+ * candles' pane. They are kept when a chart is closed and created again.
  */
-const dragged = new Map<string, number>();
+const kept = new Map<string, number>();
 
 /** A pane below the candles, with the ids of all indicators in it. */
 export interface IndicatorPane {
@@ -16,41 +16,37 @@ export interface IndicatorPane {
   ids: readonly string[];
 }
 
-/** Sets the heights of a chart's panes. All panes have the same height, unless the user has resized them. */
+/** Sets the heights of a chart's panes. All panes have the same height, unless the user has resized one. */
 export class PaneShares {
-  /** The height that this class gave each indicator's pane. If it has changed since, the user has resized the pane. */
+  /** The share that this class gave each indicator's pane. If one has changed since, the user has resized a pane. */
   private readonly _given = new Map<string, number>();
 
   constructor(private readonly _chart: ChartApi) {}
 
-  /** Stores the heights that the user has changed. Call before panes are added or removed, or the chart is removed. */
+  /** Stores the heights if the user has changed one. Call before panes are added or removed, or the chart is removed. */
   noteDragged(panes: readonly IndicatorPane[]): void {
-    const all = this._chart.panes();
-    const whole = all[0]?.getStretchFactor() ?? 0;
-    for (const { index, ids } of panes) {
-      const factor = all[index]?.getStretchFactor();
-      const given = ids.map((id) => this._given.get(id)).find((one) => one !== undefined);
-      if (factor === undefined || given === undefined || !(whole > 0)) continue;
-      if (Math.abs(factor - given) > MIN_CHANGE) for (const id of ids) dragged.set(id, factor / whole);
-    }
+    const [whole = 0, ...factors] = this._chart.panes().map((pane) => pane.getStretchFactor());
+    const shares = panes.flatMap(({ index, ids }) => ids.map((id) => [id, (factors[index - 1] ?? 0) / whole] as const));
+    if (shares.some(([id, share]) => Math.abs(share - (this._given.get(id) ?? share)) > MIN_CHANGE))
+      for (const [id, share] of shares) kept.set(id, share);
   }
 
   share(panes: readonly IndicatorPane[]): void {
     const all = this._chart.panes();
     const whole = all[0]?.getStretchFactor() ?? 0;
-    const shares = paneShares(panes.map(({ ids }) => ids.map((id) => dragged.get(id)).find(Boolean) ?? null));
+    const shares = paneShares(panes.map(({ ids }) => ids.map((id) => kept.get(id)).find(Boolean) ?? null));
     this._given.clear();
     for (const [at, { index, ids }] of panes.entries()) {
-      const factor = whole * (shares[at] ?? USUAL_SHARE);
-      all[index]?.setStretchFactor(factor);
-      for (const id of ids) this._given.set(id, factor);
+      const share = shares[at] ?? USUAL_SHARE;
+      all[index]?.setStretchFactor(whole * share);
+      for (const id of ids) this._given.set(id, share);
     }
   }
 }
 
 /**
- * Returns the heights of the panes, as shares of the height of the candles' pane. `chosen` contains the shares that the
- * user has set, and null for all other panes. These other panes become smaller if all panes together would be higher
+ * Returns the heights of the panes, as shares of the height of the candles' pane. `chosen` contains the shares that are
+ * kept, and null for all other panes. These other panes become smaller if all panes together would be higher
  * than the candles' pane.
  */
 export function paneShares(chosen: readonly (number | null)[]): number[] {
