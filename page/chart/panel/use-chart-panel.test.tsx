@@ -105,6 +105,24 @@ test("live prices are means of bid and ask, so they don't change the number of d
   expect(panel.overlay.digits).toBe(5);
 });
 
+test("a chart that was scrolled back shows the newest candles when auto-scroll is switched on", async () => {
+  // The margin has more bars than the visible range.
+  act(() => ChartToolsStore.getState().setRandRechts(100));
+  const kit = panel.overlay.chartRef.current;
+  kit?.applyOptions({ autoSize: false });
+  kit?.resize(600, 400, true);
+  const scale = kit?.timeScale();
+  scale?.setVisibleLogicalRange({ from: 20, to: 80 });
+  await wait(50);
+  act(() => panel.setAutoScroll(true));
+  await wait(50);
+  const { from = 0, to = 0 } = scale?.getVisibleLogicalRange() ?? {};
+  const newest = panel.overlay.barsRef.current.length - 1;
+  expect(from).toBeLessThan(newest - 25);
+  expect(to).toBeGreaterThan(newest);
+  expect(to - from).toBeCloseTo(60);
+});
+
 test("the toolbar's EMA 200 is drawn only after enough bars are loaded", async () => {
   held = 2000;
   act(() => panel.setSymbol("XAUUSD"));

@@ -90,6 +90,12 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
     [refs, live, chartVersion],
   );
 
+  // New bars move the view only by their own number, so a chart that was scrolled back would stay in the past.
+  const { autoScroll } = inputs;
+  useEffect(() => {
+    if (autoScroll) refs.priceChartRef.current?.showNewest();
+  }, [refs, autoScroll]);
+
   useEffect(() => {
     if (!hasRealCandles) return;
     const check = () => {

@@ -145,6 +145,17 @@ export class PriceChart implements ChartCandleView {
     return y === null || otherY === null ? Number.POSITIVE_INFINITY : Math.abs(y - otherY);
   }
 
+  /** Scrolls to the newest bar if it isn't in view. The zoom stays the same. */
+  showNewest(): void {
+    const { range } = this.view;
+    const newest = this.lastPosition();
+    if (!range || newest < 0 || (range.from <= newest && newest <= range.to)) return;
+    const width = range.to - range.from;
+    // The margin can be wider than the visible range if the user has zoomed in.
+    const to = newest + Math.min(this._rightOffset, width / 2);
+    this.view.moveTo({ from: to - width, to });
+  }
+
   /** Returns the index of the newest bar on the time scale, or -1 if the chart has no bars. */
   lastPosition(): number {
     return this.kit.timeScale().timeToIndex(kitTime(this._lastTime)) ?? -1;
