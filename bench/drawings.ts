@@ -86,7 +86,7 @@ const BOX_BOTTOM = 0.5;
 /**
  * Returns lines across the whole chart, and one box over all of it, so that the pointer hits a drawing everywhere. The
  * box begins after the last candle, because the magnet would move a corner at a candle to the candle's price, and with
- * it the whole box out of sight.
+ * it the whole box out of sight. This edge is in view, because a box without a visible edge can't be dragged.
  */
 function drawings(): object[] {
   const now = Math.floor(Date.now() / 60_000) * 60;
@@ -105,7 +105,7 @@ function drawings(): object[] {
     id: "box",
     type: "rectangle",
     points: [
-      { time: now + 100 * 60, price: BOX_BOTTOM },
+      { time: now + 50 * 60, price: BOX_BOTTOM },
       { time: now - 2000 * 60, price: 2 },
     ],
   };

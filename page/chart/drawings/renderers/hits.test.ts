@@ -41,6 +41,17 @@ test.each<[DrawingType, Partial<Drawing>, number, number, unknown, string?]>([
   );
 });
 
+test.each([
+  ["covers the whole chart isn't hit, so that the user can scroll the chart", 1100, false],
+  ["has an edge in view is hit anywhere inside", 900, true],
+])("a rectangle that %s", (_, top, hit) => {
+  const points = [
+    { time: -600, price: top },
+    { time: 4200, price: 500 },
+  ];
+  expect(drawn("rectangle", { points }).testHit({ x: 300, y: 200 })).toMatchObject({ hit });
+});
+
 test("an invalid drawing is neither hit nor painted, and doesn't throw", () => {
   const broken = drawn("fib", { fibLevels: "all" as unknown as number[] });
   expect(broken.testHit({ x: 155, y: 150 })).toEqual({ hit: false });

@@ -1,9 +1,9 @@
 import { hexToRgba } from "../../chart-look";
 import type { Drawing } from "../drawing";
-import type { Pixel } from "../place-drawing";
+import type { PaneSize, Pixel } from "../place-drawing";
 import { bodyHit, DRAWING_HIT_TOLERANCE, HANDLE_HIT_TOLERANCE, pointDistance } from "./hits";
 import { drawHandle, sharp, takePen } from "./paint";
-import { type DrawingRenderer, type Grip, type HitShape, MISS } from "./renderer";
+import { type DrawingRenderer, type DrawingState, type Grip, type HitShape, MISS } from "./renderer";
 
 export const RECTANGLE_FILL_OPACITY = 0.13;
 
@@ -47,8 +47,15 @@ export function boxHandles(first: Pixel, second: Pixel): BoxHandle[] {
   ];
 }
 
-function hitRectangle(pointer: Pixel, [first, second]: readonly Pixel[]): ReturnType<HitShape> {
+function hitRectangle(
+  pointer: Pixel,
+  [first, second]: readonly Pixel[],
+  _: DrawingState,
+  { width, height }: PaneSize,
+): ReturnType<HitShape> {
   if (!first || !second) return MISS;
+  // If no edge is in view, the rectangle covers the whole chart. Then each press would move it instead of the chart.
+  if (isAround(first.x, second.x, width) && isAround(first.y, second.y, height)) return MISS;
   let nearest: BoxHandle | null = null;
   let distance = HANDLE_HIT_TOLERANCE;
   for (const handle of boxHandles(first, second)) {
@@ -66,6 +73,8 @@ function hitRectangle(pointer: Pixel, [first, second]: readonly Pixel[]): Return
   const isInside = isWithin(pointer.x, first.x, second.x) && isWithin(pointer.y, first.y, second.y);
   return isInside ? bodyHit("move") : MISS;
 }
+
+const isAround = (one: number, other: number, size: number) => Math.min(one, other) < 0 && Math.max(one, other) > size;
 
 function handleCursor({ x, y, griff }: BoxHandle, first: Pixel, second: Pixel): string {
   if (griff.zeit === null) return "ns-resize";
