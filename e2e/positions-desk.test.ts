@@ -1,6 +1,7 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { formatMoney } from "../page/ui/format";
+import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/terminals";
 import { launch } from "./harness";
 
 const DAY = 86_400_000;
@@ -226,6 +227,44 @@ test("a narrow list still shows each position's profit, and offers the other but
     .first();
   expect(await symbol.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 });
+
+test("a loss of millions of yen is shown with its sign and all its digits, or not at all", async () => {
+  const [dollars] = TERMINALS as [MetaTrader];
+  const yen = { ...dollars, terms: { ...dollars.terms, currency: "JPY", deposit: 1_000_000_000 } };
+  const terminal = await launch({
+    terminals: [yen],
+    exchanges: [],
+    past({ accounts, market }) {
+      const gold = { connection_id: DOLLARS.id, command_id: "gold", symbol: "XAUUSD", volume: 50 };
+      expect(accounts.trade({ ...gold, action: "buy" })).toMatchObject({ success: true });
+      market.move("XAUUSD", -20);
+    },
+  });
+  const { page, shell } = terminal;
+  await terminal.usable();
+  await page.getByText("Frei", { exact: true }).click();
+  await shell.clickMenu("panels.togglePositions");
+  const list = page.getByRole("region", { name: "Positionen" });
+  const row = list.getByRole("row", { name: /XAUUSD BUY 50/ });
+  for (const width of [1000, 700, 600, 500, 400, 300]) {
+    await list.evaluate((frame: HTMLElement, wanted) => Object.assign(frame.style, { width: `${wanted}px` }), width);
+    await expect.poll(() => row.evaluate(cutAmounts), { message: `${width}px` }).toEqual([]);
+    if (width >= 500) expect(await row.innerText()).toMatch(/−\d+'\d{3}'\d{3}\.\d\d/);
+  }
+});
+
+/** Runs in the page. Returns the amounts of money in a row that don't fit into their cells. */
+function cutAmounts(row: Element): string[] {
+  return [...row.querySelectorAll("td")]
+    .filter((cell) => {
+      const range = document.createRange();
+      range.selectNodeContents(cell);
+      const text = range.getBoundingClientRect();
+      const { left, right } = cell.getBoundingClientRect();
+      return /^[+−][\d']+\.\d\d$/.test(cell.textContent) && (text.left < left || text.right > right);
+    })
+    .map((cell) => cell.textContent);
+}
 
 /** Runs in the page. Returns the buttons of a cell that are partly outside the cell or too small for their text. */
 function cutButtons(cell: Element): string[] {

@@ -42,7 +42,7 @@ export const Row = memo(function Row(props: RowProps) {
     >
       {columns.map((column) => (
         <td key={column.id} className={styles[column.align ?? "left"]}>
-          <Cell content={column.cell(row)} />
+          <Cell column={column} row={row} />
         </td>
       ))}
       {more && <td className={styles.detail}>{more}</td>}
@@ -50,8 +50,15 @@ export const Row = memo(function Row(props: RowProps) {
   );
 });
 
-/** Puts a string into `Cut`, because a table cell would cut a long string without showing an ellipsis. */
-const Cell = ({ content }: { content: ReactNode }) => (typeof content === "string" ? <Cut>{content}</Cut> : content);
+/**
+ * Puts texts and numbers into `Cut`, because a table cell would cut them without showing an ellipsis. The first digits of
+ * a long number would then be missing, so that a large loss looks like a small one.
+ */
+function Cell({ column, row }: Pick<RowProps, "row"> & { column: Column<unknown> }) {
+  const content = column.cell(row);
+  const isNumber = column.align === "right" && !column.fixed;
+  return isNumber || typeof content === "string" ? <Cut>{content}</Cut> : content;
+}
 
 /** Returns true if the user clicked the row itself, not a control inside the row. */
 const isOnRow = ({ target }: MouseEvent) => !(target as Element).closest("button, input, select, textarea, a, label");

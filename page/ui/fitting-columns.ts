@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { formatProfit } from "./format";
 import type { Column } from "./table-columns";
 
 const BASE_TEXT = 13;
@@ -21,6 +22,15 @@ export function fittingColumns<R>(
     left = left.filter((column) => column.id !== id);
   }
   return left;
+}
+
+/** The width of a letter in a bold amount of money, in px. Includes a share of the space beside the amount. */
+const LETTER = 7.5;
+
+/** Returns how wide a column must be to show all of these profits completely, in px at the normal text size. */
+export function profitWidth(profits: readonly (number | null | undefined)[]): number {
+  const largest = profits.reduce<number>((most, profit) => Math.max(most, Math.abs(profit ?? 0)), 0);
+  return formatProfit(-largest).length * LETTER;
 }
 
 /**

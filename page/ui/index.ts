@@ -16,6 +16,7 @@ export { FittingTable } from "./FittingTable";
 export {
   fittingColumns,
   isCompactIn,
+  profitWidth,
   type Room,
   symbolWidth,
   textSizeIn,

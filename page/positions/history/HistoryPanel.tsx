@@ -41,7 +41,7 @@ export function HistoryPanel() {
   const { error, loading, refresh, ...told } = useDeals(account?.id ?? null);
   const { rows: deals, missing } = told;
   const currency = useAccountNews(({ summaries }) => summaries.get(account?.id ?? "")?.currency);
-  const columns = useMemo(() => dealColumns(t, account?.id ?? null), [t, account?.id]);
+  const columns = useMemo(() => dealColumns(t, account?.id ?? null, deals), [t, account?.id, deals]);
   const total = sumOf(told, netOf, ({ symbol }) => symbol).sum ?? 0;
 
   if (!account) return <NoAccount text="history.noBroker" />;

@@ -1,6 +1,6 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
-import { type Column, Cut, classes, formatLots, gainClass } from "../../ui";
+import { type Column, Cut, classes, formatLots, gainClass, profitWidth } from "../../ui";
 import { formatProfit } from "../../ui/format";
 import { formatOrderPrice } from "../pending/pending-formats";
 import { type BookedDeal, netOf } from "./deals";
@@ -11,7 +11,11 @@ export const HIDDEN_FIRST = ["price", "volume"];
 
 const ENTRY_KEYS: Readonly<Record<number, string>> = { 0: "history.entryIn", 1: "history.entryOut" };
 
-export const dealColumns = (t: Lookup, connectionId: string | null): Column<BookedDeal>[] => [
+export const dealColumns = (
+  t: Lookup,
+  connectionId: string | null,
+  deals: readonly BookedDeal[],
+): Column<BookedDeal>[] => [
   {
     id: "time",
     header: t("history.time"),
@@ -23,7 +27,11 @@ export const dealColumns = (t: Lookup, connectionId: string | null): Column<Book
     id: "symbol",
     header: t("positions.symbol"),
     width: 70,
-    cell: ({ symbol }) => <b>{symbol}</b>,
+    cell: ({ symbol }) => (
+      <Cut>
+        <b>{symbol}</b>
+      </Cut>
+    ),
     sortBy: ({ symbol }) => symbol,
   },
   { id: "side", header: t("positions.side"), width: 112, cell: (deal) => <Side t={t} deal={deal} /> },
@@ -39,7 +47,7 @@ export const dealColumns = (t: Lookup, connectionId: string | null): Column<Book
     id: "net",
     header: t("positions.pl"),
     align: "right",
-    width: 80,
+    width: Math.max(80, profitWidth(deals.map(netOf))),
     cell: (deal) => <Net deal={deal} />,
     sortBy: netOf,
   },

@@ -3,7 +3,7 @@ import type { JournalPosition, JournalScreenshot } from "../../state/server/jour
 import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { type Column, EmptyState, FittingTable, formatProfit, gainClass } from "../../ui";
+import { type Column, Cut, EmptyState, FittingTable, formatProfit, gainClass, profitWidth } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import { attachedTo } from "./Attachments";
 import styles from "./JournalTable.module.css";
@@ -20,11 +20,13 @@ interface Props {
 }
 
 const HIDDEN_FIRST = ["account", "duration", "opened", "side"];
+const CURRENCY_WIDTH = 30;
 
 export function JournalTable({ journal, positions, search, nameOf, onPicture }: Props) {
   const t = useT();
   const { index, analysis } = journal;
-  const columns = useColumns(journal, nameOf);
+  const amountWidth = useMemo(() => profitWidth(positions.map(({ ergebnis }) => ergebnis?.betrag)), [positions]);
+  const columns = useColumns(journal, nameOf, amountWidth);
   const texts = useMemo(() => {
     const now = worldTime();
     return positions.map((position) =>
@@ -57,13 +59,23 @@ const keyOf = ({ schluessel }: JournalPosition) => schluessel;
 function useColumns(
   { index, notesSince, noteSaved }: Journal,
   nameOf: Props["nameOf"],
+  amountWidth: number,
 ): readonly Column<JournalPosition>[] {
   const t = useT();
   const latest = useRef({ index, notesSince });
   latest.current = { index, notesSince };
   return useMemo(
     () => [
-      { id: "symbol", header: t("tagebuch.instrument"), width: 76, cell: ({ instrument }) => <b>{instrument}</b> },
+      {
+        id: "symbol",
+        header: t("tagebuch.instrument"),
+        width: 76,
+        cell: ({ instrument }) => (
+          <Cut>
+            <b>{instrument}</b>
+          </Cut>
+        ),
+      },
       {
         id: "side",
         header: t("tagebuch.richtung"),
@@ -90,7 +102,7 @@ function useColumns(
         id: "result",
         header: t("tagebuch.ergebnis"),
         align: "right",
-        width: 104,
+        width: Math.max(104, amountWidth + CURRENCY_WIDTH),
         cell: ({ ergebnis }) => (
           <span className={ergebnis ? gainClass(ergebnis.betrag >= 0) : styles.other}>
             {ergebnis ? `${formatProfit(ergebnis.betrag)} ${ergebnis.waehrung}` : "—"}
@@ -129,7 +141,7 @@ function useColumns(
         },
       },
     ],
-    [t, index, notesSince, noteSaved, nameOf],
+    [t, index, notesSince, noteSaved, nameOf, amountWidth],
   );
 }
 

@@ -1,15 +1,17 @@
-import { type Ref, useMemo } from "react";
+import { type Ref, useMemo, useRef } from "react";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { type Lookup, useT } from "../../texts";
 import {
   type Column,
+  Cut,
   classes,
   fittingColumns,
   formatLots,
   formatPrice,
   gainClass,
   isCompactIn,
+  profitWidth,
   type Room,
   symbolWidth,
   Table,
@@ -36,10 +38,14 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   const [place, room] = useRoom();
   const [buttons, buttonsWidth] = useButtonsWidth();
   const longest = Math.max(0, ...lines.map((line) => (isAccountLine(line) ? 0 : (line.symbol?.length ?? 0))));
+  // This width only grows. Otherwise, the columns would move each time the largest profit gains or loses a digit.
+  const widest = useRef(0);
+  widest.current = Math.max(widest.current, profitWidth(lines.map((line) => (isAccountLine(line) ? 0 : line.profit))));
+  const amountWidth = widest.current;
   const columns = useMemo(() => {
-    const all = columnsOf({ t, desk, room, longest, buttons, buttonsWidth });
+    const all = columnsOf({ t, desk, room, longest, amountWidth, buttons, buttonsWidth });
     return withHeadings(fittingColumns(all, room.width, HIDDEN_FIRST));
-  }, [t, desk, room, longest, buttons, buttonsWidth]);
+  }, [t, desk, room, longest, amountWidth, buttons, buttonsWidth]);
   const lineClass = (line: PositionLine) => {
     if (isAccountLine(line)) return styles.account;
     return silent.has(line.connectionId) ? styles.old : undefined;
@@ -88,12 +94,22 @@ interface ColumnOptions {
   room: Room;
   /** The number of letters of the longest symbol. */
   longest: number;
+  /** The width of the largest profit, in px at the normal text size. */
+  amountWidth: number;
   /** Measures the buttons of a row (see `useButtonsWidth`). */
   buttons: Ref<HTMLSpanElement>;
   buttonsWidth: number;
 }
 
-function columnsOf({ t, desk, room, longest, buttons, buttonsWidth }: ColumnOptions): Column<MtPosition>[] {
+function columnsOf({
+  t,
+  desk,
+  room,
+  longest,
+  amountWidth,
+  buttons,
+  buttonsWidth,
+}: ColumnOptions): Column<MtPosition>[] {
   const isCompact = isCompactIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const text = textSizeIn(room);
@@ -111,7 +127,11 @@ function columnsOf({ t, desk, room, longest, buttons, buttonsWidth }: ColumnOpti
       id: "symbol",
       header: t("positions.symbol"),
       width: symbolWidth(longest) * text,
-      cell: ({ symbol }) => <b>{symbol ?? "—"}</b>,
+      cell: ({ symbol }) => (
+        <Cut>
+          <b>{symbol ?? "—"}</b>
+        </Cut>
+      ),
     },
     { id: "side", header: t("positions.side"), width: 42 * text, cell: ({ type }) => <Side type={type} /> },
     {
@@ -127,7 +147,7 @@ function columnsOf({ t, desk, room, longest, buttons, buttonsWidth }: ColumnOpti
       id: "profit",
       header: t("positions.pl"),
       align: "right",
-      width: (isTiny ? 68 : 74) * text,
+      width: Math.max(isTiny ? 68 : 74, amountWidth) * text,
       cell: ({ profit }) => (profit === null ? "—" : <Profit value={profit} />),
     },
     price("sl", "positions.sl"),

@@ -3,7 +3,7 @@ import { priceDigits } from "../../state/accounts/symbols/price-digits";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Lookup } from "../../texts";
-import { type Column, classes, formatProfit, gainClass, type Room, symbolWidth, textSizeIn } from "../../ui";
+import { type Column, Cut, classes, formatProfit, gainClass, type Room, symbolWidth, textSizeIn } from "../../ui";
 import { formatCryptoPrice, formatCryptoSize, formatFee, netRealizedPnl } from "../crypto/figures";
 import type { Share } from "./CloseQuestion";
 import { PositionButtons } from "./PositionButtons";
@@ -58,7 +58,11 @@ export function positionColumns(options: ColumnOptions): Column<CryptoPosition>[
     column(id, width, (position) => <Result value={finiteOrNull(of(position))} />);
   return [
     {
-      ...column("spSymbol", isTiny ? 70 : Math.max(78, symbolWidth(longest)), ({ symbol }) => <b>{symbol}</b>),
+      ...column("spSymbol", isTiny ? 70 : Math.max(78, symbolWidth(longest)), ({ symbol }) => (
+        <Cut>
+          <b>{symbol}</b>
+        </Cut>
+      )),
       align: "left",
     },
     { ...column("spSeite", isTiny ? 66 : 76, (position) => <Side {...position} />), align: "left" },
