@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/terminals";
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
 import type { Terminal } from "./terminal";
@@ -83,6 +84,25 @@ test("each account is listed once, and the search finds the last of 9,000 symbol
   await ticket.getByText("Mindestens 1 Lot.").waitFor();
   await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill("1");
   await expect.poll(() => ticket.getByRole("button", { name: /^Kaufen/ }).isEnabled()).toBe(true);
+});
+
+test("two long account names that differ at the end can be told apart, also in a small window", async () => {
+  const [first] = TERMINALS as [MetaTrader];
+  const account = (number: number): MetaTrader => {
+    const name = `Internationale Handelsgesellschaft für Devisen, Konto ${number}`;
+    const terms = { ...first.terms, deposit: 1_234_567_890 };
+    return { ...first, name, path: `C:\\${name}\\terminal64.exe`, terms };
+  };
+  const { page, shell } = await launch({ terminals: [account(1), account(2)], connected: 2, exchanges: [] });
+  await page.setViewportSize({ width: 1024, height: 600 });
+  await page.locator("main").waitFor();
+  await shell.clickMenu("layout.reset.daytrader");
+  await shell.clickMenu("density.xxl");
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  await ticket.getByRole("button", { name: /Konto 2/ }).click();
+  const bar = page.getByRole("contentinfo");
+  for (const name of [ticket.getByText(/Konto 2$/), bar.getByText(/Konto 2 MT5$/)])
+    await expect.poll(() => name.last().evaluate((end) => end.scrollWidth <= end.clientWidth)).toBe(true);
 });
 
 test("a symbol list that is too long doesn't delay the ticket, and the search says that it is incomplete", async () => {

@@ -8,7 +8,7 @@ import { useGroupTradeTarget } from "../state/trade-route/trade-target";
 import type { Connection } from "../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
-import { Badge, Cut, classes, Dot, IconButton } from "../ui";
+import { Badge, CutName, classes, Dot, IconButton } from "../ui";
 import styles from "./TicketHeader.module.css";
 import { isMainTradePanel } from "./use-panel-connection";
 
@@ -71,7 +71,7 @@ function Account({
       <Dot tone="up" />
       <div className={styles.account}>
         <h2>
-          <Cut>{nameOf(connection) || t("trade.brokerFallback")}</Cut>
+          <CutName>{nameOf(connection) || t("trade.brokerFallback")}</CutName>
           {isBound && isOfChart && !isActive && (
             <Badge tone="warning" title={t("trade.gebundenHinweis")}>
               {t("chartSource.tradeRouted")}

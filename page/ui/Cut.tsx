@@ -8,3 +8,20 @@ export const Cut = ({ children, className }: { children: ReactNode; className?: 
     {children}
   </span>
 );
+
+/** How many letters at the end of a long name always stay visible. */
+const END = 12;
+
+/**
+ * Shows an account's name on one line. If the name doesn't fit, its middle is left out, because the names of two accounts
+ * at the same broker often differ only at the end.
+ */
+export const CutName = ({ children: name }: { children: string }) =>
+  name.length < 30 ? (
+    <Cut>{name}</Cut>
+  ) : (
+    <span className={styles.name} data-cut>
+      <span className={styles.cut}>{name.slice(0, -END)}</span>
+      <span>{name.slice(-END)}</span>
+    </span>
+  );

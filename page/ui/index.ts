@@ -5,7 +5,7 @@ export { Button, type ButtonProps, IconButton } from "./Button";
 export { Checkbox, RadioGroup, Segmented } from "./Choice";
 export { ColorField } from "./ColorField";
 export { CopyButton } from "./CopyButton";
-export { Cut } from "./Cut";
+export { Cut, CutName } from "./Cut";
 export { classes } from "./classes";
 export { ConfirmDialog, Dialog, MovableDialog } from "./Dialog";
 export { plainNumber } from "./decimal";

@@ -85,9 +85,11 @@ function aim(target: EventTarget | null, delay: number) {
 function textOf(element: Element): string | null {
   if (givenText) return givenText;
   if (element.hasAttribute("data-tooltip")) return element.getAttribute("data-tooltip");
-  if (element.scrollWidth > element.clientWidth) return element.textContent;
+  if ([element, ...element.children].some(isCutOff)) return element.textContent;
   return element.parentElement?.closest("[data-tooltip]")?.getAttribute("data-tooltip") ?? null;
 }
+
+const isCutOff = ({ scrollWidth, clientWidth }: Element) => scrollWidth > clientWidth;
 
 function hide() {
   clearTimeout(timer);

@@ -17,7 +17,7 @@ import { type MagnetMode, SettingsStore } from "../../state/settings-store";
 import { useTradeTarget } from "../../state/trade-route/trade-target";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
-import { Badge, Button, Cut, IconButton, Popover, Select } from "../../ui";
+import { Badge, Button, Cut, CutName, IconButton, Popover, Select } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { CHART_SYMBOL_CHOICES } from "../source-labels";
@@ -200,9 +200,9 @@ function TradeBadge({ source }: Pick<ChartPanelModel, "source">) {
       <div className={styles.trade}>
         <Badge tone="success" title={t("chartSource.tradeBadgeTitle")}>
           <CircleDot />{" "}
-          <Cut>
+          <CutName>
             {t("chartSource.tradeBadge", { account: nameOfAccount(tradeTarget.connectionId, tradeTarget.broker) })}
-          </Cut>
+          </CutName>
         </Badge>
       </div>
     );

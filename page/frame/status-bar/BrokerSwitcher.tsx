@@ -3,7 +3,7 @@ import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import type { Connection } from "../../state/types";
 import { type Lookup, useT } from "../../texts";
-import { Cut, classes, Dot, Menu } from "../../ui";
+import { Cut, CutName, classes, Dot, Menu } from "../../ui";
 import styles from "./StatusBar.module.css";
 import { availabilityKey } from "./status-bar-rules";
 
@@ -15,18 +15,18 @@ export function BrokerSwitcher() {
   const active = useActiveBroker();
   if (connections.length === 0) return null;
 
-  const label = active
-    ? `${nameOf(active)} ${active.platform.toUpperCase()}${suffix(t, active)}`
-    : t("status.noBroker");
+  const name = active ? `${nameOf(active)} ${active.platform.toUpperCase()}` : t("status.noBroker");
+  const state = active ? suffix(t, active) : "";
   const content = (
     <>
       <Dot tone={active && !availabilityKey(active) ? "success" : "neutral"} />
-      <Cut>{label}</Cut>
+      <CutName>{name}</CutName>
+      {state && <Cut>{state}</Cut>}
     </>
   );
   if (connections.length === 1)
     return (
-      <span className={styles.broker} data-tooltip={label}>
+      <span className={styles.broker} data-tooltip={name + state}>
         {content}
       </span>
     );

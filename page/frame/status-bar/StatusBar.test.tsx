@@ -112,6 +112,7 @@ test("the status bar shows the active account, and why that account can't be use
   act(() => BrokerStore.getState().setConnections([connection]));
   expect(screen.getByText("Kein Broker aktiv")).toBeTruthy();
   act(() => BrokerStore.getState().setActiveBroker(connection));
-  expect(screen.getByText("Far MT5 · nicht mehr in aktueller Liste")).toBeTruthy();
+  expect(screen.getByText("Far MT5")).toBeTruthy();
+  expect(screen.getByText("· nicht mehr in aktueller Liste")).toBeTruthy();
   expect(screen.queryByRole("button")).toBeNull();
 });

@@ -3,7 +3,7 @@ import type { JournalPosition, JournalScreenshot } from "../../state/server/jour
 import { worldTime } from "../../state/when";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { type Column, Cut, EmptyState, FittingTable, formatProfit, gainClass, profitWidth } from "../../ui";
+import { type Column, Cut, CutName, EmptyState, FittingTable, formatProfit, gainClass, profitWidth } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import { attachedTo } from "./Attachments";
 import styles from "./JournalTable.module.css";
@@ -109,7 +109,12 @@ function useColumns(
           </span>
         ),
       },
-      { id: "account", header: t("tagebuch.konto"), width: 120, cell: (position) => nameOf(accountOf(position)) },
+      {
+        id: "account",
+        header: t("tagebuch.konto"),
+        width: 120,
+        cell: (position) => <CutName>{nameOf(accountOf(position))}</CutName>,
+      },
       {
         id: "note",
         header: t("tagebuch.notiz"),

@@ -1,5 +1,5 @@
 import { type Lookup, useT } from "../../texts";
-import { Cut, formatAge } from "../../ui";
+import { Cut, CutName, formatAge } from "../../ui";
 import styles from "./AccountHeading.module.css";
 import type { AccountLine } from "./account-lines";
 
@@ -9,7 +9,7 @@ export function AccountHeading({ line: { name, currency, age, isEmpty } }: { lin
   const isOld = age !== null;
   return (
     <span className={styles.heading}>
-      <Cut className={styles.name}>{name}</Cut>
+      <CutName>{name}</CutName>
       {currency && <span>{currency}</span>}
       {isOld && (
         <Cut className={styles.old}>
