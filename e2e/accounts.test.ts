@@ -103,6 +103,8 @@ test("two long account names that differ at the end can be told apart, also in a
   const bar = page.getByRole("contentinfo");
   for (const name of [ticket.getByText(/Konto 2$/), bar.getByText(/Konto 2 MT5$/)])
     await expect.poll(() => name.last().evaluate((end) => end.scrollWidth <= end.clientWidth)).toBe(true);
+  const box = await bar.getByRole("button", { name: /MT5/ }).boundingBox();
+  expect(box && box.x + box.width).toBeLessThanOrEqual(1024);
 });
 
 test("a symbol list that is too long doesn't delay the ticket, and the search says that it is incomplete", async () => {

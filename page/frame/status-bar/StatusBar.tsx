@@ -24,7 +24,17 @@ const MAX_CONNECTIONS = 6;
  * The parts of the status bar that are hidden or shortened in a narrow window, the least important first. Most of them
  * are also in a tooltip.
  */
-const FIT_STEPS = ["connections", "layout", "workspace", "margin", "version", "freeMargin", "balance", "message"];
+const FIT_STEPS = [
+  "connections",
+  "layout",
+  "workspace",
+  "margin",
+  "version",
+  "freeMargin",
+  "balance",
+  "message",
+  "broker",
+];
 
 const key = {
   ask: (terminal: TerminalApi) => terminal.bridge?.keyStatus?.(),
