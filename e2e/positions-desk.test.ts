@@ -251,6 +251,10 @@ test("a loss of millions of yen is shown with its sign and all its digits, or no
     await expect.poll(() => row.evaluate(cutAmounts), { message: `${width}px` }).toEqual([]);
     if (width >= 500) expect(await row.innerText()).toMatch(/−\d+'\d{3}'\d{3}\.\d\d/);
   }
+  // The sums of yen and dollars must not push the header's button out of the narrow panel.
+  const frame = await list.boundingBox();
+  const button = await list.getByRole("button", { name: /^Sync-Gruppe/ }).boundingBox();
+  expect(button && button.x + button.width).toBeLessThanOrEqual((frame?.x ?? 0) + 300);
 });
 
 /** Runs in the page. Returns the amounts of money in a row that don't fit into their cells. */
