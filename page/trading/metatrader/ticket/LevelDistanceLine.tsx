@@ -1,7 +1,7 @@
 import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import { useT } from "../../../texts";
-import { Cut, classes, formatPrice, gainClass } from "../../../ui";
+import { Cut, classes, formatMoney, gainClass } from "../../../ui";
 import { plainDecimal } from "../../../ui/decimal";
 import { Warning } from "../../Warning";
 import { levelDistance, moneyAtLevel } from "../maths/sl-tp-maths";
@@ -47,7 +47,7 @@ export function LevelDistanceLine({ level, text, input, prices, terms, direction
       </Cut>
       <span className={classes(styles.money, amount !== null && gainClass(!isStop))}>
         {t(isStop ? "trade.sltp.risk" : "trade.sltp.gain")}{" "}
-        {amount === null ? "—" : `${isStop ? "−" : "+"}${formatPrice(amount, 0)}`}
+        {amount === null ? "—" : `${isStop ? "−" : "+"}${formatMoney(amount, 0)}`}
       </span>
     </div>
   );

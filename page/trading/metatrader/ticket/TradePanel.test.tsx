@@ -818,6 +818,15 @@ test("a stop that was typed in pips before the first price is calculated when th
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");
 });
 
+test("the money at a stop is written like all other money, so that millions don't look like thousands", async () => {
+  await open("classic");
+  await price(1.1);
+  type("Lot-Grösse", "50");
+  type("Stop-Loss", "1.05");
+  await settle();
+  expect(screen.getByText(/^Risiko/).textContent).toMatch(/^Risiko −\d{3}'\d{3}$/);
+});
+
 test.each(["Preis", "Pips", "Punkte", "Prozent %", "Währung $", "Chance/Risiko (R:R)"])(
   "a stop or target in %s that was deleted again isn't sent",
   async (unit) => {
