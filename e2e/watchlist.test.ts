@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/terminals";
 import { launch } from "./harness";
 import type { Terminal } from "./terminal";
 
@@ -59,6 +60,23 @@ test("the watchlist shows live prices, and its symbols can be sorted, moved, rem
   await expect.poll(() => bidOf(terminal, "GBPUSD")).toBeGreaterThan(0);
   await terminal.restart();
   await expect.poll(() => order(terminal)).toEqual(["EURUSD", "XAUUSD", "GBPUSD"]);
+});
+
+test("beside a long account name, the symbol and the direction of the AI trader's position stay visible", async () => {
+  const [first] = TERMINALS as [MetaTrader];
+  const name = "Internationale Handelsgesellschaft für Devisen und Rohstoffe";
+  const terminals = [{ ...first, name, symbols: { suffix: ".cash" } }];
+  const terminal = await launch({ terminals, storage: knowing("XAUUSD.cash") });
+  const { page, shell } = terminal;
+  await terminal.usable();
+  await page.getByText("Frei", { exact: true }).click();
+  await shell.clickMenu("panels.toggleWatchlist");
+  const list = page.getByRole("region", { name: "Watchlist", exact: true });
+  await list.evaluate((frame: HTMLElement) => Object.assign(frame.style, { width: "420px" }));
+  const row = rowOf(terminal, "XAUUSD.cash");
+  await row.getByText(name).waitFor();
+  for (const text of [row.locator("b"), row.getByText(/^KI/)])
+    await expect.poll(() => text.evaluate((part) => part.scrollWidth <= part.clientWidth)).toBe(true);
 });
 
 test("a click on a symbol opens it with the account or exchange that trades it", async () => {
