@@ -1,6 +1,7 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { formatMoney } from "../page/ui/format";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/terminals";
 import { launch } from "./harness";
 
@@ -306,4 +307,21 @@ test("if a closed position makes the list move under the pointer, a click can't 
   await page.mouse.up();
   await page.getByText("Hier stand vorher ein anderer Knopf").waitFor();
   expect(await list.getByRole("alertdialog").count()).toBe(0);
+});
+
+test("while all MetaTrader accounts are hidden, the positions at the exchange are in view", async () => {
+  const filter = { state: { versteckt: { "mt5-remote": true } }, version: 0 };
+  const storage = { ...KNOWS_TERMINAL, "brantel-terminal-chart-positions-filter-v1": filter };
+  const { page, shell, world } = await launch({ connected: 0, exchanges: ["bitget"], storage });
+  const long = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
+  world.server.crypto.account("bitget").order({ ...long, action: "open", orderType: "market", size: "0.02" }, "open");
+  await page.getByText("Frei", { exact: true }).click();
+  await shell.clickMenu("panels.togglePositions");
+  const list = page.getByRole("region", { name: "Positionen" });
+  await list.getByText("1 Konto/Konten sind hier ausgeblendet").waitFor();
+  const isInView = (row: Element) => {
+    const { x, y, width } = row.getBoundingClientRect();
+    return row.contains(document.elementFromPoint(x + width / 2, y + 5));
+  };
+  await expect.poll(() => list.getByRole("row", { name: /BTCUSDT/ }).evaluate(isInView)).toBe(true);
 });

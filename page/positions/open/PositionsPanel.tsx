@@ -129,7 +129,7 @@ function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }:
   if (hasExchanges && silent.size === 0 && !filtered) return null;
   const known = hasExchanges ? filtered : t("positions.empty");
   const title = silent.size > 0 || isUnknown ? t("positions.unknown") : known;
-  return (
+  const state = (
     <EmptyState
       title={title}
       hint={
@@ -151,6 +151,8 @@ function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }:
       }
     />
   );
+  // Without this element, the text would fill the panel, and the positions at the exchanges would be out of view below.
+  return hasExchanges ? <div>{state}</div> : state;
 }
 
 const Sections = memo(function Sections(props: PositionSectionProps) {
