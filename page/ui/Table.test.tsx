@@ -126,3 +126,18 @@ it("Page Down moves the cursor by one page, however high the rows are", () => {
   for (const key of ["Home", "PageDown"]) fireEvent.keyDown(screen.getByRole("grid"), { key });
   expect(onMove).toHaveBeenLastCalledWith(many[3]);
 });
+
+it("in a long table, the row that the cursor moves up to isn't hidden behind a heading", () => {
+  document.head.insertAdjacentHTML("beforeend", "<style>.scrolls { overflow-y: auto }</style>");
+  vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(240);
+  vi.spyOn(HTMLElement.prototype, "scrollHeight", "get").mockReturnValue(201 * 24);
+  const many = Array.from({ length: 200 }, (_, at) => ({ id: `${at}`, symbol: `S${at}`, profit: at }));
+  const table = { label: "Deals", className: "scrolls", columns, rows: many, rowKey: (deal: Deal) => deal.id };
+  render(<Table {...table} selected="100" />);
+  const grid = screen.getByRole("grid");
+  const scroller = grid.parentElement as HTMLElement;
+  scroller.scrollTop = 100 * 24;
+  fireEvent.scroll(scroller);
+  fireEvent.keyDown(grid, { key: "ArrowUp" });
+  expect(scroller.scrollTop).toBe(98 * 24);
+});

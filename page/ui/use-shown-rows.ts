@@ -38,6 +38,8 @@ export function useShownRows<R>(
     estimateSize: () => rowHeight,
     getItemKey: (index) => rowKey(rows[index] as R),
     overscan: 6,
+    // The table's header is above the rows. In a list of positions, an account's heading covers one more row.
+    scrollPaddingStart: rowHeight,
     scrollPaddingEnd: rowHeight,
     rangeExtractor: isKept
       ? (range) => {
