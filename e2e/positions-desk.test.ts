@@ -319,9 +319,38 @@ test("while all MetaTrader accounts are hidden, the positions at the exchange ar
   await shell.clickMenu("panels.togglePositions");
   const list = page.getByRole("region", { name: "Positionen" });
   await list.getByText("1 Konto/Konten sind hier ausgeblendet").waitFor();
-  const isInView = (row: Element) => {
-    const { x, y, width } = row.getBoundingClientRect();
-    return row.contains(document.elementFromPoint(x + width / 2, y + 5));
-  };
   await expect.poll(() => list.getByRole("row", { name: /BTCUSDT/ }).evaluate(isInView)).toBe(true);
 });
+
+test("in a list with the positions of two accounts, the keys never stop at a row behind a heading", async () => {
+  const terminal = await launch({
+    connected: 2,
+    exchanges: [],
+    past({ accounts }) {
+      for (let number = 0; number < 40; number++) {
+        const { id } = number % 2 ? DOLLARS : EUROS;
+        accounts.trade({ connection_id: id, command_id: `${number}`, action: "buy", symbol: "EURUSD", volume: 0.1 });
+      }
+    },
+  });
+  const { page, shell } = terminal;
+  await terminal.usable();
+  await page.getByText("Frei", { exact: true }).click();
+  await shell.clickMenu("panels.togglePositions");
+  const list = page.getByRole("region", { name: "Positionen" });
+  await list.evaluate((frame: HTMLElement) => Object.assign(frame.style, { height: "300px" }));
+  const table = list.getByRole("grid", { name: "Offene Positionen" });
+  await table.getByRole("row").nth(40).waitFor();
+  await table.focus();
+  for (const key of ["End", "Home", "End", "PageUp", "PageUp", "ArrowUp"]) {
+    await page.keyboard.press(key);
+    const row = page.locator(`[id="${await table.getAttribute("aria-activedescendant")}"]`);
+    await expect.poll(() => row.evaluate(isInView), { message: key }).toBe(true);
+  }
+});
+
+/** Runs in the page. Returns true if nothing covers the upper part of the row. */
+function isInView(row: Element): boolean {
+  const { x, y, width } = row.getBoundingClientRect();
+  return row.contains(document.elementFromPoint(x + width / 2, y + 5));
+}

@@ -80,8 +80,13 @@ export function useShownRows<R>(
       return Math.floor(room / (height / rendered.length || rowHeight));
     },
     scrollTo(index: number) {
-      if (many) virtual.scrollToIndex(index);
-      else table.current?.querySelector(`[data-index="${index}"]`)?.scrollIntoView({ block: "nearest" });
+      if (many) return virtual.scrollToIndex(index);
+      const row = table.current?.querySelector<HTMLElement>(`[data-index="${index}"]`);
+      if (!row) return;
+      // A heading that sticks to the top is always in view. So scroll to the place where it is without sticking.
+      row.style.position = "static";
+      row.scrollIntoView({ block: "nearest" });
+      row.style.position = "";
     },
   };
 }
