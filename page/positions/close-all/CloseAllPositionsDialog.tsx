@@ -14,6 +14,7 @@ import {
   CloseAllStore,
   closeAll,
   exchangesText,
+  hiddenText,
   putAway,
   silentText,
   unclearText,
@@ -57,6 +58,7 @@ function Question() {
     ({ connectionId: account, ticket }) =>
       !isInTheWay(runningAt(running, { account, ticket }), "close") && mayBeClosing(open, account, ticket),
   );
+  const hidden = hiddenText(tradeable);
   const exchanges = exchangesText();
   return (
     <ConfirmDialog
@@ -84,6 +86,7 @@ function Question() {
             <ProfitSums rows={tradeable} missing={[]} />
           </dd>
         </dl>
+        {hidden && <Notice tone="warning">{hidden}</Notice>}
         {unclear.length > 0 && <Notice tone="warning">{unclearText(unclear)}</Notice>}
         {blockedRemote.length > 0 && (
           <Notice tone="warning">{t("closeAll.remoteNote", { count: blockedRemote.length })}</Notice>

@@ -1,3 +1,8 @@
+import {
+  ChartPositionsFilterStore,
+  hiddenConnectionsForGroup,
+  isConnectionVisible,
+} from "../../chart/positions-filter-store";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { accountNewsNow, hasHeardOfPositions, openMtPositions } from "../../state/accounts/account-news";
 import { ServerAccountsStore } from "../../state/accounts/accounts-known";
@@ -5,6 +10,7 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { createStore } from "../../state/storage/create-store";
 import { wait } from "../../state/wait";
 import { steadyNow } from "../../state/when";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { t } from "../../texts";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
 import { type ToastOptions, toast } from "../../ui";
@@ -89,6 +95,16 @@ export const unclearText = (positions: readonly CloseAllPosition[]): string =>
       positions.map((position) => ({ position, account: nameOf(position.connectionId), message: "" })),
     ).join("; "),
   });
+
+/** Returns a warning about the positions that the list of positions doesn't show, or null if the list shows them all. */
+export function hiddenText(positions: readonly CloseAllPosition[]): string | null {
+  const group = SymbolGroupStore.getState().panelGroups.positions;
+  const hidden = hiddenConnectionsForGroup(ChartPositionsFilterStore.getState(), group);
+  const unseen = positions.filter(({ connectionId }) => !isConnectionVisible(hidden, connectionId));
+  if (unseen.length === 0) return null;
+  const accounts = new Set(unseen.map(({ connectionId }) => nameOf(connectionId)));
+  return t("closeAll.hidden", { count: unseen.length, accounts: [...accounts].join(", ") });
+}
 
 /** Returns a note that positions at exchanges aren't closed, or null if there are no exchange accounts. */
 export const exchangesText = (): string | null =>

@@ -1,16 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgePositionsEvent, MtTradeCommand } from "../../../src/page-api/types";
+import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { setLanguage } from "../../texts";
 import { CommandsStore, whileFree } from "../../trading/commands/running-commands";
 import { OpenCommandsStore } from "../../trading/metatrader/sending/open-commands";
 import { toast } from "../../ui";
-import { askToCloseAll, CloseAllStore, closeAll } from "./close-all-desk";
+import { askToCloseAll, CloseAllStore, closeAll, hiddenText } from "./close-all-desk";
 import { openNow } from "./open-now";
 
 const account = (id: string, local: boolean): Connection =>
@@ -107,6 +109,15 @@ test("the positions of all accounts are closed once each, and only after the que
   await confirm();
   expect(sent.sort()).toEqual(["1", "2", "3"]);
   expect(told()).toEqual(["3 position(s) closed. · via server"]);
+});
+
+test("the question names the accounts that the list of positions hides, for the list's link group", () => {
+  push("1", "2");
+  const warning = () => hiddenText(openNow(accountNewsNow(), BrokerStore.getState().connections).tradeable);
+  ChartPositionsFilterStore.getState().setSichtbarGruppe("green", "Home", false);
+  expect(warning()).toBe(null);
+  SymbolGroupStore.getState().setPanelGroup("positions", "green");
+  expect(warning()).toBe("2 of them in accounts that are hidden in the list of positions: Home.");
 });
 
 test("if one account is disconnected, the others are closed, and the remaining positions are named", async () => {
