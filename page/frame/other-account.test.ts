@@ -71,6 +71,7 @@ const REMEMBERED: Record<string, Play | typeof KEYED | `it ${string}`> = {
     learn: () => putCachedBars(barsOfA(), [{ time: 1, open: 1, high: 1, low: 1, close: 1 }]),
     knows: () => getCachedBars(barsOfA()) !== null,
   },
+  "state/server/bridge-routes waits": "it contains only times",
   "state/trade-route/open-tickets TicketsStore": "it says where orders go now",
   "state/trade-route/quick-order QuickOrderStore": "it says where orders go now",
   "state/trade-route/trade-source-store TradeSourceStore": "it is the user's choice",

@@ -132,6 +132,19 @@ test("waiting for an order's result goes on after failed requests, and ends with
   await expect(unanswered).resolves.toBeNull();
 });
 
+test("the results of many closes are awaited as long as they keep coming back", async () => {
+  vi.useFakeTimers();
+  const results: { commandId: string; success: boolean }[] = [];
+  fetch.mockImplementation(async () => ({ status: 200, ok: true, data: { results: [...results] } }));
+  const waits = ["lost", "a", "b", "c"].map((id) => waitForCommandResult(id));
+  for (const commandId of ["a", "b", "c"]) {
+    await vi.advanceTimersByTimeAsync(8_000);
+    results.push({ commandId, success: true });
+  }
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect((await Promise.all(waits)).map((found) => found?.commandId)).toEqual([undefined, "a", "b", "c"]);
+});
+
 test("simultaneous reads share one request, but not with reads from before a change or of another user", async () => {
   const answers = Array.from({ length: 5 }, () => later<unknown>());
   fetch.mockImplementation(() => answers[fetch.mock.calls.length - 1]?.promise);

@@ -123,17 +123,22 @@ export async function waitForCommandResult(
   signal?: AbortSignal,
 ): Promise<BridgeCommandResult | null> {
   // Use `awakeNow`, because the computer's clock can be changed, and the computer can sleep, during the wait.
-  const end = awakeNow() + timeoutMs;
-  waiting += 1;
+  const wait = { end: awakeNow() + timeoutMs };
+  waits.add(wait);
   try {
-    while (awakeNow() < end) {
+    while (awakeNow() < wait.end) {
       if (signal?.aborted) return null;
       try {
-        const limit = Math.min(ANSWER_MS, end - awakeNow());
+        const limit = Math.min(ANSWER_MS, wait.end - awakeNow());
         const { results } = await soonOrFailed(latestResults(intervalMs), limit);
         if (signal?.aborted) return null;
         const found = results.find((result) => result.commandId === commandId);
-        if (found) return found;
+        if (found) {
+          // The bridge carries out commands one after the other. So the later ones get the full time again.
+          const all = [...waits];
+          for (const later of all.slice(all.indexOf(wait) + 1)) later.end = awakeNow() + timeoutMs;
+          return found;
+        }
       } catch {
         // Ignore the error: the next round of the loop sends the request again.
       }
@@ -141,15 +146,16 @@ export async function waitForCommandResult(
     }
     return null;
   } finally {
-    waiting -= 1;
-    if (waiting === 0) latest = undefined;
+    waits.delete(wait);
+    if (waits.size === 0) latest = undefined;
   }
 }
 
 /** The time limit for one request, so that a lost answer doesn't hold up all waiting commands. */
 const ANSWER_MS = 3000;
 
-let waiting = 0;
+/** The commands whose results are awaited, the oldest first. */
+const waits = new Set<{ end: number }>();
 let latest: { asked: number; answer: ReturnType<typeof bridgeCommandsApi.results> } | undefined;
 
 /** Returns the latest results of all commands. All callers that wait for a result share the same request. */

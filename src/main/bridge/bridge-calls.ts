@@ -7,8 +7,11 @@ import { type BridgeResponse, encodeRequest } from "./bridge-protocol";
 const RPC_CALL_TIMEOUT_MS = 15_000;
 
 interface Call {
+  id: number;
   method: string;
   since: number;
+  /** Starts the time limit again. */
+  renewLimit: () => void;
   endLimit: () => void;
   resolve: (result: unknown) => void;
   reject: (error: Error) => void;
@@ -25,11 +28,24 @@ export class BridgeCalls {
   constructor(private readonly _log: Pick<BridgeLog, "log" | "warn">) {}
 
   send(method: string, params: Record<string, unknown>, write: (text: string) => void): Promise<unknown> {
-    const id = String(this._nextId++);
+    const number = this._nextId++;
+    const id = String(number);
     return new Promise((resolve, reject) => {
       const fail = (error: Error) => this._take(id)?.reject(error);
-      const endLimit = startLimit(RPC_CALL_TIMEOUT_MS, () => fail(new Error(`RPC timeout: method=${method}`)));
-      this._open.set(id, { method, since: Date.now(), endLimit, resolve, reject });
+      const limit = () => startLimit(RPC_CALL_TIMEOUT_MS, () => fail(new Error(`RPC timeout: method=${method}`)));
+      const call: Call = {
+        id: number,
+        method,
+        since: Date.now(),
+        renewLimit() {
+          call.endLimit();
+          call.endLimit = limit();
+        },
+        endLimit: limit(),
+        resolve,
+        reject,
+      };
+      this._open.set(id, call);
       this._log.log("bridge.rpc", `→ call id=${id} method=${method}`, params);
       try {
         write(encodeRequest(id, method, params));
@@ -43,6 +59,7 @@ export class BridgeCalls {
   settle({ id, result, error }: BridgeResponse): void {
     const call = this._take(String(id));
     if (!call) return;
+    if (call.method === "trade") this._renewTradesAfter(call);
     const about = `id=${id} method=${call.method} ms=${Date.now() - call.since}`;
     if (error) {
       const message = typeof error.message === "string" ? error.message : "";
@@ -52,6 +69,14 @@ export class BridgeCalls {
       this._log.log("bridge.rpc", `← result ${about}`, ergebnisKurz(result));
       call.resolve(result);
     }
+  }
+
+  /**
+   * The bridge carries out orders one after the other. With a slow broker, the last of many closes waits longer than a
+   * single order may. So each answer starts the time limit of all later orders again.
+   */
+  private _renewTradesAfter({ id }: Call): void {
+    for (const call of this._open.values()) if (call.method === "trade" && call.id > id) call.renewLimit();
   }
 
   /** Returns the methods of all requests that the bridge hasn't answered yet. */

@@ -358,6 +358,25 @@ test("no request waits forever: without a response it times out, and with a clos
   expect(await outcome(manager.call("tick"))).toBe("bridge not running (state=crashed)");
 });
 
+test("many closes at a slow broker don't time out while they are answered one after the other", async () => {
+  const bridge = await startReady();
+  const closes = ["1", "2", "3", "4"].map((ticket) => outcome(manager.call("trade", { ticket })));
+  const ids = bridge.requests().map(({ id }) => id);
+  for (const at of [1, 2]) {
+    await vi.advanceTimersByTimeAsync(12_000);
+    await bridge.say({ id: ids[at], result: { success: true } });
+  }
+  // The bridge has left out the first order, so an answer to a later order doesn't give the first one more time.
+  expect(await closes[0]).toBe("RPC timeout: method=trade");
+  const last = vi.fn();
+  void closes[3]?.then(last);
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(last).not.toHaveBeenCalled();
+  await bridge.say({ method: "event.tick", params: {} });
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(last).toHaveBeenCalledWith("RPC timeout: method=trade");
+});
+
 test("the time limits for an order and for a start don't run out while the computer sleeps", async () => {
   const runningFor = performance.now.bind(performance);
   let slept = 0;
