@@ -27,6 +27,8 @@ let answers: Record<string, BridgeCallResult | Promise<BridgeCallResult>>;
 let office: object[];
 /** True if the account "Office" accepts commands but never reports their outcome. */
 let isOfficeDeaf: boolean;
+/** Called before the bridge program on this computer gets a close. */
+let onSend: () => void;
 let server: ReturnType<typeof serverOf>;
 /** The deals in the history of the account "Home". */
 let deals: object[];
@@ -44,6 +46,7 @@ beforeEach(async () => {
   deals = [];
   office = [];
   isOfficeDeaf = false;
+  onSend = () => {};
   server = serverOf({
     "/api/bridge/data": () => ({
       connected: true,
@@ -64,6 +67,7 @@ beforeEach(async () => {
       onPositions: pushes.on,
       getState: async () => ({ state: "running", run: "first" }),
       trade: async ({ ticket }: MtTradeCommand) => {
+        onSend();
         sent.push(String(ticket));
         return answers[String(ticket)] ?? DONE;
       },
@@ -118,6 +122,34 @@ test("the question names the accounts that the list of positions hides, for the 
   expect(warning()).toBe(null);
   SymbolGroupStore.getState().setPanelGroup("positions", "green");
   expect(warning()).toBe("2 of them in accounts that are hidden in the list of positions: Home.");
+});
+
+test("the closes of one press are stored together, before any of them is sent", async () => {
+  const many = Array.from({ length: 100 }, (_, at) => `${at}`);
+  push(...many);
+  const storedAtSend: number[] = [];
+  const stored = () => JSON.parse(localStorage.getItem(OpenCommandsStore.storageKey) ?? "{}").state?.commands ?? {};
+  const write = vi.spyOn(localStorage, "setItem");
+  onSend = () => storedAtSend.push(Object.keys(stored()).length);
+  await ask();
+  await confirm();
+  expect(storedAtSend).toEqual(many.map(() => 100));
+  expect(stored()).toEqual({});
+  const written = write.mock.calls.filter(([key]) => key === OpenCommandsStore.storageKey);
+  // One write before the first close is sent, and one after all answers.
+  expect(written).toHaveLength(2);
+});
+
+test("if the bridge ends during many closes, the positions that are left show which close was carried out", async () => {
+  const many = Array.from({ length: 50 }, (_, at) => `${at}`);
+  push(...many);
+  for (const ticket of many.slice(25))
+    answers[ticket] = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+  await ask();
+  await confirm();
+  expect(told()).toEqual([expect.stringContaining("25/50 closed")]);
+  push(...many.slice(26));
+  expect(told()).toEqual([expect.stringContaining("26/50 closed")]);
 });
 
 test("if one account is disconnected, the others are closed, and the remaining positions are named", async () => {

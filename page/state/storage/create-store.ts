@@ -17,6 +17,8 @@ export type PersistedStore<S> = Store<S> & {
   readonly storageKey: string;
   /** False if reading or writing failed. A missing entry then doesn't mean that the user deleted the entry. */
   isStored(): boolean;
+  /** Writes the changes that `writeDelayMs` still delays. */
+  flush(): void;
 };
 
 type Init<S> = (set: StoreApi<S>["setState"], get: StoreApi<S>["getState"]) => S;
@@ -155,7 +157,8 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
   const defaultText = JSON.stringify({ state: stored(initial), version });
   persistedStores.set(key, { reload: () => load({}), rehydrate, defaultText });
   const isStored = () => canRead && !failedWrites.has(write) && readText(key) !== null;
-  return Object.assign(store, { storageKey: key, rehydrate, isStored });
+  const flush = () => void (delayedWrites.has(write) && write());
+  return Object.assign(store, { storageKey: key, rehydrate, isStored, flush });
 }
 
 /**

@@ -4,17 +4,19 @@ import type { StoreKey } from "../../state/storage/kept";
 /**
  * Creates a store for commands whose outcome isn't known yet. Add every command before it is sent: if the page is
  * reloaded before the answer arrives, the command must still be known.
+ *
+ * With `writeDelayMs`, changes are written later, and together. Then call `store.flush` before a command is sent.
  */
 export function storedCommands<C extends object, F extends string = "commands">(
   key: StoreKey,
   repaired: (entry: unknown) => C | undefined,
   field = "commands" as F,
+  writeDelayMs = 0,
 ) {
   type All = Readonly<Record<string, C>>;
   const stateOf = (all: All) => ({ [field]: all }) as Record<F, All>;
-  const store = createPersistedStore({ key, merge: (stored) => stateOf(repairEntries(stored, field, repaired)) }, () =>
-    stateOf({}),
-  );
+  const merge = (stored: unknown) => stateOf(repairEntries(stored, field, repaired));
+  const store = createPersistedStore({ key, merge, writeDelayMs }, () => stateOf({}));
   const replace = (next: (all: All) => All): void => store.setState((state) => stateOf(next(state[field])));
   return {
     store,

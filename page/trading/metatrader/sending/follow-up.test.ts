@@ -18,6 +18,7 @@ const POSITION = { ...ORDER, ticket: "1" };
 
 /** Loads all modules again, as a reload of the page does. Only stored data is kept. */
 async function loadPage() {
+  window.dispatchEvent(new Event("pagehide"));
   vi.clearAllTimers();
   vi.resetModules();
   pushes = pushChannel();
@@ -56,6 +57,8 @@ beforeEach(async () => {
   relayId = "r1";
   run = "first";
   hasOthers = false;
+  // The pages of the last test write their pending changes now. Otherwise, `loadPage` would start with them.
+  window.dispatchEvent(new Event("pagehide"));
   localStorage.clear();
   page = await loadPage();
 });
@@ -251,7 +254,10 @@ test("an order stays unclear as long as the bridge process that got it is runnin
 test("if the page is reloaded during an order, it asks before the next order until the outcome is known", async () => {
   answer = new Promise(() => {}) as never;
   void send();
-  await vi.advanceTimersByTimeAsync(10);
+  // The page can also crash, so the order must be stored at once.
+  expect(localStorage.getItem(OPEN_COMMANDS)).toContain(NAME);
+  // Wait for the delayed write, which would replace the entry that is added below.
+  await vi.advanceTimersByTimeAsync(100);
   const stored = JSON.parse(localStorage.getItem(OPEN_COMMANDS) ?? "");
   stored.state.commands.odd = { sent: 1 };
   localStorage.setItem(OPEN_COMMANDS, JSON.stringify(stored));

@@ -2,6 +2,7 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { accountNewsNow } from "../../../state/accounts/account-news";
 import { accountKey } from "../../../state/accounts/identity";
+import type { MtPosition } from "../../../state/accounts/mt-position";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { awakeNow, worldTime } from "../../../state/when";
 import { storedCommands } from "../../commands/stored-commands";
@@ -31,7 +32,10 @@ interface NewCommand extends Omit<OpenCommand, "sent" | "of" | "at" | "others"> 
   sent: Omit<SentCommand, "before">;
 }
 
-const open = storedCommands<OpenCommand>("terminal.user-mark.open-commands", repaired);
+/** How long changes of a command that was already sent may wait until they are written. */
+const WRITE_DELAY_MS = 50;
+
+const open = storedCommands<OpenCommand>("terminal.user-mark.open-commands", repaired, "commands", WRITE_DELAY_MS);
 
 export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
@@ -51,13 +55,20 @@ export const mayBeClosing = (
 /** The commands that were carried out in the last seconds. The account may not list their results yet. */
 let carriedOut: readonly { command: OpenCommand; at: number }[] = [];
 
+/**
+ * How many other positions a position's command stores. `followUp` recognises the account by them. These are the last
+ * ones in the list, because "close all" closes them last.
+ */
+const OTHERS_STORED = 20;
+
+/** Notes a command. Call `OpenCommandsStore.flush` before the command is sent, so that the command is really stored. */
 export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
   const { positions, now } = accountNewsNow();
   const known = positions.get(sent.account);
   // Don't compare with an outdated list of positions: a position that is missing in the list, because it was opened
   // elsewhere a moment ago, would look like this command's result.
   const rows = isCurrent(known?.receivedAt, now) ? known?.rows : undefined;
-  const before = rows ? Object.fromEntries(rows.map(({ ticket, volume }) => [ticket, volume ?? 0])) : null;
+  const before = rows ? lotsBefore(sent, rows) : null;
   carriedOut = carriedOut.filter(({ at }) => awakeNow() - at < COMMAND_SHOWN_MS);
   const unlisted = carriedOut.filter(({ command }) => !foundIn(rows ?? [], command));
   open.note(
@@ -70,6 +81,12 @@ export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
       others: 0,
     }),
   );
+}
+
+function lotsBefore({ ticket }: NewCommand["sent"], rows: readonly MtPosition[]): Record<string, number> {
+  const others = rows.slice(-OTHERS_STORED);
+  const needed = ticket ? [...others, ...rows.filter((row) => row.ticket === ticket)] : rows;
+  return Object.fromEntries(needed.map((row) => [row.ticket, row.volume ?? 0]));
 }
 
 /** Call after a command was carried out, so that its result isn't taken for the result of a still unclear command. */

@@ -47,11 +47,14 @@ export async function sendCommand(
   const { account, action } = command;
   const name = commandName(command);
   const accountName = nameOfAccount(account, account);
+  sendingIds.add(id);
   noteCommand(id, { sent: command, name, accountName, panelId });
+  // Each write contains all open commands. So wait until all commands of the same press are noted, and write them once.
+  if (onLearned) await Promise.resolve();
+  OpenCommandsStore.flush();
   // Request the id of the bridge process before the command is sent. The main process handles requests in the order in
   // which they arrive, so the id belongs to the process that gets the command.
   void currentBridge().then(({ run }) => changeCommand(id, { bridgeRun: run }));
-  sendingIds.add(id);
   const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) }).finally(() =>
     sendingIds.delete(id),
   );
