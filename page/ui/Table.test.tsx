@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it, vi } from "vitest";
 import { FittingTable } from "./FittingTable";
 import { Table } from "./Table";
@@ -140,4 +140,29 @@ it("in a long table, the row that the cursor moves up to isn't hidden behind a h
   fireEvent.scroll(scroller);
   fireEvent.keyDown(grid, { key: "ArrowUp" });
   expect(scroller.scrollTop).toBe(98 * 24);
+});
+
+it("a kept row stays rendered when the table gets long, and while a long table is hidden behind a tab", () => {
+  const observers: ((entries: []) => void)[] = [];
+  class Observer extends ResizeObserver {
+    constructor(report: () => void) {
+      super(report);
+      observers.push(report);
+    }
+  }
+  vi.stubGlobal("ResizeObserver", Observer);
+  document.head.insertAdjacentHTML("beforeend", "<style>.scrolls { overflow-y: auto }</style>");
+  const height = vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(240);
+  const many = Array.from({ length: 200 }, (_, at) => ({ id: `${at}`, symbol: `S${at}`, profit: at }));
+  const table = { label: "Deals", className: "scrolls", columns, rowKey: (deal: Deal) => deal.id };
+  const isKept = ({ id }: Deal) => id === "30";
+  const { rerender } = render(<Table {...table} rows={many.slice(0, 60)} isKept={isKept} />);
+  const kept = screen.getByText("S30");
+  rerender(<Table {...table} rows={many} isKept={isKept} />);
+  expect(kept.isConnected).toBe(true);
+  height.mockReturnValue(0);
+  act(() => {
+    for (const report of observers) report([]);
+  });
+  expect(kept.isConnected).toBe(true);
 });

@@ -1,4 +1,4 @@
-import { defaultRangeExtractor, useVirtualizer } from "@tanstack/react-virtual";
+import { defaultRangeExtractor, observeElementRect, useVirtualizer } from "@tanstack/react-virtual";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 /** If a table has no more rows than this, all rows are rendered. */
@@ -38,6 +38,11 @@ export function useShownRows<R>(
     estimateSize: () => rowHeight,
     getItemKey: (index) => rowKey(rows[index] as R),
     overscan: 6,
+    // Without a height, no row would be rendered, not even the rows for which `isKept` returns true. So a table has at
+    // least 1 px, also before it is measured and while its panel is hidden behind a tab.
+    initialRect: { width: 0, height: 1 },
+    observeElementRect: (instance, report) =>
+      observeElementRect(instance, ({ width, height }) => report({ width, height: Math.max(1, height) })),
     // The table's header is above the rows. In a list of positions, an account's heading covers one more row.
     scrollPaddingStart: rowHeight,
     scrollPaddingEnd: rowHeight,
