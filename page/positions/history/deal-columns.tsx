@@ -7,7 +7,7 @@ import { type BookedDeal, netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 
 /** The columns that a narrow panel leaves out, in this order. */
-export const HIDDEN_FIRST = ["price", "volume"];
+export const HIDDEN_FIRST = ["price", "volume", "side"];
 
 const ENTRY_KEYS: Readonly<Record<number, string>> = { 0: "history.entryIn", 1: "history.entryOut" };
 
