@@ -105,6 +105,16 @@ test("two long account names that differ at the end can be told apart, also in a
     await expect.poll(() => name.last().evaluate((end) => end.scrollWidth <= end.clientWidth)).toBe(true);
   const box = await bar.getByRole("button", { name: /MT5/ }).boundingBox();
   expect(box && box.x + box.width).toBeLessThanOrEqual(1024);
+
+  await page.setViewportSize({ width: 1480, height: 900 });
+  await shell.clickMenu("density.normal");
+  await page.getByText("Hier traden").click();
+  // In a small chart, the mark of the traded account has less room than the end of the name needs.
+  await page.getByText("Frei", { exact: true }).click();
+  const mark = page.getByRole("region", { name: /^Chart/ }).getByText(/Konto \d$/);
+  const isInMark = (end: Element) =>
+    end.getBoundingClientRect().right <= (end.closest("[data-tone]")?.getBoundingClientRect().right ?? 0);
+  await expect.poll(() => mark.last().evaluate(isInMark)).toBe(true);
 });
 
 test("a symbol list that is too long doesn't delay the ticket, and the search says that it is incomplete", async () => {
