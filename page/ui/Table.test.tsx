@@ -127,6 +127,16 @@ it("Page Down moves the cursor by one page, however high the rows are", () => {
   expect(onMove).toHaveBeenLastCalledWith(many[3]);
 });
 
+it("a long table reserves space for rows as high as the visible ones, so that the scroll bar leads to the end", () => {
+  document.head.insertAdjacentHTML("beforeend", "<style>.scrolls { overflow-y: auto }</style>");
+  vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(240);
+  vi.spyOn(HTMLElement.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 300, 120));
+  const many = Array.from({ length: 200 }, (_, at) => ({ id: `${at}`, symbol: `S${at}`, profit: at }));
+  render(<Table label="Deals" className="scrolls" columns={columns} rows={many} rowKey={(deal) => deal.id} />);
+  const below = Number.parseFloat(document.querySelector("tbody")?.style.paddingBottom ?? "");
+  expect(below).toBe((200 - symbols().length) * 120);
+});
+
 it("in a long table, the row that the cursor moves up to isn't hidden behind a heading", () => {
   document.head.insertAdjacentHTML("beforeend", "<style>.scrolls { overflow-y: auto }</style>");
   vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(240);

@@ -16,6 +16,8 @@ export function useShownRows<R>(
   isKept?: (row: R) => boolean,
 ) {
   const [rowHeight, setRowHeight] = useState(24);
+  /** How many times higher than the header the rows are on average. More than 1 if they have details below them. */
+  const [rowScale, setRowScale] = useState(1);
   /** The height in px of the content above the table that scrolls together with it. 0 if the table scrolls itself. */
   const [above, setAbove] = useState(0);
   const many = rows.length > FEW;
@@ -25,17 +27,28 @@ export function useShownRows<R>(
     if (!found.current?.contains(table.current)) found.current = scrollerOf(table.current);
     return found.current;
   };
+  /** Returns the mean height of the rendered rows in px. */
+  const meanHeight = () => {
+    const rendered = [...(table.current?.querySelectorAll("[data-index]") ?? [])];
+    const height = rendered.reduce((sum, row) => sum + row.getBoundingClientRect().height, 0);
+    return height / rendered.length || rowHeight;
+  };
   useLayoutEffect(() => {
     const scroller = many && scrollerOfTable();
     if (!scroller) return;
     const isOwn = scroller === table.current;
     setAbove(isOwn ? 0 : Math.round(topOf(table.current) - topOf(scroller) + scroller.scrollTop));
+    // Only at the top, because a new estimate for the rows above would move the rows in view. While the table is
+    // hidden, its rows have no height.
+    const isAtTop = scroller.scrollTop === 0 && scroller.clientHeight > 0;
+    if (isAtTop) setRowScale(Math.round((10 * meanHeight()) / rowHeight) / 10);
   });
   const virtual = useVirtualizer({
     count: many ? rows.length : 0,
     getScrollElement: () => (many ? scrollerOfTable() : null),
     scrollMargin: above,
-    estimateSize: () => rowHeight,
+    // If the estimate were too low, the scroll bar's thumb would slip from the pointer that drags it to the end.
+    estimateSize: () => rowHeight * rowScale,
     getItemKey: (index) => rowKey(rows[index] as R),
     overscan: 6,
     // Without a height, no row would be rendered, not even the rows for which `isKept` returns true. So a table has at
@@ -66,6 +79,7 @@ export function useShownRows<R>(
     return () => observer.disconnect();
   }, []);
   useEffect(() => virtual.measure(), [rowHeight]);
+  useEffect(() => virtual.measure({ keepMeasured: true }), [rowScale]);
 
   return {
     shown: many
@@ -79,10 +93,8 @@ export function useShownRows<R>(
     /** Pass this as `ref` to each row if the rows' heights differ. Undefined if all rows are rendered. */
     measure: many ? virtual.measureElement : undefined,
     rowsInView() {
-      const rendered = [...(table.current?.querySelectorAll("[data-index]") ?? [])];
-      const height = rendered.reduce((sum, row) => sum + row.getBoundingClientRect().height, 0);
       const room = (scrollerOfTable()?.clientHeight ?? 0) - rowHeight;
-      return Math.floor(room / (height / rendered.length || rowHeight));
+      return Math.floor(room / meanHeight());
     },
     scrollTo(index: number) {
       if (many) return virtual.scrollToIndex(index);
