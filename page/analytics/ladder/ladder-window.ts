@@ -2,8 +2,6 @@ export const DOM_AGGREGATION_STEPS = [1, 2, 5, 10, 25, 50] as const;
 export const DOM_ROW_HEIGHTS = [16, 20, 26] as const;
 const FEWEST_ROWS = 5;
 const DOM_MAX_VISIBLE_ROWS = 40;
-/** The number of rows by which a ladder can be moved beyond its end. */
-const BEYOND = 4;
 
 /** The visible rows of a ladder. From the top, a ladder consists of the asks, the spread and the bids. */
 export interface LadderWindow {
@@ -27,7 +25,9 @@ export function ladderWindow(
   return { first: Math.min(last, Math.max(0, askCount - offset - Math.floor(visible / 2))), visible };
 }
 
-export function clampOffset(offset: number, askCount: number, bidCount: number): number {
-  const most = Math.max(askCount, bidCount) + BEYOND;
-  return Math.min(most, Math.max(-most, offset));
-}
+/**
+ * Returns the offset that the visible rows have. It differs from the wanted offset if the ladder has reached its end: a
+ * ladder that was moved further would not react until it has been moved back by as much.
+ */
+export const reachedOffset = (askCount: number, { first, visible }: LadderWindow): number =>
+  askCount - first - Math.floor(visible / 2);

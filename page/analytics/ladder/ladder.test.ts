@@ -3,7 +3,7 @@ import type { BookLevel } from "../../feeds/streams/books";
 import { t } from "../../texts";
 import { analyzeBookImbalance, domInsights } from "./book-imbalance";
 import { LadderSide } from "./ladder-side";
-import { clampOffset, ladderWindow } from "./ladder-window";
+import { ladderWindow, reachedOffset } from "./ladder-window";
 import { detectTickSize } from "./tick-size";
 
 const levels = (...list: [price: number, volume: number][]): BookLevel[] =>
@@ -74,7 +74,13 @@ test.each([
   expect(centred).toEqual({ first: 100 - Math.floor(visible / 2), visible });
   expect(ladderWindow(100, 100, 3, height, rowHeight).first).toBe(centred.first - 3);
   expect(ladderWindow(100, 100, 999, height, rowHeight).first).toBe(0);
-  expect(clampOffset(-999, 100, 50)).toBe(-104);
+});
+
+test.each([999, -999])("a ladder that was moved by %d rows, beyond its end, moves back at once", (far) => {
+  const at = (offset: number) => ladderWindow(100, 50, offset, 300, 20);
+  const end = at(far);
+  const back = 3 * Math.sign(far);
+  expect(at(reachedOffset(100, end) - back).first).toBe(end.first + back);
 });
 
 test("the insights name the stronger side of the book and unusually large levels", () => {

@@ -9,7 +9,13 @@ import { themeLook } from "../canvas/theme-look";
 import type { ResolvedOrderflowSource } from "../source/orderflow-source";
 import type { OrderflowUnit } from "../source/orderflow-store";
 import { LadderSide } from "./ladder-side";
-import { clampOffset, DOM_AGGREGATION_STEPS, DOM_ROW_HEIGHTS, ladderWindow } from "./ladder-window";
+import {
+  DOM_AGGREGATION_STEPS,
+  DOM_ROW_HEIGHTS,
+  type LadderWindow,
+  ladderWindow,
+  reachedOffset,
+} from "./ladder-window";
 import { paintLadder } from "./paint-ladder";
 import { detectTickSize } from "./tick-size";
 
@@ -140,7 +146,8 @@ export class Ladder {
 
   /** Moves the ladder to where the user scrolls, and stops the automatic return to the spread for a few seconds. */
   scrollTo(offset: number): void {
-    this._offset = clampOffset(offset, this._asks.buckets.count, this._bids.buckets.count);
+    const window = this._windowAt(offset, this._element?.clientHeight ?? 0);
+    this._offset = reachedOffset(this._asks.buckets.count, window);
     this._heldUntil = steadyNow() + DOM_INTERACTION_HOLD_MS;
     clearTimeout(this._holdTimer);
     this._holdTimer = setTimeout(() => this._canvas.redraw(), DOM_INTERACTION_HOLD_MS);
@@ -225,6 +232,10 @@ export class Ladder {
     for (const listener of this._listeners) listener();
   }
 
+  private _windowAt(offset: number, height: number): LadderWindow {
+    return ladderWindow(this._asks.buckets.count, this._bids.buckets.count, offset, height, this.rowHeight);
+  }
+
   private _build(book: BookSnapshot, now: number): void {
     this._mustBuild = false;
     this._tick = Math.min(this._tick, detectTickSize(book));
@@ -244,8 +255,8 @@ export class Ladder {
     const now = steadyNow();
     if (this._mustBuild) this._build(book, now);
     const isGliding = this._glide(now);
-    const [askCount, bidCount] = [this._asks.buckets.count, this._bids.buckets.count];
-    const window = ladderWindow(askCount, bidCount, this._offset, height, this.rowHeight);
+    const askCount = this._asks.buckets.count;
+    const window = this._windowAt(this._offset, height);
     const [ask, bid] = [book.asks[0]?.price, book.bids[0]?.price];
     const hasBoth = ask !== undefined && bid !== undefined;
     const isFlashing = paintLadder(
