@@ -1,6 +1,6 @@
 import { Pencil, Trash2, X } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useT } from "../../texts";
+import { type Lookup, useT } from "../../texts";
 import { dateLocale } from "../../texts/times";
 import {
   Button,
@@ -109,6 +109,7 @@ function SavedLayouts({ onOpened }: { onOpened(): void }) {
   const t = useT();
   const { layouts, remove, rename } = SavedLayoutsStore();
   const [deleting, setDeleting] = useState<string | null>(null);
+  const asked = layouts.find(({ id }) => id === deleting);
   if (layouts.length === 0) return <EmptyState title={t("layouts.empty")} />;
   return (
     <ul className={styles.layouts}>
@@ -125,22 +126,25 @@ function SavedLayouts({ onOpened }: { onOpened(): void }) {
         />
       ))}
       <ConfirmDialog
-        open={deleting !== null}
+        open={asked !== undefined}
         danger
         title={t("common.delete")}
         confirmLabel={t("common.delete")}
         cancelLabel={t("common.cancel")}
         onCancel={() => setDeleting(null)}
         onConfirm={() => {
-          if (deleting) remove(deleting);
+          if (asked) remove(asked.id);
           setDeleting(null);
         }}
       >
-        {t("layouts.confirmDelete")}
+        <p>{asked && nameOf(asked, t)}</p>
+        <p>{t("layouts.confirmDelete")}</p>
       </ConfirmDialog>
     </ul>
   );
 }
+
+const nameOf = ({ id, name }: SavedLayout, t: Lookup) => (id === FORMER_ID ? t("layouts.former") : name);
 
 interface RowProps {
   layout: SavedLayout;
@@ -152,7 +156,7 @@ interface RowProps {
 function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
   const t = useT();
   const [draft, setDraft] = useState<string | null>(null);
-  const name = layout.id === FORMER_ID ? t("layouts.former") : layout.name;
+  const name = nameOf(layout, t);
   if (draft !== null) {
     const finish = () => {
       if (!draft.trim()) return;

@@ -1,6 +1,6 @@
 import { Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
-import { FORMER_THEME_ID, SettingsStore } from "../../state/settings-store";
+import { FORMER_THEME_ID, type SavedTheme, SettingsStore } from "../../state/settings-store";
 import { expandShortHex, HEX_COLOR_PATTERN } from "../../state/theme/theme-colors";
 import { THEME_EDITOR_FIELDS } from "../../state/theme/theme-palettes";
 import { useT } from "../../texts";
@@ -143,6 +143,8 @@ function SavedThemes() {
   const t = useT();
   const { savedThemes, loadSavedTheme, deleteSavedTheme } = SettingsStore();
   const [deleting, setDeleting] = useState<string | null>(null);
+  const asked = savedThemes.find(({ id }) => id === deleting);
+  const nameOf = ({ id, name }: Omit<SavedTheme, "theme">) => (id === FORMER_THEME_ID ? t("themeEditor.former") : name);
   return (
     <fieldset className={styles.group}>
       <legend>{t("themeEditor.savedTitle")}</legend>
@@ -152,7 +154,7 @@ function SavedThemes() {
           {[theme.accent, theme.bullColor, theme.bearColor, theme.bgBase].map((colour, index) => (
             <span key={index} className={styles.swatch} style={{ background: colour }} />
           ))}
-          <span className={styles.name}>{id === FORMER_THEME_ID ? t("themeEditor.former") : name}</span>
+          <span className={styles.name}>{nameOf({ id, name })}</span>
           <Button size="small" onClick={() => loadSavedTheme(id)}>
             {t("themeEditor.load")}
           </Button>
@@ -160,18 +162,19 @@ function SavedThemes() {
         </div>
       ))}
       <ConfirmDialog
-        open={deleting !== null}
+        open={asked !== undefined}
         title={t("common.delete")}
         confirmLabel={t("common.delete")}
         cancelLabel={t("common.cancel")}
         danger
         onCancel={() => setDeleting(null)}
         onConfirm={() => {
-          if (deleting) deleteSavedTheme(deleting);
+          if (asked) deleteSavedTheme(asked.id);
           setDeleting(null);
         }}
       >
-        {t("themeEditor.deleteConfirm")}
+        <p>{asked && nameOf(asked)}</p>
+        <p>{t("themeEditor.deleteConfirm")}</p>
       </ConfirmDialog>
     </fieldset>
   );
