@@ -247,6 +247,10 @@ test("a level returns to its old price if it is dropped outside of the price pan
   grab(stop);
   moveTo(stop, 900);
   fireEvent.pointerUp(stop, { pointerId: 1, clientY: 2100 });
+  // The pill is far above its line, so the line leaves the pane while the pointer is still in it.
+  grab(stop, 1, 500);
+  moveTo(stop, 1500);
+  letGo(stop);
   grab(stop);
   moveTo(stop, 1970);
   fireEvent.keyDown(window, { key: "Escape" });

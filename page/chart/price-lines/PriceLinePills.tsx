@@ -66,8 +66,10 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       release: (event) => {
         const { x, y } = placeOf(event);
         const pane = chartRef.current && quietly(() => chartRef.current?.paneSize());
-        const isInside = x >= 0 && x <= (containerRef.current?.clientWidth ?? 0) && y >= 0 && y <= (pane?.height ?? 0);
-        if (isInside) drag.end(event.pointerId);
+        const isInPane = (at: number) => at >= 0 && at <= (pane?.height ?? 0);
+        const isOverChart = x >= 0 && x <= (containerRef.current?.clientWidth ?? 0) && isInPane(y);
+        // A pill can be far from its line, so also check the line: the user can't see a price outside of the pane.
+        if (isOverChart && isInPane(drag.y ?? y)) drag.end(event.pointerId);
         else drag.giveBack(event.pointerId);
       },
       lose: ({ pointerId }) => drag.giveBack(pointerId),
