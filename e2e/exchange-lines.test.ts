@@ -8,8 +8,8 @@ const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOI
 const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
 
 /** Opens a chart of Bitcoin at Bitget, whose price stands still. */
-async function openChart() {
-  const terminal = await launch({ connected: 0, exchanges: ["bitget"], storage: STORAGE });
+async function openChart(storage = {}) {
+  const terminal = await launch({ connected: 0, exchanges: ["bitget"], storage: { ...STORAGE, ...storage } });
   const { page, world } = terminal;
   const account = world.server.crypto.account("bitget");
   world.market.halt("BTCUSD", true);
@@ -83,4 +83,17 @@ test("a spot order that is moved keeps only the size that wasn't filled yet", as
     .click();
   await question.getByRole("button", { name: "Ja" }).click();
   await expect.poll(open).toEqual([]);
+});
+
+test("a long list of entries on the chart doesn't cover the position's label", async () => {
+  const shown = { aktiv: true, ansicht: { liste: true } };
+  const { page, account, pill } = await openChart({ "kestrova-tranchen-v1": { state: shown, version: 0 } });
+  for (let number = 0; number < 30; number++)
+    account.order({ ...LONG, action: "open", orderType: "market", size: "0.001" }, `entry-${number}`);
+  await page.getByRole("button", { name: "Aufstockungen (30)" }).click();
+  const isReadable = (label: Element) => {
+    const { left, top, height } = label.getBoundingClientRect();
+    return label.contains(document.elementFromPoint(left + 8, top + height / 2));
+  };
+  await expect.poll(() => pill("crypto-entry-").evaluate(isReadable)).toBe(true);
 });

@@ -40,8 +40,9 @@ export function TranchenList({ eintraege, luecken = [], quelleFehlt = false, onS
   /** The entry whose X was pressed. The user must confirm before the entry is closed. */
   const [armed, setArmed] = useState<string | null>(null);
   if (eintraege.length === 0 && luecken.length === 0 && !quelleFehlt) return null;
+  const title = t("tranchen.listeTitel", { anzahl: eintraege.length });
   return (
-    <div className={styles.list}>
+    <section className={styles.list} aria-label={title}>
       <Button
         className={styles.header}
         variant="ghost"
@@ -51,7 +52,7 @@ export function TranchenList({ eintraege, luecken = [], quelleFehlt = false, onS
         title={t(isOpen ? "tranchen.zuklappen" : "tranchen.aufklappen")}
         onClick={() => setOpen(!isOpen)}
       >
-        {t("tranchen.listeTitel", { anzahl: eintraege.length })}
+        {title}
       </Button>
       {!isOpen && SIDES.map((side) => <SideSum key={side} side={side} entries={eintraege} />)}
       {isOpen && eintraege.length > 0 && (
@@ -74,7 +75,7 @@ export function TranchenList({ eintraege, luecken = [], quelleFehlt = false, onS
         </div>
       ))}
       {quelleFehlt && <div className={styles.note}>{t("tranchen.quelleFehlt")}</div>}
-    </div>
+    </section>
   );
 }
 
