@@ -98,6 +98,14 @@ test("moving an order that keeps waiting doesn't ask if the user has switched th
   expect(placed).toMatchObject([{ method: "DELETE" }, { price: "25500" }]);
 });
 
+test("a dragged order shows the price that it will get, and returns if it isn't moved", () => {
+  act(() => line()?.onDrag?.(25_500.04));
+  expect(line()).toMatchObject({ price: 25_500, label: expect.stringContaining("25500.0") });
+  act(() => exchangeRecord.getState().lines.spot?.onDraggingChange?.(false));
+  expect(line()?.price).toBe(26_000);
+  expect(placed).toEqual([]);
+});
+
 test("an order that can't be read any more stays on the chart, dimmed, and can be cancelled but not moved", async () => {
   isAway = true;
   await settle(12_000);

@@ -18,7 +18,7 @@ import { accountOf } from "../../crypto/sending/exchange-commands";
 import { type AskedChange, ChangeQuestion } from "./ChangeQuestion";
 import { OrdersHint } from "./OrdersHint";
 import { movedCoins, waitingCoins } from "./spot-changes";
-import { spotLines } from "./spot-lines";
+import { type SpotLinesInput, spotLines } from "./spot-lines";
 import type { SpotOrder } from "./spot-orders";
 import { type SpotPair, useSpotNews } from "./use-spot-news";
 
@@ -40,12 +40,14 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   const { exchangeName, tier } = crypto;
   const gates = useRiskGates({ exchange, exchangeName, tier, remembers: "page" });
   const [question, setQuestion] = useState<AskedChange | null>(null);
+  const [dragged, setDragged] = useState<SpotLinesInput["dragged"]>(null);
 
   const { orders, fault: whyOld, rule, average } = news;
   const hasOrders = orders?.ok === true && orders.orders.length > 0;
   const prices = usePairPrices({ exchange, pair: hasOrders ? pair : null, market: "spot" });
   const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
   const price = (value: number) => formatCryptoPrice(value, priceDigits);
+  const sendable = (value: number) => roundToDigits(value, rule?.pricePrecision ?? digits);
   const place = { exchange, pair };
   const ask = (change: AskedChange) => {
     if (asksFirst || change.isAtOnce !== false) setQuestion(change);
@@ -74,12 +76,17 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
         money: (value) => formatMoney(value, 0),
         canMove: rule !== null && whyOld === null,
         isBusy: (ticket) => runningAt({ running }, { account: accountOf(exchange), ticket }) !== undefined,
+        dragged,
         t,
-        onMove: (order, to) => move(order, roundToDigits(to, rule?.pricePrecision ?? digits)),
+        onDrag: ({ orderId }, to) => setDragged({ orderId, price: sendable(to) }),
+        onMove: (order, to) => move(order, sendable(to)),
         onCancel: cancel,
       })
     : [];
-  useShownLines(exchangeRecord, "spot", { lines: withAge({ spot }, whyOld !== null) });
+  useShownLines(exchangeRecord, "spot", {
+    lines: withAge({ spot }, whyOld !== null),
+    onDraggingChange: (dragging) => dragging || setDragged(null),
+  });
 
   const isUnknown = orders?.ok === false;
   // If the list of orders is invalid, the order that the user is being asked about may have changed. So close the

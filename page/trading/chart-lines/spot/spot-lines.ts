@@ -12,17 +12,21 @@ export interface SpotLinesInput {
   /** False if the exchange's price and size steps for the pair are unknown, or if the list of orders is outdated. */
   canMove: boolean;
   isBusy(orderId: string): boolean;
+  /** The order that the user is dragging, and its current price. */
+  dragged: { orderId: string; price: number } | null;
   t: Lookup;
+  onDrag(order: SpotOrder, price: number): void;
   onMove(order: SpotOrder, price: number): void;
   onCancel(order: SpotOrder): void;
 }
 
 /** Returns the chart lines for open limit orders, and for the average price at which the user bought the coins. */
 export function spotLines(input: SpotLinesInput): PriceLine[] {
-  const { orders, average, t } = input;
+  const { orders, average, dragged, t } = input;
   const own = { source: "position", draggable: false, exactLabel: true } as const;
   const lines = orders.flatMap((order): PriceLine[] => {
-    const { orderId, side, orderType, price } = order;
+    const { orderId, side, orderType } = order;
+    const price = dragged?.orderId === orderId ? dragged.price : order.price;
     if (orderType !== "limit" || price === null) return [];
     const line: PriceLine = {
       ...own,
@@ -37,7 +41,11 @@ export function spotLines(input: SpotLinesInput): PriceLine[] {
     };
     if (input.isBusy(orderId)) return [line];
     const cancel = { onRemove: () => input.onCancel(order), removeTitle: t("cryptoLevelLines.cancelTitle") };
-    const move = { draggable: true, onDragEnd: (to: number) => input.onMove(order, to) };
+    const move = {
+      draggable: true,
+      onDrag: (to: number) => input.onDrag(order, to),
+      onDragEnd: (to: number) => input.onMove(order, to),
+    };
     return [{ ...line, ...(input.canMove && move), ...cancel }];
   });
   if (!(average > 0)) return lines;

@@ -55,7 +55,9 @@ test("an order's label shows the profit or the cost of the part that isn't fille
       money: String,
       canMove: true,
       isBusy: () => false,
+      dragged: null,
       t,
+      onDrag: () => {},
       onMove: () => {},
       onCancel: () => {},
     }).map(({ label }) => label);
