@@ -55,6 +55,23 @@ test("the calendar shows one page at a time, and returns to the first page when 
   expect(screen.getByText("No events for this filter.")).toBeTruthy();
 });
 
+test.each([
+  ["calendar", CalendarPanel, (at: number) => calendarEvent({ id: `${at}`, title: `Event ${at}` })],
+  ["news", NewsFeedPanel, (at: number) => newsItem(`${at}`)],
+])("a failed refresh neither shortens the %s list nor closes its details", async (_, List, entry) => {
+  events = Array.from({ length: 250 }, (_, at) => entry(at));
+  render(<List />);
+  await pass(0);
+  fireEvent.click([...document.querySelectorAll("button")].at(-1) as HTMLElement);
+  const length = document.querySelectorAll("li").length;
+  const details = document.querySelector("li details") as HTMLDetailsElement;
+  details.open = true;
+  coverage = { anzahl: -1 };
+  await pass(5 * MINUTE + 1000);
+  expect(/Next try at/.test(document.body.textContent)).toBe(true);
+  expect([document.querySelectorAll("li").length, details.isConnected]).toEqual([length, true]);
+});
+
 test("a calendar that begins today moves on to the next day at midnight, whatever number of days it shows", async () => {
   events = [];
   render(<CalendarPanel />);

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { useToday } from "../../state/use-now";
 import { useT } from "../../texts";
 import { formatDateTime, formatTimeOfDay } from "../../texts/times";
-import { ErrorState, LoadingState, Notice, PanelBody } from "../../ui";
+import { classes, ErrorState, LoadingState, Notice, PanelBody } from "../../ui";
 import styles from "./EventList.module.css";
 import type { EventFailure } from "./event-client";
 import type { EventLoad } from "./use-event-window";
@@ -23,23 +23,24 @@ export function EventPanelBody<W>({ load, failures, loadingText, children }: Pro
   const t = useT();
   const today = useToday();
   const { window, receivedAt, failure, nextTryAt } = load;
-  if (!failure || failure.reason === "aborted")
-    return <PanelBody>{window ? children(window) : <LoadingState title={loadingText} />}</PanelBody>;
-  const text = t(failures[failure.reason]);
+  const text = failure && failure.reason !== "aborted" ? t(failures[failure.reason]) : null;
   const next = nextTryAt === null ? undefined : t("news.nextTry", { time: formatTimeOfDay(nextTryAt, today) });
   if (!window)
     return (
       <PanelBody>
-        <ErrorState title={text} detail={next} />
+        {text === null ? <LoadingState title={loadingText} /> : <ErrorState title={text} detail={next} />}
       </PanelBody>
     );
   const age = `${t("newsFeed.retrieved")}: ${formatDateTime(receivedAt)}`;
   return (
     <PanelBody>
-      <div className={styles.failure}>
-        <Notice tone="warning">{[text, next, age].filter(Boolean).join(" · ")}</Notice>
-      </div>
-      <div className={styles.old}>{children(window)}</div>
+      {text !== null && (
+        <div className={styles.failure}>
+          <Notice tone="warning">{[text, next, age].filter(Boolean).join(" · ")}</Notice>
+        </div>
+      )}
+      {/* Use the same element with and without a failure. Otherwise, React would replace the list, and it would jump. */}
+      <div className={classes(text !== null && styles.old)}>{children(window)}</div>
     </PanelBody>
   );
 }
