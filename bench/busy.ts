@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { TWO_YEARS_OF_USE } from "../e2e/busy-world";
+import { BUSY_USER } from "../e2e/busy-world";
 import { type LaunchOptions, NOON, Terminal } from "../e2e/terminal";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import type { Row } from "./row";
@@ -34,16 +34,16 @@ const rowOf = (name: string, figure: keyof Figures): Row => ({
 });
 
 export const row = [
-  rowOf("Two years of use: start to the first chart", "start"),
-  rowOf("Two years of use: a click to another symbol's chart", "click"),
-  rowOf("Two years of use: scripts, styles and layout per second at rest", "rest"),
-  rowOf("Two years of use: the longest task at rest", "longest"),
+  rowOf("A busy year: start to the first chart", "start"),
+  rowOf("A busy year: a click to another symbol's chart", "click"),
+  rowOf("A busy year: scripts, styles and layout per second at rest", "rest"),
+  rowOf("A busy year: the longest task at rest", "longest"),
 ];
 
 async function compare() {
   const symbols = [...new Set(CLICKS)];
   const storage = { ...KNOWS_TERMINAL, "brantel-favorites-v1": { state: { symbols }, version: 0 } };
-  return { value: await measure(TWO_YEARS_OF_USE), baseline: await measure({ now: NOON, storage }) };
+  return { value: await measure(BUSY_USER), baseline: await measure({ now: NOON, storage }) };
 }
 
 async function measure(options: LaunchOptions): Promise<Figures> {

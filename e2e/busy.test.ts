@@ -1,15 +1,15 @@
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { MenuView } from "../standins/electron/control";
-import { TWO_YEARS_OF_USE } from "./busy-world";
+import { BUSY_USER } from "./busy-world";
 import { launch } from "./harness";
 
 /** Menu commands that the test skips: they open no panel or dialog, or they would sign out or change the layout. */
 const LEFT_OUT =
   /^(auth|updates|trade|theme|density|layout)\.|^workspace\.(import|export|new)|^chart\.(tf|draw|new|clear)/;
 
-test("after two years of use, every panel and dialog is readable and shows no error", async () => {
-  const { page, shell, hostLog } = await launch(TWO_YEARS_OF_USE);
+test("after a year of use, every panel and dialog is readable and shows no error", async () => {
+  const { page, shell, hostLog } = await launch(BUSY_USER);
   await page.locator("main").waitFor();
   const faults: Record<string, string[]> = {};
   for (const { id, label } of itemsIn(await shell.menu())) {

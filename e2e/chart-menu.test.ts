@@ -55,8 +55,8 @@ test.each([
     const inPage = () => page.evaluate(() => (window as unknown as { state: { shown: string[]; bid: number } }).state);
 
     const low = Number(/[\d.]+/.exec(await choose(page, "XAUUSD", 0.3, item))?.[0]);
-    const pill = page.locator('[data-price-line^="alert-"]');
-    await pill.filter({ hasText: "▼" }).waitFor();
+    const added = page.locator('[data-price-line^="alert-"]').filter({ hasText: `▼ ${low.toFixed(2)}` });
+    const pill = page.locator(`[data-price-line="${await added.getAttribute("data-price-line")}"]`);
     // Drag the alert to the other side of the market price.
     const chart = await page.locator('[data-tagebuch-symbol="XAUUSD"]').first().boundingBox();
     const grip = await pill.boundingBox();
@@ -154,7 +154,7 @@ test("an alert for a coin that costs a thousandth of a cent is set at the pointe
   const text = await choose(page, "PEPEUSD", 0.4, /^Alert bei/);
   const price = world.market.quote("PEPEUSD")?.last ?? 0;
   expect(Number(/[\d.]+/.exec(text)?.[0]) / price).toBeCloseTo(1, 0);
-  await page.locator('[data-price-line^="alert-"]').waitFor();
+  await page.locator('[data-price-line^="alert-"]').filter({ visible: true }).waitFor();
 });
 
 const FRAMES = { M5: 300, M15: 900, H1: 3600, H4: 14_400 };

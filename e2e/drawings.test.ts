@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { columnOf } from "./column-of";
 import { launch } from "./harness";
+import { LOCAL, REMOTE } from "./order-ticket";
 
 const CHART = '[data-tagebuch-symbol="XAUUSD"]';
 const SETTINGS = "brantel-terminal-settings-v1";
@@ -64,8 +65,10 @@ test("every tool draws by drag and by click, and a drawing can be moved, copied,
     await terminal.shell.clickMenu(`chart.draw${COMMANDS[type]}`);
     await page.locator(`[data-drawing-tool="${type}"]`).waitFor();
   };
-  const last = async () => (await stored(page)).at(-1);
-  const untilCount = (count: number) => expect.poll(async () => (await stored(page)).length).toBe(count);
+  const earlier = (await stored(page)).length;
+  const drawn = async () => (await stored(page)).slice(earlier);
+  const last = async () => (await drawn()).at(-1);
+  const untilCount = (count: number) => expect.poll(async () => (await drawn()).length).toBe(count);
   const untilChanged = async (before: Stored | undefined) => {
     await expect.poll(async () => (await last())?.points).not.toEqual(before?.points);
     return last();
@@ -79,7 +82,7 @@ test("every tool draws by drag and by click, and a drawing can be moved, copied,
     await take(type);
     await drag(from, to);
     await untilCount(1);
-    const drawn = await last();
+    const dragged = await last();
     await page.keyboard.press("Delete");
     await untilCount(0);
     await take(type);
@@ -88,7 +91,7 @@ test("every tool draws by drag and by click, and a drawing can be moved, copied,
     await click(to);
     await untilCount(1);
     const clicked = await last();
-    expect(clicked, type).toMatchObject({ type, points: drawn?.points });
+    expect(clicked, type).toMatchObject({ type, points: dragged?.points });
 
     // Drag the drawing by its body, which moves all its points by the same distance.
     const body: Place = type === "rectangle" ? [360, 230] : [360, 260];
@@ -125,13 +128,13 @@ test("every tool draws by drag and by click, and a drawing can be moved, copied,
     await drag(body, [body[0] + 100, body[1] + 60]);
     await page.keyboard.up("Control");
     await untilCount(2);
-    const [original, copy] = await stored(page);
+    const [original, copy] = await drawn();
     expect(original?.points).toEqual(clicked?.points);
     expect(copy?.locked).toBe(false);
     await page.getByRole("button", { name: "#ef4444" }).click();
     await page.getByRole("button", { name: "3px" }).click();
     await expect.poll(last).toMatchObject({ color: "#ef4444", width: 3 });
-    await page.getByRole("button", { name: "Löschen" }).click();
+    await page.getByRole("button", { name: "Löschen", exact: true }).click();
     await untilCount(1);
     await click(body);
     await page.keyboard.press("Delete");
@@ -145,10 +148,10 @@ test("every tool draws by drag and by click, and a drawing can be moved, copied,
     await take(type);
     await click(from);
     await untilCount(1);
-    const drawn = await last();
+    const clicked = await last();
     await drag(from, to);
-    const moved = await untilChanged(drawn);
-    expect(moved?.points).toEqual([{ ...drawn?.points[0], [field]: moved?.points[0]?.[field] }]);
+    const moved = await untilChanged(clicked);
+    expect(moved?.points).toEqual([{ ...clicked?.points[0], [field]: moved?.points[0]?.[field] }]);
     await page.keyboard.press("Delete");
     await untilCount(0);
   }
@@ -280,16 +283,19 @@ test("a line is at the same candle for accounts whose clocks differ", async () =
   await page.reload();
 
   const chart = page.locator(CHART).first();
-  for (const [at, account] of ["Nordwind Markets", "Büro-PC"].entries()) {
+  const clocks = () => page.evaluate(() => localStorage.getItem("brantel-account-clocks-v1"));
+  for (const [at, account] of [LOCAL, REMOTE].entries()) {
     const source = page.getByLabel("Kurs von").first();
     await source.click();
-    await page.getByRole("option", { name: account }).first().click();
+    await page.getByRole("option", { name: account.name }).first().click();
+    // Until the account's clock is known, the line can be some candles beside its place.
+    await expect.poll(clocks).toContain(account.id);
     await expect.poll(() => chart.evaluate(columnOf, "#ff00ff")).not.toBeNull();
     await terminal.shell.clickMenu("chart.drawHorizontal");
     await page.locator('[data-drawing-tool="horizontal"]').waitFor();
     // The magnet moves the new line to a price of the candle at this place.
     await click([(await chart.evaluate(columnOf, "#ff00ff")) ?? 0, 200]);
     await expect.poll(async () => (await stored(page)).length).toBe(at + 2);
-    expect(bar.slice(1, 5), account).toContain((await stored(page)).at(-1)?.points[0]?.price);
+    expect(bar.slice(1, 5), account.name).toContain((await stored(page)).at(-1)?.points[0]?.price);
   }
 });

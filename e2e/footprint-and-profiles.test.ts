@@ -38,8 +38,10 @@ test("a line on a day's profile is also drawn on the charts, and can be removed"
   const { page } = await launch(showing("profil"));
   const profile = page.getByRole("img", { name: "Profil" });
   await profile.waitFor();
-  const drawn = () =>
+  const stored = (): Promise<unknown[]> =>
     page.evaluate(() => JSON.parse(localStorage.getItem("brantel-drawings-v2") ?? "{}").state?.drawings ?? []);
+  const earlier = (await stored()).length;
+  const drawn = async () => (await stored()).slice(earlier);
   const { x, y } = (await profile.boundingBox()) ?? { x: 0, y: 0 };
   await page.getByRole("button", { name: "Linie", exact: true }).click();
   await page.mouse.click(x + 60, y + 150);

@@ -10,7 +10,9 @@ test("a position that was just closed appears in the journal, with its pictures 
   const terminal = await launch();
   const { page, world, shell } = terminal;
   await terminal.usable();
-  const pictures = () => world.server.journal().pictures.map(({ symbol, ereignis }) => `${symbol} ${ereignis}`);
+  const { pictures: taken, notes } = world.server.journal();
+  const earlier = taken.length;
+  const pictures = () => taken.slice(earlier).map(({ symbol, ereignis }) => `${symbol} ${ereignis}`);
   await page.locator('[data-tagebuch-symbol="XAUUSD"] canvas').first().waitFor();
   // Wait until the terminal shows this position, because positions in an account's first list don't count as opened.
   // There is no picture of this position, because no chart shows EURUSD.
@@ -41,7 +43,7 @@ test("a position that was just closed appears in the journal, with its pictures 
   await row.getByText("Zu früh raus").waitFor();
   await journal.getByRole("textbox").fill("xau #geduld");
   await expect.poll(() => journal.getByRole("row").count()).toBe(2);
-  expect(world.server.journal().notes).toMatchObject([{ kontoId: LOCAL.id, tags: ["long", "geduld"] }]);
+  expect(notes.at(-1)).toMatchObject({ kontoId: LOCAL.id, tags: ["long", "geduld"] });
 });
 
 test("'close all' closes each position once, and names an account that fails after the question", async () => {

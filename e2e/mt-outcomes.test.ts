@@ -103,7 +103,7 @@ test("if a close fails while its panel is hidden, the message appears over the p
     await page.evaluate((layout) => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: layout })), {
       name,
     });
-    await page.locator("[data-price-line]").first().waitFor();
+    await page.locator("[data-price-line]").filter({ visible: true }).first().waitFor();
     // The message must not cover any button that trades.
     await expect.poll(() => page.evaluate(buttonsUnderMessages), { message: `${name} ${width}` }).toEqual([]);
   }

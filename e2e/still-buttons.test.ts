@@ -47,7 +47,7 @@ async function hold(terminal: Terminal, count: number): Promise<void> {
   const tickets = pounds(terminal).map(({ ticket }) => String(ticket));
   for (const ticket of tickets.slice(count)) trade({ action: "close", ticket });
   for (let missing = count - tickets.length; missing > 0; missing--) trade({ volume: 0.01 });
-  const rows = terminal.page.getByRole("row").filter({ hasText: "GBPUSD" });
+  const rows = terminal.page.getByRole("row").filter({ hasText: "GBPUSD" }).filter({ hasText: "BUY" });
   await expect.poll(() => rows.count()).toBe(count);
 }
 
@@ -115,7 +115,7 @@ test.each(Object.keys(DESKS))(
     }
     expect(slides).toEqual([]);
   },
-  240_000,
+  600_000,
 );
 
 /** Clicks without moving the mouse, as a user does who looks elsewhere. */
@@ -145,7 +145,7 @@ test("at the broker, a click of a resting mouse only trades if the user has poin
 
   // The pointer is at the right end of "SL+". The longer list gets a scroll bar, which moves the button to the left.
   await hold(terminal, 4);
-  const rows = page.getByRole("row").filter({ hasText: "GBPUSD" });
+  const rows = page.getByRole("row").filter({ hasText: "GBPUSD" }).filter({ hasText: "BUY" });
   const secure = rows.first().getByRole("button", { name: "SL+" });
   await secure.hover({ position: { x: ((await secure.boundingBox())?.width ?? 0) - 2, y: 8 } });
   await hold(terminal, 12);

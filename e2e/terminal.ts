@@ -6,10 +6,16 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { needChromium } from "../scripts/browsers.mjs";
 import { KNOWS_TERMINAL, type Shell, startShell } from "../scripts/shell.mjs";
 import { startWorld, type World, type WorldOptions } from "../standins/world";
+import { fillWorld, yearBefore } from "./full-world";
 
 export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"> {
   /** The time at the start for the world, the main process and the page, in ms. Default: the real time. */
   now?: number;
+  /**
+   * True for a user who has traded all day for a year. The other options take precedence over this user's data. Default:
+   * true if the environment variable `KESTROVA_WORLD_FULL` is set.
+   */
+  full?: boolean;
   /** Changes the world before the program starts, for example to add earlier trades of the user. */
   past?(world: World): void;
   /** True if the main process can encrypt its stored secrets. The test gets its own key. */
@@ -47,12 +53,16 @@ export class Terminal {
 
   /** Starts the simulated world, but not yet the program. */
   static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
-    const { now, past, secureStorage, decorated, storage, bridgeVersion, env, program, ...world } = options;
+    const { now, past, full, secureStorage, decorated, bridgeVersion, env, program, ...world } = options;
+    const isFull = full ?? Boolean(process.env.KESTROVA_WORLD_FULL);
+    const year = isFull ? yearBefore(now ?? Date.now(), world.alwaysOpen ?? true) : undefined;
+    const storage = { ...year?.storage, ...(world.storage ?? KNOWS_TERMINAL) };
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
     const clock = now === undefined ? {} : { startTime: now, computerAheadMs: AHEAD_MS };
     const late = options.late || Number(process.env.KESTROVA_WORLD_LATE ?? 0);
     const wanted = { seed: 1, alwaysOpen: true, folder: join(folder, "world"), ...clock, ...world, late };
-    const terminal = new Terminal(folder, await startWorld(wanted), options);
+    const terminal = new Terminal(folder, await startWorld(wanted), { ...options, storage });
+    if (year) fillWorld(terminal.world, year.trades, storage);
     past?.(terminal.world);
     if (bridgeVersion) terminal.world.feed.placeBridge(terminal.dataFolder, { version: bridgeVersion });
     return terminal;
@@ -75,7 +85,7 @@ export class Terminal {
   }
 
   /** Starts the program, but doesn't connect to its page, because a connected test tool makes the page slower. */
-  open(storage = this.options.storage ?? KNOWS_TERMINAL): void {
+  open(storage = this.options.storage): void {
     const { now, decorated, bridgeVersion, env, program } = this.options;
     const settings = {
       chromium: needChromium(),

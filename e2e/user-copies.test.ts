@@ -118,7 +118,7 @@ test("a change that was made two seconds before a kill of the program is still t
   await terminal.kill();
 
   await terminal.start();
-  await expect.poll(() => stateOf(terminal)).toEqual({ theme: "light", drawings: 0, panels: ["Chart", "Trade-Panel"] });
+  await expect.poll(() => stateOf(terminal)).toMatchObject({ theme: "light", panels: ["Chart", "Trade-Panel"] });
   expect(await favourites(terminal)).toContain("NATGAS");
   await terminal.shell.clickMenu("workspace.manage");
   await terminal.page.getByText("Morgen").waitFor();

@@ -62,6 +62,17 @@ interface PendingOrder extends PendingRequest {
   placedAt: number;
 }
 
+/** A closed trade of the past, with times in ms. */
+export interface PastTrade {
+  symbol: string;
+  type: Side;
+  volume: number;
+  openedAt: number;
+  openPrice: number;
+  closedAt: number;
+  closePrice: number;
+}
+
 /** Ticket numbers are unique across all accounts. */
 let nextTicket = 50_100_001;
 
@@ -169,20 +180,24 @@ export class MtAccount {
     return this.ledger.since(this.clock.now() - days * DAY);
   }
 
-  /**
-   * Adds a closed trade of the past, at the prices of that time. The balance stays the same, because the deposit
-   * already includes the profit.
-   */
+  /** Adds a closed trade of the past, at the prices of that time. */
   tradeInThePast(symbol: string, type: Side, volume: number, openedAt: number, closedAt: number): void {
     const source = this.symbols.get(symbol);
     if (!source) return;
     const at = (time: number) => this.symbols.quote(source, time);
     const openPrice = type === "buy" ? at(openedAt).ask : at(openedAt).bid;
-    const price = type === "buy" ? at(closedAt).bid : at(closedAt).ask;
+    const closePrice = type === "buy" ? at(closedAt).bid : at(closedAt).ask;
+    this.addPastTrade({ symbol, type, volume, openedAt, openPrice, closedAt, closePrice });
+  }
+
+  /** Adds a closed trade of the past. The balance stays the same, because the deposit already includes the profit. */
+  addPastTrade({ symbol, type, volume, openedAt, openPrice, closedAt, closePrice }: PastTrade): void {
+    const source = this.symbols.get(symbol);
+    if (!source) return;
     const position = { ticket: "", source, type, volume, openPrice, sl: null, tp: null, openedAt };
     const { balance } = this.ledger;
     this.book(0, position, openPrice, 0, openedAt);
-    this.book(1, position, price, this.profitOf(position, price), closedAt);
+    this.book(1, position, closePrice, this.profitOf(position, closePrice), closedAt);
     this.ledger.balance = balance;
   }
 

@@ -1,7 +1,7 @@
 import type { BridgeConnection, MtTradeCommand, Tick } from "../../src/page-api/types";
 import { utcOf } from "../market/broker-clock";
 import type { Bar, Clock, Market } from "../types";
-import { type AccountFigures, MtAccount, type MtTradeResult, type PendingRequest } from "./account";
+import { type AccountFigures, MtAccount, type MtTradeResult, type PastTrade, type PendingRequest } from "./account";
 import type { Deal } from "./ledger";
 import { priceCheck } from "./price-check";
 import { type BrokerSymbol, createSymbolList, roundTo } from "./symbols";
@@ -60,6 +60,8 @@ export interface MtAccounts {
 
   /** Simulates a deposit by the user, or a withdrawal if the amount is negative. */
   pay(connectionId: string, amount: number): void;
+  /** Adds closed trades of the past. Unknown symbols are skipped. */
+  addPastTrades(connectionId: string, trades: readonly PastTrade[]): void;
   place(connectionId: string, order: PendingRequest): MtTradeResult;
   symbols(connectionId: string): BrokerSymbol[];
   quote(connectionId: string, symbol: string): { bid: number; ask: number; time: number };
@@ -237,6 +239,9 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     },
 
     pay: (id, amount) => find(id).account.pay(amount),
+    addPastTrades(id, trades) {
+      for (const trade of trades) find(id).account.addPastTrade(trade);
+    },
     place: (id, order) => live(id).account.place(order),
     symbols: (id) => live(id).account.symbols.all(),
     quote(id, symbol) {
