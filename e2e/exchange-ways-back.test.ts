@@ -100,3 +100,22 @@ test("an order that blocks a position from being closed can be found and cancell
   await row.getByRole("button", { name: "Ausführen" }).click();
   await expect.poll(() => account.futures.positions).toEqual([]);
 });
+
+test("below a long list of stops, the price and the size of a new stop stay in view beside its button", async () => {
+  const { page, world, section } = desk;
+  const account = world.server.crypto.account("bitget");
+  const long = { symbol: "BTCUSDT", size: "0.01", leverage_acknowledged: true };
+  account.order({ ...long, market: "futures", side: "long", action: "open", orderType: "market" }, "long");
+  for (let number = 0; number < 20; number++)
+    account.plans.placeTpsl({ ...long, holdSide: "long", planType: "loss_plan", triggerPrice: `${90_000 + number}` });
+  await section("Bitget").getByRole("button", { name: "SL/TP" }).click();
+  const dialog = page.getByRole("dialog");
+  await expect.poll(() => dialog.getByRole("listitem").count()).toBe(20);
+  const isInSight = (element: Element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  };
+  for (const part of [dialog.getByLabel("Auslöse-Preis"), dialog.getByText("Menge", { exact: true })])
+    expect(await part.evaluate(isInSight)).toBe(true);
+  await dialog.getByRole("button", { name: "Abbrechen" }).click();
+});
