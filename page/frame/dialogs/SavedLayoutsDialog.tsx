@@ -31,6 +31,7 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
   const [name, setName] = useState("");
   const [withSymbols, setWithSymbols] = useState(true);
   const [error, setError] = useState<string | null>(null);
+  const [newest, setNewest] = useState<string | null>(null);
   const count = SavedLayoutsStore((state) => state.layouts.length);
 
   const save = () => {
@@ -45,6 +46,7 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
     });
     if (id === null) return setError("layouts.errStorage");
     setError(null);
+    setNewest(id);
     setName("");
     setTab("manage");
   };
@@ -79,7 +81,7 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
         ]}
       >
         {tab === "manage" ? (
-          <SavedLayouts onOpened={onClose} />
+          <SavedLayouts newest={newest} onOpened={onClose} />
         ) : (
           <div className={styles.save}>
             <TextField
@@ -105,7 +107,13 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
   );
 }
 
-function SavedLayouts({ onOpened }: { onOpened(): void }) {
+interface LayoutsProps {
+  /** The id of the layout that was just saved. The list scrolls to this layout when it appears. */
+  newest: string | null;
+  onOpened(): void;
+}
+
+function SavedLayouts({ newest, onOpened }: LayoutsProps) {
   const t = useT();
   const { layouts, remove, rename } = SavedLayoutsStore();
   const [deleting, setDeleting] = useState<string | null>(null);
@@ -117,6 +125,7 @@ function SavedLayouts({ onOpened }: { onOpened(): void }) {
         <SavedLayoutRow
           key={layout.id}
           layout={layout}
+          isNewest={layout.id === newest}
           onOpen={() => {
             applySavedLayout(layout.id);
             onOpened();
@@ -148,12 +157,15 @@ const nameOf = ({ id, name }: SavedLayout, t: Lookup) => (id === FORMER_ID ? t("
 
 interface RowProps {
   layout: SavedLayout;
+  isNewest: boolean;
   onOpen(): void;
   onRename(name: string): void;
   onDelete(): void;
 }
 
-function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
+const scrollToRow = (row: HTMLElement | null) => row?.scrollIntoView({ block: "nearest" });
+
+function SavedLayoutRow({ layout, isNewest, onOpen, onRename, onDelete }: RowProps) {
   const t = useT();
   const [draft, setDraft] = useState<string | null>(null);
   const name = nameOf(layout, t);
@@ -184,7 +196,7 @@ function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
     );
   }
   return (
-    <li className={styles.layout}>
+    <li ref={isNewest ? scrollToRow : undefined} className={styles.layout}>
       <div className={styles.name}>
         {name}
         <div className={styles.note}>
