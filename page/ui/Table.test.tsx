@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, it, vi } from "vitest";
 import { FittingTable } from "./FittingTable";
 import { Table } from "./Table";
-import type { Column } from "./table-columns";
+import { type Column, sortRows } from "./table-columns";
 
 afterEach(cleanup);
 
@@ -39,6 +39,12 @@ it("clicks on a header sort the rows down, up and back, with empty values at the
   expect(symbols()).toEqual(["EURUSD", "BTCUSD", "XAUUSD"]);
   click("Symbol");
   expect(symbols()).toEqual(["BTCUSD", "EURUSD", "XAUUSD"]);
+});
+
+it("names that end with numbers are sorted by these numbers", () => {
+  const rows = ["SH10", "SH9", "SH100"].map((symbol) => ({ id: symbol, symbol, profit: 0 }));
+  const sorted = sortRows(rows, columns, { column: "symbol", descending: false });
+  expect(sorted.map(({ symbol }) => symbol)).toEqual(["SH9", "SH10", "SH100"]);
 });
 
 it("a table can be used by keyboard, and renders only the row that has changed", () => {

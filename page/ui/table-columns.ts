@@ -41,6 +41,9 @@ export function template<R>(columns: readonly Column<R>[], widths: Record<string
     .join(" ");
 }
 
+/** Sorts "SH9" before "SH10". Created only once, because `localeCompare` would create a collator for each comparison. */
+const { compare } = new Intl.Collator(undefined, { numeric: true });
+
 export function sortRows<R>(rows: readonly R[], columns: readonly Column<R>[], sort: Sort | null): readonly R[] {
   const sortBy = columns.find(({ id }) => id === sort?.column)?.sortBy;
   if (!sort || !sortBy) return rows;
@@ -50,7 +53,7 @@ export function sortRows<R>(rows: readonly R[], columns: readonly Column<R>[], s
     .sort((a, b) => {
       if (a.value === null || b.value === null) return Number(a.value === null) - Number(b.value === null);
       if (typeof a.value === "string" || typeof b.value === "string")
-        return direction * String(a.value).localeCompare(String(b.value), undefined, { numeric: true });
+        return direction * compare(String(a.value), String(b.value));
       return direction * (a.value - b.value);
     })
     .map(({ row }) => row);
