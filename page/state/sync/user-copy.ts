@@ -43,7 +43,7 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
     if (hasEnded) return false;
     const copy = await load(source);
     const upload = hasEnded ? null : local.merge(copy);
-    if (!upload || !fits(upload)) return false;
+    if (!fits(upload)) return false;
     await save(source, upload);
     // After the end of the sync, the storage may already contain another user's data.
     if (!hasEnded) local.noteUploaded();
@@ -91,15 +91,19 @@ const save = <T>({ name, route }: ServerCopy<T>, { body }: Upload<T>): Promise<u
   route ? route.save(body) : workspacesApi.save(name, body);
 
 /**
- * Returns a function that returns false if an upload is too large, and tells the user so. The main process would refuse
- * such an upload at every retry.
+ * Returns a function that returns true if there is an upload that isn't too large. The main process would refuse a
+ * larger one at every retry, so the user gets a message. The message is updated while the user deletes entries, and
+ * disappears once the others fit. If the user closes it, it isn't shown again for the same problem.
  */
-function sizeCheck<T>({ name, tooLarge = () => t("sync.copyFull") }: ServerCopy<T>): (upload: Upload<T>) => boolean {
+function sizeCheck<T>({ name, tooLarge = () => t("sync.copyFull") }: ServerCopy<T>) {
+  const id = `copy-full:${name}`;
   let isTold = false;
-  return ({ content, body }) => {
-    const isTooLarge = bodyBytes({ name, config: body, isDefault: false }) > MAX_BODY_BYTES;
-    if (isTooLarge && !isTold) toast.show({ tone: "warning", duration: null, text: tooLarge(content) });
+  return (upload: Upload<T> | null): upload is Upload<T> => {
+    const isTooLarge = upload !== null && bodyBytes({ name, config: upload.body, isDefault: false }) > MAX_BODY_BYTES;
+    if (!isTooLarge) toast.dismiss(id);
+    else if (!isTold || toast.list().some((shown) => shown.id === id))
+      toast.show({ id, tone: "warning", duration: null, text: tooLarge(upload.content) });
     isTold = isTooLarge;
-    return !isTooLarge;
+    return upload !== null && !isTooLarge;
   };
 }
