@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { MenuView } from "../standins/electron/control";
 import { BUSY_USER } from "./busy-world";
@@ -11,6 +12,15 @@ const LEFT_OUT =
 test("after a year of use, every panel and dialog is readable and shows no error", async () => {
   const { page, shell, hostLog } = await launch(BUSY_USER);
   await page.locator("main").waitFor();
+
+  // The symbol dialog has a tab for each account. With 12 long names, there must still be room for the symbols.
+  await page.getByRole("button", { name: "Symbole" }).first().click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("tab").nth(12).waitFor();
+  const heightOf = async (part: Locator) => (await part.boundingBox())?.height ?? 0;
+  expect(await heightOf(dialog.getByRole("tablist"))).toBeLessThan((await heightOf(dialog)) / 3);
+  await page.keyboard.press("Escape");
+
   const faults: Record<string, string[]> = {};
   for (const { id, label } of itemsIn(await shell.menu())) {
     if (!id || LEFT_OUT.test(id)) continue;

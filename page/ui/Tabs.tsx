@@ -1,11 +1,11 @@
 import { Tabs as Kit } from "radix-ui";
 import type { ReactNode } from "react";
-import { Cut } from "./Cut";
+import { CutName } from "./Cut";
 import styles from "./Tabs.module.css";
 
 export interface Tab<T extends string> {
   value: T;
-  label: ReactNode;
+  label: string;
 }
 
 export interface TabsProps<T extends string> {
@@ -29,7 +29,7 @@ export function Tabs<T extends string>({ label, value, onChange, tabs, children 
             className={styles.tab}
             {...(children === undefined ? { "aria-controls": undefined } : {})}
           >
-            <Cut>{tab.label}</Cut>
+            <CutName>{tab.label}</CutName>
           </Kit.Trigger>
         ))}
       </Kit.List>
