@@ -49,8 +49,18 @@ test("a new user sees the tour once, and again on request", async () => {
   await expect.poll(copies).toMatch(/hasSeenTour\W+true/);
   await terminal.quit();
   rmSync(terminal.dataFolder, { recursive: true });
+  world.server.fail("GET /api/workspaces", { status: 503 });
   await terminal.start({});
   await terminal.page.getByRole("tab").first().waitFor();
-  await terminal.page.waitForTimeout(1_500);
-  await expect.poll(() => terminal.page.getByRole("button", { name: /^Weiter \(/ }).count()).toBe(0);
+  const isShown = () => terminal.page.getByRole("button", { name: /^Weiter \(/ }).isVisible();
+  // Wait for the second attempt to read the settings, because the tour takes a moment to appear.
+  const attempts = () => world.server.requests.get("GET /api/workspaces") ?? 0;
+  const former = attempts();
+  await expect.poll(attempts).toBeGreaterThan(former + 1);
+  expect(await isShown()).toBe(false);
+  world.server.mend();
+  const settings = () => terminal.page.evaluate(() => localStorage["brantel-terminal-settings-v1"]);
+  await expect.poll(settings).toMatch(/"hasSeenTour":true/);
+  await terminal.page.waitForTimeout(500);
+  expect(await isShown()).toBe(false);
 });

@@ -17,11 +17,12 @@ import { CHART_OVERLAYS } from "./chart-overlays";
 import { runCoachAction } from "./coach-actions";
 import { DIALOGS, ShellDialog } from "./dialogs";
 import { EventCountdown } from "./EventCountdown";
+import { openFirstTour } from "./first-tour";
 import { LoginScreen } from "./LoginScreen";
 import { handleMenuCommand } from "./menu-commands";
 import { POSITION_SECTIONS } from "./position-sections";
 import { Residents } from "./residents";
-import { closeDialog, openDialog, ShellStore } from "./shell-store";
+import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
 import { isVerdict } from "./status-bar/status-bar-rules";
@@ -163,13 +164,7 @@ function useSignedInWork(authenticated: boolean): void {
   // The user's id may become known only after the sign-in. Then the jobs must start again, because they use the data of
   // this user.
   useEffect(() => (authenticated ? startJobs(SIGNED_IN_JOBS) : undefined), [authenticated, userId]);
-  useEffect(() => {
-    if (!authenticated || hasSeenTour) return;
-    openDialog("tour");
-    // On a new computer, the synced settings arrive a moment later. If they say that the user has already seen the
-    // tour, close the tour.
-    return () => closeDialog("tour");
-  }, [authenticated, hasSeenTour]);
+  useEffect(() => (authenticated && !hasSeenTour ? openFirstTour() : undefined), [authenticated, hasSeenTour]);
   useEvent("brantel:open-symbol-manager", () => AuthStore.getState().authenticated && openDialog("symbols"));
   useEffect(() => {
     if (!authenticated) return;
