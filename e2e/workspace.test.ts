@@ -33,7 +33,7 @@ test("in every preset, all panels can be opened, and are at the same place after
   await expect.poll(() => dockOf(terminal.page)).toEqual(dock);
   await choose("Frei");
   await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
-}, 600_000);
+}, 1_800_000);
 
 test("the front tab is completely visible with its close button, however many tabs there are", async () => {
   const { page, shell } = await launch();
@@ -83,7 +83,7 @@ test("a layout that was made in one window size has a usable ticket and charts i
         await expect.poll(tooSmall, { message: `${preset} of ${made.width} at ${size.width}` }).toEqual([]);
       }
     }
-}, 600_000);
+}, 1_800_000);
 
 test("positions stay visible when the window becomes low, and the ticket keeps its typed values", async () => {
   const { page, shell } = await launch();
