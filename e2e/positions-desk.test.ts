@@ -21,7 +21,8 @@ const figuresOf = (panel: Locator) =>
     );
 
 test("after days of trading, every panel shows the correct figures for two accounts and an exchange", async () => {
-  const terminal = await launch({ now: Date.now(), connected: 2, exchanges: ["bitget"] });
+  // At noon, because the computer's clock is ahead. Just before midnight, its day would already be the next one.
+  const terminal = await launch({ now: new Date().setHours(12, 2, 0, 0), connected: 2, exchanges: ["bitget"] });
   const { page, shell, world } = terminal;
   const { accounts } = world;
   await terminal.usable();
