@@ -7,8 +7,9 @@ import type { Page } from "playwright-core";
 export const scrolledFrames = (page: Page, selector: string, ms: number): Promise<number[]> =>
   page.evaluate(
     async ([selector, ms]) => {
-      const list = document.querySelector(selector)?.parentElement;
-      if (!list || list.scrollHeight <= list.clientHeight) throw new Error(`${selector} doesn't scroll`);
+      let list = document.querySelector(selector)?.parentElement;
+      while (list && list.scrollHeight <= list.clientHeight) list = list.parentElement;
+      if (!list) throw new Error(`${selector} doesn't scroll`);
       const begin = performance.now();
       const times: number[] = [];
       let step = 60;
